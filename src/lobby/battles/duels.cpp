@@ -134,27 +134,29 @@ static void brag(Client& client) {
 void Duels::showResults(const DuelResults& results, std::function<void()> next,
                         std::function<void()> on_close) {
   Dialog_DuelResults& dialog = client_.dialogs.get<Dialog_DuelResults>();
-  dialog.fillup(results, client_.session->server_vars.vip_params);
-  const bool isWon = DuelResultType::isVictory(results.result);
-  client_.frame.closeOnClick(dialog.btn_close, dialog, [this, &dialog, isWon, next] {
-    if (isWon && dialog.share_allowed()) brag(client_);
-    next();
-  });
-  client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
-    client_.frame.closeModalDialog(dialog, [this, on_close] {
-      client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));
+  client_.frame.showInTurn(dialog, [=, this, &dialog] {
+    dialog.fillup(results, client_.session->server_vars.vip_params);
+    const bool isWon = DuelResultType::isVictory(results.result);
+    client_.frame.closeOnClick(dialog.btn_close, dialog, [this, &dialog, isWon, next] {
+      if (isWon && dialog.share_allowed()) brag(client_);
+      next();
     });
+    client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
+      client_.frame.closeModalDialog(dialog, [this, on_close] {
+        client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));
+      });
+    });
+    client_.frame.onClick(dialog.btn_mmr_info, [this] {
+      client_.requests.showNoticeBox(
+          client_.language.tr(captions::help),
+          client_.language.tr(
+              "MMR (Match Making Rating) — рейтинг, вычисляемый для подбора соперников с одинаковым уровнем "
+              "игры. Победы его повышают, поражения понижают.",
+              "MMR (Match Making Rating) is a rating that finds you opponents of your own strength. Victories "
+              "raise it, defeats lower it."));
+    });
+    client_.frame.showModalDialog(dialog);
   });
-  client_.frame.onClick(dialog.btn_mmr_info, [this] {
-    client_.requests.showNoticeBox(
-        client_.language.tr(captions::help),
-        client_.language.tr(
-            "MMR (Match Making Rating) — рейтинг, вычисляемый для подбора соперников с одинаковым уровнем "
-            "игры. Победы его повышают, поражения понижают.",
-            "MMR (Match Making Rating) is a rating that finds you opponents of your own strength. Victories "
-            "raise it, defeats lower it."));
-  });
-  client_.frame.showModalDialog(dialog);
 }
 
 }  // namespace lobby
