@@ -17,7 +17,8 @@ namespace server {
 static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
 // After a turn's time: the last move may take 22 s on the board, and a device may then be silent for 30.
 static constexpr double overtime = 60000;
-static constexpr double patience = 20;  // seconds, with an opponent who loads
+static constexpr double absence = 15 * 60e3;  // for which the computer waits: a phone may ring
+static constexpr double patience = 30;        // seconds, with an opponent who loads
 static constexpr int mostSkips = 3;
 static constexpr int mostEmotes = 10;  // from one move to the next: more would only block the other's line
 static constexpr std::size_t longestLog = 16 << 10;  // eight times an honest one
@@ -61,6 +62,7 @@ Record Duel::command(int side, const Record& request) {
     demand(member(request, "signature") == core::calcSignature(values), "the signature doesn't fit");
   }
 
+  if (setup.againstComputer && !verdict_) due_.cancel();  // he is back
   Record answer = Record::object();
   if (verdict_) {
     end(*verdict_);
@@ -100,6 +102,7 @@ void Duel::getReady(int side) {
   if (ready[0] && ready[1]) return;
   ready[side] = true;
   if (!ready[1 - side]) return;
+  begun_ = game_.clock.milliseconds();
   for (const std::string& player : players) game_.push(player, {{"__cmd", "matchmaker.able_to_bootstrap"}});
   due_ = game_.after(loading, [this] {
     wasMissed = {!loaded_[0], !loaded_[1]};
@@ -119,6 +122,10 @@ bool Duel::finishLoading(int side) {
 }
 
 void Duel::leave(int side, bool saysSo) {
+  if (setup.againstComputer && !saysSo && !verdict_) {
+    due_ = game_.after(absence, [this, side] { leave(side); });
+    return;
+  }
   if (setup.againstComputer && log_.empty()) return end("NOT_STARTED");  // he may not even have seen it
   if (playing()) return giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
@@ -294,6 +301,7 @@ void Duel::tell(int side, const char* event, Record data) {
   if (setup.againstComputer || !loaded_[side]) return;
   data["__cmd"] = "gameplay";
   data["event"] = event;
+  data["uuid"] = uuid;
   game_.push(players[side], std::move(data));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <ranges>
 
 #include "core/formats.h"
 #include "core/numbers.h"
@@ -57,6 +58,8 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
       const auto paired = std::ranges::find(running.seekers, player, &Seeker::player);
       if (paired == running.seekers.end()) continue;
       paired->takesComputer = true;
+      const Duel& duel = *running.duel;
+      if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);  // he hasn't heard of it
       return success;
     }
     leave(player);
@@ -309,6 +312,9 @@ Record Duels::command(const std::string& player, const Record& request) {
       return {{"__gameplay_error", refusal.what()}};  // no answer at all would mean that the line broke
     }
   }
+  const bool waitsOn = fights(player) || game_.arena.betOf(player) > 0 ||
+                       runtime::holds(std::views::transform(seekers_, &Seeker::player), player);
+  if (member(request, "command") == "able_to_bootstrap" && waitsOn) return Record::object();
   // He was away when it ended, or a server that was started anew doesn't know it.
   const Record last = member(game_.player(player).record, "duel"),
                over = game_.database.find(Database::Table::duels, uuid).value_or(Record());
@@ -319,7 +325,7 @@ Record Duels::command(const std::string& player, const Record& request) {
     demand(member(over, "player1") == player || member(over, "player2") == player, "this duel is others'");
     result = member(over, "result");
   }
-  game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"type", result}});
+  game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"uuid", uuid}, {"type", result}});
   return Record::object();
 }
 

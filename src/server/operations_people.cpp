@@ -19,6 +19,8 @@ static Record nothing(const Request&) { return Record::object(); }
 
 // At a login, and whenever the client has lost an answer
 static Record fetchOwnData(const Request& request) {
+  const bool isLogin = request["given_up"].is_null();
+  if (isLogin) request.game.duels.leave(request.sender);  // his game has forgotten what he was doing
   Player& player = request.player();
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
@@ -32,7 +34,7 @@ static Record fetchOwnData(const Request& request) {
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
-  if (request["given_up"].is_null()) player.session().erase("chestkey_senders");  // now he knows
+  if (isLogin) player.session().erase("chestkey_senders");  // now he knows
   return answer;
 }
 

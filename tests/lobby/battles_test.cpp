@@ -4,6 +4,7 @@
 #include "bridge/battle_kinds.h"
 #include "gui/developer_console.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
@@ -17,6 +18,7 @@
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
+#include "runtime/text.h"
 #include "server/referee.h"
 #include "tests/folders.h"
 #include "tests/host/random_taps.h"
@@ -27,7 +29,26 @@ namespace {
 
 using testing::HasSubstr, testing::Not;
 
-struct BattlesTest : LobbyFixture {
+// Whose lines can stall
+struct StallingLines : LobbyFixture {
+  // What the server answers him comes late.
+  void stallLineOf(const Device& player) {
+    server->sessions.leaving = [this, id = player.client->session->user.qvuid()](const auto& exchange,
+                                                                                 std::string answer) {
+      if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
+      held.emplace_back(exchange, std::move(answer));
+    };
+  }
+  void mendLines() {
+    server->sessions.leaving = [](const auto& exchange, std::string answer) {
+      exchange->answer(std::move(answer));
+    };
+    for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
+  }
+  std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
+};
+
+struct BattlesTest : StallingLines {
   Device& device = start("anna");
   Client& client = *device.client;
   std::vector<BattleEnd> ends;
@@ -88,6 +109,54 @@ TEST_F(BattlesTest, beginAfterALongSearch) {
   wait(2300);
   startServer();
   EXPECT_TRUE(until([&] { return client.battles.running(); }));
+}
+
+// The server waits 10 s for who has found an opponent.
+TEST_F(BattlesTest, areFoundThoughALineStalls) {
+  Device& other = start("boris");
+  ASSERT_TRUE(until([&] { return other.isIn(); }));
+  other.client->matchmaking.search();
+  wait(100);
+  stallLineOf(other);
+  client.matchmaking.search();
+  wait(1200);
+  mendLines();
+  EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
+}
+
+// A phone call in his own turn or in the other's, and a long tunnel
+TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
+  constexpr double longPause = 300e3;  // milliseconds
+  runtime::Random random;
+  random.seed(7);
+  client.matchmaking.search();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  for (int i = 0; i < 20000 && client.battles.running(); ++i) {
+    if (i % 5 == 0) press(device, host::randomTap(random, true));
+    turn(20);
+    if (i == 1000 || i == 1300) {
+      for (const double end = clock->milliseconds() + longPause; clock->milliseconds() < end;) {
+        clock->advance(250);
+        server->turn(0);
+      }
+    }
+    if (i == 1500) serverIsSilentUntil = clock->milliseconds() + 40e3;
+  }
+  const User& user = client.session->user;
+  for (int i = 0; i < 6000 && user.stats.duels_played == 0; ++i) {
+    turn();
+    if (findButton(device.application->stage, "GOT IT")) press(device, "GOT IT");
+  }
+  ASSERT_EQ(user.stats.duels_played, 1);
+  const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
+               record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
+  EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
+  std::vector<int> turns;  // the server knows all of them
+  for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
+    if (!move.empty()) turns.push_back(std::stoi(move));
+  }
+  for (std::size_t i = 1; i < turns.size(); ++i) EXPECT_LE(turns[i] - turns[i - 1], 1) << record["log"];
+  EXPECT_GT(turns.size(), 2);
 }
 
 TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
@@ -155,7 +224,8 @@ TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
   EXPECT_EQ(decks(referees), decks(players));
 
   BattleData practice = battleOf(BattleKind::PRACTICE, *client.session);
-  EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u) << "half an hour, not a duel's 40 s";
+  EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u)
+      << "half an hour, not a duel's 40 s";
 }
 
 // Two players who have found each other, at one board
@@ -179,22 +249,6 @@ struct DuelsTest : BattlesTest {
       awaitWhatWasSent();
     }
   }
-  // What the server answers him comes late.
-  void stallLineOf(const Device& player) {
-    server->sessions.leaving = [this, id = player.client->session->user.qvuid()](const auto& exchange,
-                                                                                 std::string answer) {
-      if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
-      held.emplace_back(exchange, std::move(answer));
-    };
-  }
-  void mendLines() {
-    server->sessions.leaving = [](const auto& exchange, std::string answer) {
-      exchange->answer(std::move(answer));
-    };
-    for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
-  }
-  std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
-
   // They tap on cards and board, as whoever knows no rule.
   void play(double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
@@ -304,6 +358,21 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   wait();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "he hasn't made a move";
+
+  // Another result that comes now is read after this one.
+  const std::string player = client.session->user.qvuid();
+  const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
+  auto& results = client.dialogs.get<Dialog_DuelResults>();
+  const auto isOpen = [&] { return client.frame.isOpen(results); };
+  ASSERT_TRUE(until(isOpen));
+  client.duels.showLastDuel(duel["uuid"], {});
+  client.tutorial.skip();
+  for (int i = 0; i < 2; ++i) {
+    LobbyFixture::wait(200);
+    EXPECT_TRUE(isOpen()) << i;
+    press(device, results.btn_close.getBounds(nullptr).center());
+  }
+  EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
 
 // Also for the one who waits for his opponent's move
@@ -392,7 +461,7 @@ TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
 }
 
 // Two rich players with the same taste for risk
-struct ArenaTest : LobbyFixture {
+struct ArenaTest : StallingLines {
   Device *anna, *boris;
 
   ArenaTest() {
@@ -468,6 +537,22 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible)
       << "the room is heard again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
+}
+
+// Whoever doesn't answer in time has no offer any more, and needn't wait. The other one's is open again.
+TEST_F(ArenaTest, letsNobodyWaitWhoseLineHasStalled) {
+  press(*anna, "CREATE");
+  wait(100);
+  stallLineOf(*anna);
+  const auto& screen = boris->client->screens.get<Screen_Arena>();
+  press(*boris, screen.button("wg_slot1.btn_accept").getBounds(nullptr).center());
+  wait(1200);
+  EXPECT_TRUE(anna->client->opponent.running());
+  mendLines();
+  EXPECT_TRUE(until([&] { return !anna->client->opponent.running(); }));
+  wait(100);
+  EXPECT_TRUE(boris->client->opponent.running());
+  EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
 // The rules of a kind of battle take up to nine lines.

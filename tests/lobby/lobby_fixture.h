@@ -88,8 +88,8 @@ struct LobbyFixture : testing::Test {
     for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
-      next.init(
-          server::findOperation("users.fetch_own_data")->run({server->game(), player, Record::object()}));
+      next.init(server::findOperation("users.fetch_own_data")
+                    ->run({server->game(), player, {{"given_up", Record::array()}}}));
     });
     EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and his next login";
   }

@@ -458,6 +458,7 @@ TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
     ask(anna, "matchmaker.leave_queue");
     EXPECT_TRUE(meetsOtto()) << "who says that he leaves has done nothing wrong";
     pass(10500);
+    EXPECT_FALSE(saved("anna").contains("shunned")) << "she was there";
     EXPECT_FALSE(meetsOtto());
     otto.pushes.clear();
     enqueue(otto, true);
@@ -487,14 +488,22 @@ TEST_F(DuelTest, IsNotForWhoNeverLoads) {
     duel(anna, "retreat");
     EXPECT_EQ(endOf(anna), "NOT_STARTED");
   };
-  for (int i = 0; i < 5; ++i) leaveAfter(25000);
+  for (int i = 0; i < 5; ++i) leaveAfter(31000);
   EXPECT_FALSE(isShunned("otto")) << "some devices are slow";
-  leaveAfter(25000);
+  leaveAfter(31000);
   EXPECT_TRUE(isShunned("otto"));
   EXPECT_FALSE(isShunned("anna"));
 
   pass(62000);
-  for (int i = 0; i < 6; ++i) leaveAfter(5000);
+  for (int i = 0; i < 6; ++i) {
+    meet();
+    duel(otto, "able_to_bootstrap");
+    pass(9000);  // she comes at the last moment
+    duel(anna, "able_to_bootstrap");
+    duel(anna, "bootstrap_finished");
+    pass(25000);
+    duel(anna, "retreat");
+  }
   EXPECT_TRUE(isShunned("anna")) << "she gives nobody the time";
 }
 
@@ -528,12 +537,45 @@ TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
 TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
   meet();
   duel(anna, "able_to_bootstrap");
-  EXPECT_EQ(enqueue(anna, true)["result"], "success");  // clients ask for the computer only once
+  EXPECT_EQ(enqueue(anna, true)["result"], "success");
   settle();
   EXPECT_THAT(anna.pushes, IsEmpty());
   pass(10500);
+  duel(anna, "able_to_bootstrap");  // on a slow line
   takeBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
+  EXPECT_THAT(anna.pushes, IsEmpty()) << "she needn't search again";
+  const Record first = battle;
+  enqueue(anna, true);
+  takeBattle(anna);
+  EXPECT_EQ(battle, first) << "whoever asks once more hasn't heard of it";
+  duel(otto, "able_to_bootstrap");
+}
+
+// A phone call, or a tunnel. But a game that was closed has forgotten the duel.
+TEST_F(DuelTest, AgainstTheComputerWaitsForAPlayerWhoIsAway) {
+  const auto begin = [&] {
+    Client& back = logIn("anna");
+    enqueue(back, true);
+    takeBattle(back);
+    place(back, 1, battle["se@anna"]["hand"][0], true);
+  };
+  const auto playsOn = [&] { return server->game().duels.fights("se@anna"); };
+  std::vector<std::deque<std::unique_ptr<Client>>> asleep;  // they don't even say goodbye
+  for (const double minutes : {5, 16}) {
+    begin();
+    asleep.push_back(std::exchange(clients, {}));
+    pass(minutes * 60e3);
+    EXPECT_EQ(playsOn(), minutes < 15);
+    Client& back = logIn("anna");
+    EXPECT_EQ(playsOn(), minutes < 15);
+    ask(back, "users.fetch_own_data", {{"given_up", Record::array()}});
+    EXPECT_EQ(playsOn(), minutes < 15);
+    ask(back, "users.fetch_own_data");
+    EXPECT_FALSE(playsOn());
+    EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]) << "she is told";
+    EXPECT_EQ(duel(back, "fetch_results")["result"], "P1_GONE");
+  }
 }
 
 TEST_F(DuelTest, WaitsForWholeDecks) {

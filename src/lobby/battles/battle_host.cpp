@@ -88,6 +88,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (host_.battle_.get() != this) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
     result.was_seen |= seen_;
+    if (relay_ && on_close_) relay_->reportUnheard();
     calls_.clear();
     waiting_.remove();
     module_.reset();

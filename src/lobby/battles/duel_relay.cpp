@@ -58,11 +58,20 @@ void DuelRelay::ask() {
                                const Heard heard = std::move(unheard_.front().heard);
                                unheard_.pop_front();
                                if (!unheard_.empty()) ask();
-                               heard(answer);
+                               if (heard) heard(answer);
                              });
   if (asked_.sent()) return;
   asked_.withdraw();
   again();
+}
+
+void DuelRelay::reportUnheard() {
+  if (!against_computer_) return;
+  next_attempt_.cancel();
+  asked_.withdraw();
+  for (Unheard& told : std::exchange(unheard_, {})) {
+    client_.requests.report("duel.commands", std::move(told.command));
+  }
 }
 
 // Loading
@@ -107,6 +116,7 @@ void DuelRelay::opponentLoaded() {
 // The opponent and the server
 
 void DuelRelay::hear(const Record& push) {
+  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the last duel, whose end came late
   const std::string event = toText(member(push, "event"));
   if (event == "opponent_bootstrapped") {
     opponentLoaded();
@@ -156,7 +166,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (against_computer_) return send(command("turn", fields, unsignedFields));
+  if (against_computer_) return insist(command("turn", fields, unsignedFields));
   insist(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
@@ -171,7 +181,7 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_computer_) return send(command("turn", fields));
+  if (against_computer_) return insist(command("turn", fields));
   insist(command("turn", fields), [answer](const runtime::RecordPtr& given) {
     answer(given && !given->contains("__gameplay_error"));
   });
@@ -179,9 +189,9 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
 
 void DuelRelay::skipTurn(Answer answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  if (against_computer_) return send(command("skip_turn"));
-  insist(command("skip_turn", {}, {{"skips", ++skips_}}),
-         [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
+  Record skip = command("skip_turn", {}, {{"skips", ++skips_}});
+  if (against_computer_) return insist(std::move(skip));
+  insist(std::move(skip), [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }
 
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {

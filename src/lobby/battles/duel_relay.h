@@ -39,6 +39,8 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
+  // When it's over: of a battle with the computer the server knows only what it is told.
+  void reportUnheard();
 
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
@@ -47,7 +49,7 @@ class DuelRelay {
   void send(runtime::Record command);  // once
   // Until the server has heard it, as long as the duel lives. `heard` gets none if it refuses.
   using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  void insist(runtime::Record command, Heard heard);
+  void insist(runtime::Record command, Heard heard = {});
   void ask();
   void hear(const runtime::Record& push);
   void tell(const bridge::Event& event);

@@ -1,7 +1,5 @@
 #include "lobby/battles/matchmaking.h"
 
-#include <cmath>
-#include <limits>
 #include <nlohmann/json.hpp>
 
 #include "lobby/battles/battle_data.h"
@@ -131,34 +129,34 @@ void Matchmaking::enqueue() {
 void Matchmaking::leave() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
 void Matchmaking::wait() {
+  static constexpr double untilAskedAgain = 10;  // seconds: the line may have lost the question
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
   computer_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
+  takes_computer_ = false;
   const bool hasBanner = showBanner();
-  client_.opponent.begin({.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
-                          .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                                        "The search has stopped: keep the game open while it runs."},
-                          .give_up =
-                              [this] {
-                                leave();
-                                client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
-                              },
-                          .on_reconnected =
-                              [this] {
-                                const bool waitedLong = std::isinf(computer_at_);
-                                client_.server.Request("matchmaker.enqueue", request(waitedLong));
-                              },
-                          .on_tick =
-                              [this] {
-                                if (client_.loop.clock.now() < computer_at_) return;
-                                computer_at_ = std::numeric_limits<double>::infinity();
-                                client_.server.Request("matchmaker.enqueue", request(true));
-                              },
-                          .on_end =
-                              [this, hasBanner] {
-                                if (hasBanner) client_.adverts->mediaBanner(false);
-                              }});
+  client_.opponent.begin(
+      {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
+       .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                     "The search has stopped: keep the game open while it runs."},
+       .give_up =
+           [this] {
+             leave();
+             client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
+           },
+       .on_reconnected = [this] { client_.server.Request("matchmaker.enqueue", request(takes_computer_)); },
+       .on_tick =
+           [this] {
+             if (client_.loop.clock.now() < computer_at_) return;
+             computer_at_ = client_.loop.clock.now() + untilAskedAgain;
+             takes_computer_ = true;
+             client_.server.Request("matchmaker.enqueue", request(true));
+           },
+       .on_end =
+           [this, hasBanner] {
+             if (hasBanner) client_.adverts->mediaBanner(false);
+           }});
 }
 
 // Only while somebody waits who plays for nothing, and has done so for a while

@@ -29,7 +29,8 @@ class Matchmaking {
   bool showBanner();
 
   Client& client_;
-  double computer_at_ = 0;  // when the computer may stand in
+  double computer_at_ = 0;  // when it is asked to stand in
+  bool takes_computer_ = false;
 };
 
 }  // namespace lobby

@@ -19,7 +19,20 @@ void OpponentWait::begin(Kind kind) {
   kind_ = std::make_shared<const Kind>(std::move(kind));
   auto& transport = *client_.server.transport;
   pushes_ = transport.notifications.add([this](const Record& push) { hear(push); });
-  again_ = transport.reconnections.add([this] { std::shared_ptr(kind_)->on_reconnected(); });
+  again_ = transport.reconnections.add([this] { searchAgain(); });
+  leaveIfPutAway();
+  Dialog_LFGProgress& dialog = kind_->dialog;
+  dialog.startTimer();
+  client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
+  const auto tick = [this, &dialog] {
+    dialog.update();
+    const auto kept = kind_;  // the dialog closes after the wait
+    if (kept && kept->on_tick) kept->on_tick();
+  };
+  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);
+}
+
+void OpponentWait::leaveIfPutAway() {
   // Whoever puts the game away is no opponent. On a desktop the search goes on behind other windows.
   const auto leave = [this, must_stay = kind_->must_stay] {
     cancel();
@@ -32,15 +45,13 @@ void OpponentWait::begin(Kind kind) {
       if (!window->isVisible()) leave();
     });
   }
-  Dialog_LFGProgress& dialog = kind_->dialog;
-  dialog.startTimer();
-  client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
-  const auto tick = [this, &dialog] {
-    dialog.update();
-    const auto kept = kind_;  // the dialog closes after the wait
-    if (kept && kept->on_tick) kept->on_tick();
-  };
-  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);
+}
+
+// The server may have forgotten him, and the opponent with him.
+void OpponentWait::searchAgain() {
+  next_answer_.cancel();
+  if (std::exchange(found_, std::nullopt)) leaveIfPutAway();
+  std::shared_ptr(kind_)->on_reconnected();
 }
 
 void OpponentWait::cancel() {
@@ -63,10 +74,28 @@ void OpponentWait::hear(const Record& push) {
     left_.remove();
     client_.gui.sounds.Play("bell", {.enforce_volume = true});
     if (found_->kind == BattleKind::BOTPVP) return play(std::move(*found_));
-    client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}});
+    answer();
   } else if (what == "matchmaker.able_to_bootstrap" && found_) {
     play(std::move(*found_));
+  } else if (what == "gameplay" && found_ && member(push, "event") == "endgame" &&
+             member(push, "uuid") == found_->session_uuid) {
+    searchAgain();  // he has answered too late
   }
+}
+
+void OpponentWait::answer() {
+  static constexpr double pause = 500;  // milliseconds
+  const auto again = [this] {
+    next_answer_ = runtime::DelayedCall(client_.application.timers, pause, [this] { answer(); });
+  };
+  answered_.withdraw();  // for an opponent who didn't come
+  answered_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
+                                     [this, again](const runtime::RecordPtr& answer) {
+                                       if (found_ && !answer && !answered_.refused()) again();
+                                     });
+  if (answered_.sent()) return;
+  answered_.withdraw();
+  again();
 }
 
 void OpponentWait::play(BattleData data) {
@@ -87,6 +116,7 @@ std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {
   pushes_.remove();
   again_.remove();
   left_.remove();
+  next_answer_.cancel();
   found_.reset();
   if (kind_->on_end) kind_->on_end();
   return std::move(kind_);

@@ -7,7 +7,9 @@
 
 #include "core/language.h"
 #include "lobby/battles/battle_data.h"
+#include "net/bayeux_server_backend.h"
 #include "runtime/signal.h"
+#include "runtime/timer.h"
 
 namespace lobby {
 
@@ -33,7 +35,10 @@ class OpponentWait {
   bool running() const { return kind_ != nullptr; }
 
  private:
+  void leaveIfPutAway();
+  void searchAgain();
   void hear(const runtime::Record& push);
+  void answer();
   void play(BattleData data);
   std::shared_ptr<const Kind> end();  // whose call-backs may be running
 
@@ -41,6 +46,8 @@ class OpponentWait {
   std::shared_ptr<const Kind> kind_;  // none: nobody waits
   runtime::Listener pushes_, again_, left_;
   std::optional<BattleData> found_;
+  net::SentRequest answered_;  // that he comes
+  runtime::DelayedCall next_answer_;
 };
 
 }  // namespace lobby
