@@ -79,22 +79,32 @@ void GameServer::turn(int milliseconds) {
 }
 
 void GameServer::take(const HttpServer::ExchangePtr& exchange) {
-  const std::string asker = sessions.askerOf(*exchange);
-  line_.add(asker, [this, asker, exchange] {
-    clientLog_.serve(asker, [&] { errors_.guard([&] { serve(exchange, asker); }); });
+  const auto request = sessions.arrived(exchange);
+  static constexpr std::size_t longestLogin = 4 << 10;  // bytes
+  const std::string &player = request->player, &origin = request->origin;
+  const bool isKnown = !player.empty() && known_[player].hasFought,
+             isLogin = exchange->body.size() <= longestLogin;
+  // Logins don't stand behind what strangers send without end.
+  const std::string account = player.empty() && !isLogin ? "strangers from " + origin : player;
+  line_.add({account, isKnown ? "" : origin}, [this, request] {
+    bool goesOn = false;
+    clientLog_.serve(request->asker, [&] { errors_.guard([&] { goesOn = serve(*request); }); });
+    return goesOn;
   });
 }
 
-void GameServer::serve(const HttpServer::ExchangePtr& exchange, const std::string& asker) {
+// A part of it; true: there is more.
+bool GameServer::serve(Sessions::Request& request) {
+  const HttpServer::ExchangePtr& exchange = request.exchange;
   if (exchange->isTooLong) {
-    log_.write("Refused a request of " + asker + " that is too long");
+    log_.write("Refused a request of " + request.asker + " that is too long");
     exchange->answer("", 413);
   } else if (exchange->path.ends_with("/selector/")) {
     const std::string call = exchange->parameter("callback");
     const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
     exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
-    sessions.take(exchange, asker);
+    return sessions.take(request);
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {
@@ -107,6 +117,7 @@ void GameServer::serve(const HttpServer::ExchangePtr& exchange, const std::strin
   } else if (!options_.testStore || !standIn(*exchange)) {
     exchange->answer("", 404);
   }
+  return false;
 }
 
 // What a build for players has elsewhere
@@ -206,15 +217,21 @@ bool GameServer::isSigned(const std::string& player, const Record& proof) {
 // Within the change that makes him
 void GameServer::admitNewcomer(const std::string& origin) {
   if (origin.empty()) return;
-  const double now = clock_.unixTime();
+  const double now = clock_.milliseconds();
   for (auto& [place, times] : newcomers_)
-    std::erase_if(times, [&](double time) { return time < now - core::MS_IN_HOUR; });
+    std::erase_if(times, [&](double time) { return time <= now - core::MS_IN_MINUTE; });
   std::erase_if(newcomers_, [](const auto& entry) { return entry.second.empty(); });
   std::vector<double>& times = newcomers_[origin];
-  if (times.size() >= rules_.number("rules.newcomers_an_hour")) {
+  if (times.size() >= rules_.number("rules.newcomers_a_minute")) {
     throw Refusal("too many new players come from " + origin);
   }
   times.push_back(now);
+}
+
+// Made-up accounts haven't.
+static bool hasFought(const Player& player) {
+  static constexpr std::uint32_t enough = 10;
+  return player.counted("duels_played") >= enough;
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const std::string& origin) {
@@ -264,7 +281,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     player.user()["last_login_ms"] = player.now;
     game_.calendar.announce(player);
     game_.wars.greet(player);
-    registered_[login.player] = clock_.unixTime() - player.now;
+    known_[login.player] = {clock_.unixTime() - player.now, hasFought(player)};
   });
   if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);
   return login;
@@ -282,7 +299,7 @@ void GameServer::request(const std::string& player, const Record& data) {
     const Record& id = member(data, "__cbid");
     if (id.is_null()) return;
     answer["__cbid"] = id;
-    answer["__g_time"] = clock_.unixTime() - registered_[player];
+    answer["__g_time"] = clock_.unixTime() - known_[player].registered;
     sessions.answer(player, std::move(answer));
   };
   const OperationRow* operation = findOperation(name);
@@ -297,6 +314,7 @@ void GameServer::request(const std::string& player, const Record& data) {
           demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
           answer = answerOnce(*operation, {game_, player, data});
           const Player& asker = game_.player(player);
+          known_[player].hasFought = hasFought(asker);
           answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
           answer["__m"] = hasNewMail(game_, asker);
           if (const Clan* clan = asker.clan()) {

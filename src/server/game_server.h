@@ -40,7 +40,7 @@ class GameServer {
 
  private:
   void take(const HttpServer::ExchangePtr& exchange);
-  void serve(const HttpServer::ExchangePtr& exchange, const std::string& asker);
+  bool serve(Sessions::Request& request);
   bool standIn(HttpServer::Exchange& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
@@ -56,8 +56,12 @@ class GameServer {
   const Rules& rules_;
   const runtime::Clock& clock_;
   Game game_;
-  std::map<std::string, double> registered_;              // when each player's game clock began
-  std::map<std::string, std::vector<double>> newcomers_;  // of the last hour: when they came, by their origin
+  struct Known {
+    double registered = 0;  // when his game clock began
+    bool hasFought = false;
+  };
+  std::map<std::string, Known> known_;                    // players who have logged in
+  std::map<std::string, std::vector<double>> newcomers_;  // when they came in the last minute, by origin
   WaitingLine line_;
   HttpServer http_;
 };

@@ -49,13 +49,17 @@ void HttpServer::Exchange::answer(std::string body, int status) {
   if (suspended_) MHD_resume_connection(connection_);
 }
 
-// "" for this machine. Whoever has an address of the longer kind has all that share its first half.
-static std::string networkOf(const std::string& address) {
+// Whoever has an address of the longer kind has all that share its first bytes: some have those of six, but a
+// phone network's customers share these, and each has eight of his own.
+static constexpr std::size_t ofCustomer = 6, ofLine = 8;
+
+// "" for this machine
+static std::string networkOf(const std::string& address, std::size_t bytes) {
   static constexpr std::string_view mapped = "::ffff:";
-  if (address.starts_with(mapped)) return networkOf(address.substr(mapped.size()));
+  if (address.starts_with(mapped)) return networkOf(address.substr(mapped.size()), bytes);
   in6_addr wide{};
   if (inet_pton(AF_INET6, address.c_str(), &wide) == 1 && !IN6_IS_ADDR_LOOPBACK(&wide)) {
-    std::fill(wide.s6_addr + 8, wide.s6_addr + 16, std::uint8_t{0});
+    std::fill(wide.s6_addr + bytes, wide.s6_addr + 16, std::uint8_t{0});
     char text[INET6_ADDRSTRLEN];
     return inet_ntop(AF_INET6, &wide, text, sizeof text);
   }
@@ -90,19 +94,22 @@ runtime::Record HttpServer::Exchange::json() const {
   return runtime::parse(body);
 }
 
+// He has an address of the shorter kind.
 static std::string peerOf(MHD_Connection* connection) {
   const auto* peer = reinterpret_cast<const sockaddr_in*>(
       MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
   char text[INET_ADDRSTRLEN];
-  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text));
+  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), ofLine);
 }
 
-std::string HttpServer::Exchange::origin() const {
+std::string HttpServer::Exchange::origin() const { return network(ofCustomer); }
+
+std::string HttpServer::Exchange::network(std::size_t bytes) const {
   if (!connection_) return "";
-  const std::string network = peerOf(connection_), others = header("X-Forwarded-For");
+  const std::string peer = peerOf(connection_), others = header("X-Forwarded-For");
   // The last one is who the proxy has seen; those before it are what he says of himself.
-  return network.empty() ? networkOf(std::string(runtime::trimmed(others.substr(others.rfind(',') + 1))))
-                         : network;
+  return peer.empty() ? networkOf(std::string(runtime::trimmed(others.substr(others.rfind(',') + 1))), bytes)
+                      : peer;
 }
 
 static void close(MHD_Connection* connection) {
@@ -135,7 +142,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port, std::func
       (*exchange)->method = method;
       (*exchange)->path = url;
       (*exchange)->connection_ = connection;
-      if (peerOf(connection).empty()) (*exchange)->asksFor_ = (*exchange)->origin();
+      if (peerOf(connection).empty()) (*exchange)->asksFor_ = (*exchange)->network(ofLine);
       *slot = exchange;
       return server->count((*exchange)->asksFor_) ? MHD_YES : MHD_NO;
     }

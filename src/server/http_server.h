@@ -36,9 +36,10 @@ class HttpServer {
    private:
     friend class HttpServer;
     void respond();
+    std::string network(std::size_t bytes) const;
 
     MHD_Connection* connection_;  // none once it has ended
-    std::string asksFor_;         // an origin, if a proxy does
+    std::string asksFor_;         // whose connection it counts as, if a proxy asks
     bool asked_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;

@@ -143,11 +143,15 @@ void Player::share(std::uint32_t coins) {
   raise(user()["pending_honor_x100"], coins / 10);
 }
 
+std::uint32_t Player::counted(const char* statistic) const {
+  return toUnsigned(member(member(user(), "stats"), statistic)) -
+         toUnsigned(member(member(record, "unearned"), statistic));
+}
+
 void Player::count(const char* statistic, bool earns) {
   raise(user()["stats"][statistic], 1);
   if (!earns) raise(record["unearned"][statistic], 1);
-  const std::uint32_t earned =
-      toUnsigned(user()["stats"][statistic]) - toUnsigned(member(member(record, "unearned"), statistic));
+  const std::uint32_t earned = counted(statistic);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {"trophies_got", lobby::AchievementsSet::GATHERER},
       {"boosters_got", lobby::AchievementsSet::COLLECTOR},

@@ -83,6 +83,7 @@ class Player {
   std::uint32_t reward(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   void count(const char* statistic, bool earns = true);  // one more, also for his achievements
+  std::uint32_t counted(const char* statistic) const;    // for his achievements
   void updateTotals(runtime::Record& answer) const;      // those that stand in it, by either name
 
   // Items

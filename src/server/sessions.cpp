@@ -6,6 +6,7 @@
 #include <set>
 
 #include "net/message_extensions.h"
+#include "runtime/lists.h"
 #include "server/clean_text.h"
 #include "server/secret.h"
 
@@ -34,6 +35,7 @@ struct Sessions::Session {
   Record pollReply = {};
   bool replaced = false;               // by a newer login: it ends once it has heard so
   std::weak_ptr<Session> former = {};  // which this login has replaced
+  std::weak_ptr<Request> newest = {};  // request, until it was served
   runtime::DelayedCall due = {};
 };
 
@@ -65,49 +67,70 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
+Sessions::SessionPtr Sessions::ofDevice(const HttpServer::Exchange& exchange) const {
+  const std::string cookies = exchange.header("Cookie");
+  const std::size_t place = cookies.find(cookieName);
+  if (place == std::string::npos) return nullptr;
+  const std::size_t start = place + std::strlen(cookieName);
+  const auto found = sessions_.find(cookies.substr(start, cookies.find('.', start) - start));
+  if (found == sessions_.end()) return nullptr;
+  const std::string& cookie = found->second->cookie;
+  return cookies.compare(start, cookie.size(), cookie) == 0 ? found->second : nullptr;
+}
+
 std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
-  const std::string cookies = exchange.header("Cookie"), origin = exchange.origin();
-  if (const std::size_t place = cookies.find(cookieName); place != std::string::npos) {
-    const std::size_t start = place + std::strlen(cookieName);
-    const auto found = sessions_.find(cookies.substr(start, cookies.find('.', start) - start));
-    if (found != sessions_.end() &&
-        cookies.compare(start, found->second->cookie.size(), found->second->cookie) == 0)
-      return found->second->player;
-  }
+  if (const SessionPtr session = ofDevice(exchange)) return session->player;
+  const std::string origin = exchange.origin();
   return origin.empty() ? "this machine" : origin;
 }
 
-void Sessions::take(const HttpServer::ExchangePtr& exchange, const std::string& asker) {
-  Record replies = Record::array();
-  try {
-    const Record messages = messagesOf(*exchange);
-    if (messages.size() == 1 && member(messages[0], "channel") == "/meta/connect") {
-      if (const SessionPtr session = find(messages[0], exchange)) return poll(session, messages[0], exchange);
-    }
-    if (messages.size() > mostMessages) {
-      if (const SessionPtr session = find(messages[0], exchange)) end(session);
-      throw std::runtime_error("too many messages");
-    }
-    for (const Record& message : messages) {
-      const bool comesIn = member(message, "channel") == "/meta/handshake";
-      try {
-        if (comesIn && messages.size() > 1) throw std::runtime_error("a login comes alone");  // it costs much
-        replies.push_back(reply(message, exchange));
-      } catch (const std::exception& error) {
-        log_.write("Refused a message of " + asker + ": " + faultOf(error));
-        replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
-        // Who can't log in now tries that again, and waits longer each time.
-        if (comesIn) replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
-      }
-    }
-  } catch (const std::exception& error) {
-    log_.write("Refused a request of " + asker + ", " + std::to_string(exchange->body.size()) +
-               " bytes: " + faultOf(error));
-  }
-  leaving(exchange, replies.dump(-1, ' ', false, Record::error_handler_t::replace));
+std::shared_ptr<Sessions::Request> Sessions::arrived(const HttpServer::ExchangePtr& exchange) {
+  const SessionPtr session = ofDevice(*exchange);
+  const auto request = std::make_shared<Request>(
+      Request{exchange, askerOf(*exchange), session ? session->player : "", exchange->origin()});
+  if (session) session->newest = request;
+  return request;
 }
 
-Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exchange) {
+bool Sessions::take(Request& request) {
+  try {
+    if (!request.messages.empty()) {
+      take(request, runtime::parse(runtime::takeFirst(request.messages)), false);
+    } else {
+      const Record messages = messagesOf(*request.exchange);
+      if (messages.size() == 1 && polls(messages[0], request.exchange)) return false;
+      if (messages.size() > mostMessages) {
+        if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
+        throw std::runtime_error("too many messages");
+      }
+      for (const Record& message : messages) {
+        const bool waits = !request.player.empty() && &message != &messages[0];
+        waits ? request.messages.push_back(message.dump()) : take(request, message, messages.size() == 1);
+      }
+    }
+    if (!request.messages.empty()) return true;
+  } catch (const std::exception& error) {
+    log_.write("Refused a request of " + request.asker + ", " +
+               std::to_string(request.exchange->body.size()) + " bytes: " + faultOf(error));
+  }
+  leaving(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
+  return false;
+}
+
+void Sessions::take(Request& request, const Record& message, bool isAlone) {
+  const bool comesIn = member(message, "channel") == "/meta/handshake";
+  try {
+    if (comesIn && !isAlone) throw std::runtime_error("a login comes alone");  // it costs much
+    request.replies.push_back(reply(message, *request.exchange));
+  } catch (const std::exception& error) {
+    log_.write("Refused a message of " + request.asker + ": " + faultOf(error));
+    request.replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
+    // Who can't log in now tries that again, and waits longer each time.
+    if (comesIn) request.replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
+  }
+}
+
+Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   const std::string channel = toText(member(message, "channel"));
   if (channel == "/meta/handshake") return handshake(message, exchange);
   const SessionPtr session = find(message, exchange);
@@ -122,8 +145,8 @@ Record Sessions::reply(const Record& message, const HttpServer::ExchangePtr& exc
   return replyTo(message, true);
 }
 
-Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr& exchange) {
-  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange->origin());
+Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
+  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange.origin());
   if (!login.refusal.empty()) {
     Record reply = refuse(message, "403::" + login.refusal, "none");
     reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
@@ -146,7 +169,7 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
   sessions_[session->id] = players_[session->player] = session;
   session->part = ++logins_ % parts;
   wait(session);
-  exchange->headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";
+  exchange.headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";
 
   Record reply = replyTo(message, true);
   reply["clientId"] = session->id;
@@ -157,11 +180,9 @@ Record Sessions::handshake(const Record& message, const HttpServer::ExchangePtr&
   return reply;
 }
 
-Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::ExchangePtr& exchange) const {
-  const auto found = sessions_.find(toText(member(message, "clientId")));
-  if (found == sessions_.end()) return nullptr;
-  const bool known = exchange->header("Cookie").find(cookieName + found->second->cookie) != std::string::npos;
-  return known ? found->second : nullptr;
+Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
+  const SessionPtr session = ofDevice(exchange);
+  return session && member(message, "clientId") == session->id ? session : nullptr;
 }
 
 void Sessions::subscribe(Session& session, const std::string& channel, bool listens) {
@@ -188,6 +209,13 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
 }
 
 // Polls
+
+bool Sessions::polls(const Record& message, const HttpServer::ExchangePtr& exchange) {
+  const SessionPtr session =
+      member(message, "channel") == "/meta/connect" ? find(message, *exchange) : nullptr;
+  if (session) poll(session, message, exchange);
+  return session != nullptr;
+}
 
 void Sessions::poll(const SessionPtr& session, const Record& message,
                     const HttpServer::ExchangePtr& exchange) {
@@ -227,6 +255,8 @@ void Sessions::wait(const SessionPtr& session) {
     const SessionPtr session = sessions_.at(id);
     if (session->poll) {
       respond(session);
+    } else if (!session->newest.expired()) {
+      wait(session);  // it is the server that keeps him waiting
     } else {
       end(session);
     }

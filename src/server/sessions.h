@@ -1,6 +1,7 @@
 // Who is connected, and what still has to reach them: the server's end of the Bayeux protocol.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -37,7 +38,16 @@ class Sessions {
 
   // The player, by the session that his device names; before a login the machine
   std::string askerOf(const HttpServer::Exchange& exchange) const;
-  void take(const HttpServer::ExchangePtr& exchange, const std::string& asker);  // messages
+  struct Request {
+    HttpServer::ExchangePtr exchange;
+    std::string asker, player, origin;  // the player is "" before a login, and the origin for this machine
+    std::deque<std::string> messages = {};  // that are left, as texts, which take less memory
+    runtime::Record replies = runtime::Record::array();
+  };
+  // His session doesn't end before it was served.
+  std::shared_ptr<Request> arrived(const HttpServer::ExchangePtr& exchange);
+  // Takes one of a player's messages, since each may be dear, and answers after the last. True: more wait.
+  bool take(Request& request);
 
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
@@ -59,17 +69,20 @@ class Sessions {
   struct Session;
   using SessionPtr = std::shared_ptr<Session>;
 
-  runtime::Record reply(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
-  runtime::Record handshake(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
+  void take(Request& request, const runtime::Record& message, bool isAlone);
+  runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
+  runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
   void subscribe(Session& session, const std::string& channel, bool listens);
+  bool polls(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
   void poll(const SessionPtr& session, const runtime::Record& message,
             const HttpServer::ExchangePtr& exchange);
   void give(const SessionPtr& session, const std::string& message);
   void respond(const SessionPtr& session);
   void wait(const SessionPtr& session);
   void end(const SessionPtr& session, bool saysSo = false);
-  SessionPtr find(const runtime::Record& message, const HttpServer::ExchangePtr& exchange) const;
+  SessionPtr ofDevice(const HttpServer::Exchange& exchange) const;  // none before a login
+  SessionPtr find(const runtime::Record& message, const HttpServer::Exchange& exchange) const;
 
   runtime::Timers& timers_;
   runtime::Log& log_;

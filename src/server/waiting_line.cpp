@@ -6,30 +6,44 @@
 
 namespace server {
 
-void WaitingLine::add(const std::string& asker, Request request) {
-  if (askers_.size() > mostAskers_) forgetCheap();
-  Asker& joining = askers_[asker];
-  joining.requests.emplace_back(seconds(), std::move(request));
-  if (joining.requests.size() == 1) queue(joining);
+void WaitingLine::add(const Asker& asker, Request request) {
+  if (costs_.size() > mostCosts_) forgetCheap();
+  const std::string& name = asker.account.empty() ? asker.address : asker.account;
+  auto& requests = waiting_[name];
+  requests.emplace_back(asker, std::move(request));
+  if (requests.size() == 1) queue(name);
 }
 
-double WaitingLine::costOf(const Asker& asker, double now) {
-  static constexpr double memory = 10;  // seconds
-  return asker.cost * std::exp((asker.costAt - now) / memory);
+double WaitingLine::Cost::now(double time) const { return seconds * std::exp((at - time) / memory); }
+
+// An address is soon forgiven: thousands may share it. Beside it stands who asks from there without an
+// account, so that he is no better off than those who have one.
+std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
+  static constexpr Cost ofAccount{.memory = 300, .patience = 30}, ofMany{.memory = 10, .patience = 3};
+  const auto find = [this](const std::string& name, const Cost& first) {
+    return &costs_.try_emplace(name, first).first->second;
+  };
+  if (asker.account.empty()) return {find(asker.address, ofMany), find("logins of " + asker.address, ofMany)};
+  std::vector costs{find(asker.account, ofAccount)};
+  if (!asker.address.empty()) costs.push_back(find(asker.address, ofMany));
+  return costs;
 }
 
-// Nobody waits for ever: those who come later pass him only for a while.
-void WaitingLine::queue(Asker& asker) {
-  static constexpr double patience = 3;  // for each second that he has cost
-  next_.emplace(asker.requests.front().first + patience * costOf(asker, seconds()), ++number_, &asker);
+// Nobody waits for ever: those who come later pass him only for a while. That begins anew with each part of
+// what he asks: who asks a thousand things at once would soon have waited longest.
+void WaitingLine::queue(const std::string& name) {
+  static constexpr double longest = 60;  // seconds
+  double place = seconds();
+  for (const Cost* cost : costsOf(waiting_[name].front().first)) {
+    place += std::min(longest, cost->patience * cost->now(seconds()));
+  }
+  next_.emplace(place, ++number_, name);
 }
 
 void WaitingLine::forgetCheap() {
   const double now = seconds(), little = 1e-4;
-  std::erase_if(askers_, [&](const auto& entry) {
-    return entry.second.requests.empty() && costOf(entry.second, now) < little;
-  });
-  mostAskers_ = std::max(fewAskers, 2 * askers_.size());
+  std::erase_if(costs_, [&](const auto& entry) { return entry.second.now(now) < little; });
+  mostCosts_ = std::max(fewCosts, 2 * costs_.size());
 }
 
 // In the processor's time: a busy machine makes nobody's request dearer.
@@ -37,14 +51,17 @@ void WaitingLine::serve() {
   static constexpr double moment = 0.005;  // seconds
   const auto spent = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
   for (const double end = spent() + moment; !next_.empty() && spent() < end;) {
-    Asker& asker = *std::get<Asker*>(next_.extract(next_.begin()).value());
+    const std::string name = std::get<std::string>(next_.extract(next_.begin()).value());
+    auto& requests = waiting_[name];
     const double before = spent();
-    asker.requests.front().second();
-    asker.requests.pop_front();
-    const double now = seconds();
-    asker.cost = costOf(asker, now) + spent() - before;
-    asker.costAt = now;
-    if (!asker.requests.empty()) queue(asker);
+    const bool goesOn = requests.front().second();
+    const double now = seconds(), cost = spent() - before;
+    for (Cost* paid : costsOf(requests.front().first)) {
+      paid->seconds = paid->now(now) + cost;
+      paid->at = now;
+    }
+    if (!goesOn) requests.pop_front();
+    requests.empty() ? void(waiting_.erase(name)) : queue(name);
   }
 }
 

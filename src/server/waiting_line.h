@@ -11,6 +11,7 @@
 #include <string>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "runtime/clock.h"
 
@@ -18,29 +19,38 @@ namespace server {
 
 class WaitingLine {
  public:
-  using Request = std::function<void()>;
+  // Who has cost what the request costs. Made-up accounts cost nothing, so a newcomer's address answers for
+  // him, too, and for a login it does so alone. "": that one doesn't.
+  struct Asker {
+    std::string account, address;
+  };
+  // Does a part of itself, so that others come between two dear ones; true: there is more to do.
+  using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
-  void add(const std::string& asker, Request request);
+  void add(const Asker& asker, Request request);
   void serve();  // for a moment, in which others can't join
   bool isEmpty() const { return next_.empty(); }
 
  private:
-  struct Asker {
-    std::deque<std::pair<double, Request>> requests;  // with the times when they came
-    double cost = 0, costAt = 0;                      // the older, the less it counts
+  struct Cost {
+    double memory, patience;     // in seconds, and how long he waits for each second that he has cost
+    double seconds = 0, at = 0;  // the older, the less it counts
+    double now(double time) const;
   };
-  void queue(Asker& asker);
-  static double costOf(const Asker& asker, double now);
+  std::vector<Cost*> costsOf(const Asker& asker);
+  void queue(const std::string& name);
   void forgetCheap();
   double seconds() const { return clock_.milliseconds() / 1000; }
 
   const runtime::Clock& clock_;
-  std::map<std::string, Asker> askers_;
-  std::set<std::tuple<double, std::uint64_t, Asker*>> next_;  // by their places; among equals who came first
+  std::map<std::string, std::deque<std::pair<Asker, Request>>> waiting_;  // by account, or else by address
+  // By their places; among equals who came first
+  std::set<std::tuple<double, std::uint64_t, std::string>> next_;
   std::uint64_t number_ = 0;
-  static constexpr std::size_t fewAskers = 1000;
-  std::size_t mostAskers_ = fewAskers;  // before those are forgotten who cost nothing any more
+  std::map<std::string, Cost> costs_;  // of accounts and addresses
+  static constexpr std::size_t fewCosts = 1000;
+  std::size_t mostCosts_ = fewCosts;  // before those are forgotten that count no more
 };
 
 }  // namespace server

@@ -138,7 +138,7 @@ TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
   int uid = 0;
   const auto come = [&](const std::string& origin) {
     int taken = 0;
-    for (int i = 0; i < 40; ++i) {
+    for (int i = 0; i < 70; ++i) {
       const std::string answer =
           post(R"([{"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"n)" +
                    std::to_string(++uid) + "\"}}}]",
@@ -147,14 +147,14 @@ TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
     }
     return taken;
   };
-  EXPECT_EQ(come(""), 40) << "this machine";
-  EXPECT_EQ(come("10.0.0.1, 192.0.2.7"), 30);
+  EXPECT_EQ(come(""), 70) << "this machine";
+  EXPECT_EQ(come("10.0.0.1, 192.0.2.7"), 60);
   EXPECT_EQ(come("192.0.2.7"), 0) << "whoever he says he speaks for";
-  EXPECT_EQ(come("2001:db8:1:2:3::4"), 30);
-  EXPECT_EQ(come("2001:db8:1:2:4::5"), 0) << "he has all of these addresses";
-  pass(250);
-  clock->advance(3600e3);
-  EXPECT_EQ(come("192.0.2.7"), 30);
+  EXPECT_EQ(come("2001:db8:1:2:3::4"), 60);
+  EXPECT_EQ(come("2001:db8:1:3:4::5"), 0) << "he has all of these addresses";
+  EXPECT_EQ(come("2001:db8:2:2:3::4"), 60);
+  clock->advance(60e3);
+  EXPECT_EQ(come("192.0.2.7"), 60);
 }
 
 TEST_F(ServerTest, IsNotStormedByWhoCannotLogIn) {
@@ -201,36 +201,65 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
-// However many connections he asks over
-TEST(WaitingLineTest, GivesEverybodyTheSameShare) {
-  const runtime::ManualClock clock;
-  server::WaitingLine line(clock);
+struct WaitingLineTest : testing::Test {
+  runtime::ManualClock clock;
+  server::WaitingLine line{clock};
   std::string served;
-  const auto ask = [&](const char* asker, double milliseconds) {
-    line.add(asker, [&served, asker, milliseconds] {
-      served += asker;
+
+  // Each part of it takes so long.
+  void ask(const std::string& account, double milliseconds, int parts = 1, const std::string& address = "") {
+    line.add({account, address}, [=, this, left = parts]() mutable {
+      served += account.empty() ? "?" : account;
       const std::clock_t end = std::clock() + static_cast<std::clock_t>(milliseconds * CLOCKS_PER_SEC / 1000);
       while (std::clock() < end)
         ;
+      return --left > 0;
     });
-  };
-  for (int i = 0; i < 4; ++i) ask("v", 20);
+  }
+  std::string serve() {
+    served.clear();
+    while (!line.isEmpty()) line.serve();
+    return served;
+  }
+};
+
+// However many connections he asks over, and however much he asks at once
+TEST_F(WaitingLineTest, GivesEverybodyTheSameShare) {
+  for (int i = 0; i < 2; ++i) ask("v", 20, 2);
   line.serve();
   EXPECT_EQ(served, "v") << "nobody could join meanwhile";
   for (int i = 0; i < 3; ++i) ask("a", 2);
-  ask("w", 30);
-  ask("w", 30);
-  while (!line.isEmpty()) line.serve();
-  EXPECT_EQ(served, "vawaavwvv") << "a's three cost less than one of the others";
+  ask("w", 30, 2);
+  EXPECT_EQ(serve(), "awaavwvv") << "a's three cost less than one of the others";
 
-  // Nor do those get ahead of others who pause between what they ask.
+  // Nor do those get ahead of others who pause between what they ask, or who asked much long ago: only one
+  // part of it has waited since.
+  clock.advance(60e3);
+  ask("v", 20, 9);
   line.serve();
-  ask("v", 2);
-  ask("w", 2);
-  ask("l", 2);
-  served.clear();
-  while (!line.isEmpty()) line.serve();
-  EXPECT_EQ(served.front(), 'l') << "he has asked nothing before";
+  clock.advance(60e3);
+  for (const char* asker : {"v", "w", "l"}) ask(asker, 2);
+  EXPECT_EQ(serve().substr(0, 3), "vlw") << "l has asked nothing before";
+}
+
+TEST_F(WaitingLineTest, LetsAnAddressAnswerForItsNewcomers) {
+  for (const char* cheat : {"b", "c", "d"}) ask(cheat, 20, 1, "theirs");
+  serve();
+  ask("e", 2, 1, "theirs");
+  ask("b", 2, 1, "theirs");
+  ask("l", 2, 1, "another");
+  ask("", 2, 1, "theirs");
+  EXPECT_EQ(serve(), "le?b") << "e is new, too, but has nothing to do with b";
+  ask("", 20, 3, "theirs");
+  serve();
+  ask("", 2, 1, "theirs");
+  ask("e", 2, 1, "theirs");
+  EXPECT_EQ(serve(), "e?") << "who needs no account for what he asks";
+  clock.advance(600e3);
+  ask("b", 2, 1, "theirs");
+  ask("m", 2, 1, "theirs");
+  ask("n", 2, 1, "another");
+  EXPECT_EQ(serve(), "mnb") << "thousands may share an address: it is soon forgiven";
 }
 
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
