@@ -66,6 +66,9 @@ TEST_F(EventsTest, OpenTheLotteryForTheFirstThreeDaysOfEachMonth) {
   EXPECT_EQ(end(), december + 3 * 24 * hour);
   enterAt(january + 2 * 24 * hour);
   EXPECT_EQ(end(), january + 3 * 24 * hour);
+  for (int i = 0; i < 2; ++i) logIn("ben");
+  const Record ben = saved("ben")["user"];
+  EXPECT_NEAR(ben["lottery_end_time_ms"], 3 * 24 * hour, minute) << "he has come on the third";
 }
 
 TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {

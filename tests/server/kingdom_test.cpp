@@ -1,6 +1,7 @@
 // Buildings, mines, trophy chests and the library, as a client asks for them
 #include "game_fixture.h"
 #include "server/player.h"
+#include "server/trophies.h"
 
 namespace {
 
@@ -101,6 +102,13 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
     EXPECT_EQ(ask(anna, "trophy.unlock_slot")["hardcurrency"], emeralds -= price);
   }
   EXPECT_TRUE(ask(anna, "trophy.unlock_slot").is_null()) << "twelve are all";
+  server->game().change([&] {
+    Record answer;
+    for (int i = 0; i < 12; ++i) {
+      EXPECT_TRUE(server::giveTrophyChest(server->game(), server->game().player("se@anna"), "SMALL", answer))
+          << i;
+    }
+  });
 }
 
 // For years, as players would see it

@@ -349,7 +349,8 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   EXPECT_EQ(raid("2"), most - 1);
   EXPECT_EQ(raid("3"), most - 1);
   EXPECT_EQ(raid("4"), most - 2);
-  for (int i = 5; user()["raid_trials"] > 0; ++i) raid(std::to_string(i));
+  for (int i = 5; i < most + 3; ++i) raid(std::to_string(i));
+  EXPECT_EQ(user()["raid_trials"], 0);
   EXPECT_EQ(
       std::ranges::count_if(logged, [](const auto& line) { return line.find("given up") != line.npos; }), 1);
   clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 60e3);

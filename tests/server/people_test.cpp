@@ -263,6 +263,8 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   joinClan("anna", "OAKEN");
   game.change([&] { game.clan("OAKEN")->change()["snapshot"]["points"] = 40; });
   EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b40\r"));
+  game.change([&] { game.clan("OAKEN")->change()["snapshot"]["points"] = 50; });
+  EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b50\r"));
   for (const int season : {0, 2, -1}) EXPECT_EQ(table(anna, "RATING", season), "refused") << season;
   EXPECT_EQ(table(anna, "LUCK", 1), "refused");
 
@@ -276,6 +278,8 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   EXPECT_EQ(table(again, "COINSINCOME", 1), coins);
   EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
   EXPECT_EQ(table(again, "COINSINCOME", 2), "");
+  clock->advance(70 * 86400e3);
+  EXPECT_EQ(table(logIn("anna"), "CLANPOINTS", 2), "");
 }
 
 TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
@@ -349,6 +353,11 @@ TEST_F(PeopleTest, ObeyAdministrators) {
   EXPECT_TRUE(command(back, "misc", "practice_reward").is_null());
   admin("restrict_user", {{"type", "unban"}, {"uid", "ben"}});
   EXPECT_FALSE(command(back, "misc", "practice_reward").is_null());
+
+  edit("ben", [](Record& player) { player["user"]["rating"] = 5000; });
+  admin("reset_tops", {{"uid", "ben"}});
+  EXPECT_FALSE(ask(back, "time.sync").is_null());
+  for (const auto& score : server->database.bestScores("RATING", 100)) EXPECT_NE(score.id, "se@ben");
 
   edit("ben", [](Record& player) { player["user"]["runes"] = 77; });
   admin("copy_user", {{"uid", "ben"}});
