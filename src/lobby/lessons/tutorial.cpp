@@ -400,7 +400,9 @@ void Tutorial::hear(PointerEvent& event) {
   if (overlay_->isControl(met)) return;
   const auto target = running_->target.lock();
   const auto* holder = dynamic_cast<const runtime::Container*>(target.get());
-  const bool ofTarget = target && (target.get() == &met || (holder && holder->contains(met)));
+  // A unit's card has buttons of its own: they only take it out of the deck, or add another one.
+  const bool countsCards = target.get() != &met && (met.name == "btn_decrease" || met.name == "btn_increase");
+  const bool ofTarget = target && !countsCards && (target.get() == &met || (holder && holder->contains(met)));
   const bool ofTip = overlay_->isTip(met);
   if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
   if (running_->ends_by == EndsBy::press && ofTarget) return pass();  // and the control does what it does
