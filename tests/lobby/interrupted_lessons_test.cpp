@@ -2,14 +2,17 @@
 // brings what an undisturbed one does.
 #include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/dialogs/dialog_settings.h"
+#include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_deck.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
 namespace {
 
-// Before the press of a step, or just after it
-struct InterruptedLessonsTest : LobbyFixture, testing::WithParamInterface<bool> {
+struct LessonFixture : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
   std::string name;
@@ -50,6 +53,17 @@ struct InterruptedLessonsTest : LobbyFixture, testing::WithParamInterface<bool> 
       press(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
     }
   }
+  void comeTo(unsigned step) {
+    for (int i = 0; i < 1000 && !isShown(step); ++i) follow(), wait(50);
+    ASSERT_TRUE(isShown(step)) << client->tutorial.steps_done();
+  }
+  bool isShown(unsigned step) const {
+    return client->tutorial.stepRuns() && client->tutorial.steps_done() == step;
+  }
+};
+
+// Before the press of a step, or just after it
+struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool> {
   // What the lesson leaves him. All these steps are disturbed that he comes to.
   using Disturb = void (InterruptedLessonsTest::*)();
   std::uint32_t coinsAfter(const std::string& lesson, std::set<unsigned>& steps, Disturb disturb) {
@@ -93,6 +107,133 @@ TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnWithAnotherServer) {
 INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(), [](const auto& pressed) {
   return pressed.param ? "AfterThePress" : "BeforeThePress";
 });
+
+// The server hears of a lesson's end when the game runs again. Until then its record says that he hasn't had
+// it.
+struct EndedLessonsTest : LessonFixture {
+  void closeUnheard() {
+    device->client.reset();
+    devices.clear();
+    serverIsSilentUntil = 0;
+    enter(name);
+    EXPECT_TRUE(until([&] { return client->requests.isSettled(); }));
+    wait(50);
+  }
+  void silence() { serverIsSilentUntil = std::numeric_limits<double>::infinity(); }
+};
+
+TEST_F(EndedLessonsTest, DontComeBack) {
+  for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) {
+    lesson == std::string("tut_fd") ? enter(lesson) : enterLesson(lesson, lesson);
+    ASSERT_EQ(client->frame.tutorial, lesson);
+    silence();
+    client->tutorial.skip();
+    wait(10);
+    closeUnheard();
+    EXPECT_EQ(client->frame.tutorial, "") << lesson;
+    EXPECT_TRUE(user().tutorialStagePassed(lesson));
+  }
+  enterLesson("anna", "tut_goldmine");
+  comeTo(8);
+  const std::uint32_t coins = user().softCurrency();
+  silence();
+  while (client->frame.tutorialRuns()) follow();
+  closeUnheard();
+  EXPECT_EQ(client->frame.tutorial, "");
+  EXPECT_EQ(user().softCurrency(), coins + 90);
+}
+
+TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
+  for (const bool isHeard : {true, false}) {
+    enter(isHeard ? "heard" : "unheard");
+    ASSERT_EQ(client->frame.tutorial, "tut_fd");
+    const std::uint32_t coins = user().softCurrency();
+    if (!isHeard) silence();
+    client->tutorial.goOnAfter(15);
+    client->first_duel.finalize();
+    if (isHeard) {
+      const auto& reward = client->dialogs.get<Dialog_CollectedResources>();
+      ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &reward; }));
+    }
+    closeUnheard();
+    EXPECT_EQ(client->frame.tutorial, "tut_complex");
+    EXPECT_EQ(user().softCurrency(), coins + 160);
+  }
+}
+
+TEST_F(EndedLessonsTest, OnAnotherDeviceCountHere) {
+  enterLesson("anna", "tut_complex");
+  comeTo(7);
+  const std::string player = user().qvuid();
+  server->game().change([&] { server->game().player(player).give("tut_complex"); });
+  closeTheGame();
+  EXPECT_EQ(client->frame.tutorial, "");
+}
+
+TEST_F(LessonFixture, EachAccountHasItsOwnLesson) {
+  const Record google{{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  const auto enterPhone = [&] {
+    devices.clear();
+    device = &start("phone", "Android", google);
+    client = device->client.get();
+    ASSERT_TRUE(until([&] { return device->isIn(); }));
+    wait(50);
+  };
+  const auto click = [&](runtime::DisplayObject& control) {
+    press(*device, control.getBounds(nullptr).center());
+    wait(50);
+  };
+  const auto changeTo = [&](std::size_t account) {
+    const std::shared_ptr<GameSession> before = client->session;
+    client->navigator.showSettings();
+    wait(50);
+    click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
+    click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[account]);
+    ASSERT_TRUE(until([&] { return client->session != before; }));
+    wait(100);
+    click(client->frame.modalDialog()->button("btn_close"));
+    wait(100);
+  };
+  enterPhone();
+  client->tutorial.skip();
+  wait(50);
+  client->navigator.tryToLaunchTutorial("tut_complex");
+  comeTo(5);
+  client->options.last_account_id = "gp";
+  device->client.reset();
+  enterPhone();
+  EXPECT_TRUE(user().qvuid().starts_with("gp@"));
+  EXPECT_EQ(client->frame.tutorial, "tut_fd");
+  client->tutorial.skip();
+  wait(50);
+  changeTo(1);
+  EXPECT_EQ(user().qvuid(), "ga@g1");
+  EXPECT_EQ(client->frame.tutorial, "tut_complex");
+  EXPECT_EQ(client->tutorial.steps_done(), 4) << "on the way back to the deck";
+}
+
+// What a lesson points at
+
+TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
+  enterLesson("anna", "tut_complex");
+  comeTo(23);
+  gui::Symbol& card = dynamic_cast<gui::Symbol&>(*client->screens.get<Screen_Deck>().first_unit_card_slot);
+  press(*device, card.button("btn_decrease").getBounds(nullptr).center());
+  wait(50);
+  EXPECT_TRUE(isShown(23));
+  follow();
+  EXPECT_TRUE(until([&] { return isShown(24); }));
+}
+
+TEST_F(LessonFixture, TheMinersAreShownThoughTheirRowIsNew) {
+  enterLesson("anna", "tut_goldmine");
+  comeTo(6);
+  client->requests.renew();
+  ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
+  follow();
+  wait(100);
+  EXPECT_TRUE(isShown(7));
+}
 
 }  // namespace
 }  // namespace lobby

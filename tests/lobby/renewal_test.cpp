@@ -323,8 +323,16 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     wait(500);
     if (isTold()) LobbyFixture::press(*device, "GOT IT");
   }
+  // In a row; what has arrived isn't asked for again.
+  static std::multiset<unsigned> thrice(const std::set<unsigned>& steps) {
+    std::multiset<unsigned> all;
+    for (const unsigned step : steps) {
+      for (int i = 0; i < (GetParam() ? 1 : 3); ++i) all.insert(step);
+    }
+    return all;
+  }
   // With all answers lost that follow these steps
-  void play(const std::string& lesson, std::set<unsigned> steps) {
+  void play(const std::string& lesson, std::multiset<unsigned> steps) {
     leave();
     server.reset();
     newPlayersAre = "new";
@@ -333,8 +341,13 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     client->navigator.tryToLaunchTutorial(lesson);
     if (breaks) server.reset(), wait(100), startServer(), wait(600);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
-      const bool isLost = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
-      isLost ? lose() : follow();
+      const auto lost = client->tutorial.stepRuns() ? steps.find(client->tutorial.steps_done()) : steps.end();
+      if (lost == steps.end()) {
+        follow();
+      } else {
+        steps.erase(lost);
+        lose();
+      }
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
     EXPECT_THAT(steps, testing::IsEmpty());
@@ -342,14 +355,16 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
 };
 
 TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
-  play("tut_goldmine", {2, 5});
+  play("tut_goldmine", thrice({2, 5}));
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
 }
 
 TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
   play("tut_complex", {});
   const std::uint32_t coins = user().softCurrency();
-  play("tut_complex", {11, 15, 20, 27, 36, 41});
+  play("tut_complex", thrice({11, 20, 27, 36, 41}));
+  EXPECT_EQ(user().softCurrency(), coins);
+  play("tut_complex", {15});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
   EXPECT_EQ(user().softCurrency(), coins) << "each thing once";
 }

@@ -136,19 +136,25 @@ bool Lesson::start(unsigned place) {
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
   heard_.clear();
-  is_renewed_ = false;
   if (step.before) step.before(client_);
-  if (step.kind == Step::read) return client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
-  point(step, number, *control);
+  if (step.kind == Step::read) {
+    client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
+  } else {
+    point(step, number, *control);
+  }
+  is_renewed_ = false;
 }
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool at_top =
       step.at_top || control.getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
+  // An arrow without a word is enough only for who has just been told why.
+  static constexpr core::Text goesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
+  const Tutorial::Tip tip{is_renewed_ && step.tip.en.empty() ? goesOn : step.tip, at_top};
   if (step.kind == Step::press) {
-    client_.tutorial.ClickButtonTask(number, id_, control, step.arrow, {step.tip, at_top});
+    client_.tutorial.ClickButtonTask(number, id_, control, step.arrow, tip);
   } else {
-    client_.tutorial.HilightDisplayObjectTask(number, id_, control, {step.tip, at_top});
+    client_.tutorial.HilightDisplayObjectTask(number, id_, control, tip);
   }
 }
 
