@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/preloader.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
@@ -40,10 +41,9 @@ static Record masterOf(const AllItemsDatabase& items) {
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked"};
-static constexpr std::string_view lobbyMaySay[] = {" doesn't answer; the login waits for it",
-                                                   "The server refuses the login: later",
-                                                   "the game's page in the store would open now",
-                                                   "the store would ask now how the player likes the game"};
+static constexpr std::string_view lobbyMaySay[] = {
+    " doesn't answer; the login waits for it", "The server refuses the login: later",
+    "the game's page in the store would open now", "the store would ask now how the player likes the game"};
 
 static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
   return std::ranges::any_of(sayings,
@@ -75,6 +75,11 @@ static Record holdingsOf(GameSession& session) {
   // Whoever has the card doesn't count its shards any more.
   for (const auto& [id, card] : user.cards()) all.erase(AllItemsDatabase::ExtractShardId(id));
   return all;
+}
+
+// It is saved when he leaves it.
+static void forgetDeck(Record& holdings) {
+  for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
 }
 
 RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
@@ -168,8 +173,13 @@ void RandomPlayer::logIn() {
   GameSession& session = *device_->client->session;
   const auto known = holdings_.find(session.user.qvuid());
   if (known == holdings_.end() || known->second.is_null()) return;
-  const Record now = holdingsOf(session);
-  if (now != known->second) {
+  Record now;
+  const auto agrees = [&] {
+    now = holdingsOf(session);
+    if (!known->second.contains("deck")) forgetDeck(now);
+    return now == known->second;
+  };
+  if (!agrees() && !until(agrees)) {  // what the device has kept is told now
     throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump() + ", before " +
                 Record::diff(now, known->second).dump());
   }
@@ -230,6 +240,34 @@ void RandomPlayer::close(Device& device) {
   device.client.reset();
 }
 
+bool RandomPlayer::closes() {
+  const Client& client = *device_->client;
+  const bool isAtWork = client.battles.running() || client.frame.tutorialRuns();
+  return chance(options_.closings * (isAtWork ? 20 : 1));
+}
+
+// While something moves, loads or is asked. A phone that needs the room leaves a game no time to save.
+void RandomPlayer::closeSuddenly() {
+  for (std::size_t i = below(60); i > 0; --i) turn(device_->client->battles.running() ? 100 : 10);
+  Client& client = *device_->client;
+  const bool isKilled = chance(0.5);
+  note(whereHeIs() + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
+  if (isKilled) client.preloader = std::make_shared<PreloaderScreen>(client.gui);
+  // While he waits for an answer he may have been told less than was done.
+  const bool isKnown = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && !client.frame.locked;
+  const std::shared_ptr<GameSession> session = client.session;
+  close(*device_);
+  holdings_.clear();
+  if (isKnown) {
+    Record& known = holdings_[session->user.qvuid()] = holdingsOf(*session);
+    if (isKilled) forgetDeck(known);
+  }
+  checkLogs();
+  devices.clear();
+  device_ = nullptr;
+  logIn();
+}
+
 void RandomPlayer::checkLogs() {
   for (const auto& device : devices) {
     for (const std::string& line : device->log) {
@@ -259,9 +297,16 @@ void RandomPlayer::playOn() {
   if (chance(options_.expulsions)) expel();
   // After a restart of the server, too, the first game may come back after the second, which is over then.
   if (!lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && chance(0.002)) openAgain();
-  Client& client = *device_->client;
-  if (client.battles.running()) return leaveBattle();
+  const bool fights = device_->client->battles.running();
+  if (closes()) {
+    if (fights && chance(0.5)) endBattle();
+    return closeSuddenly();
+  }
+  if (fights) return leaveBattle();
+  moveMouse();
   act();
+  if (closes()) return closeSuddenly();
+  moveMouse();
   if (!chance(options_.hurry)) settle();
   checkLogs();
 }
@@ -369,6 +414,14 @@ void RandomPlayer::openAnything() {
   open();
 }
 
+void RandomPlayer::moveMouse() {
+  if (system_ == "Android" || chance(0.7)) return;
+  runtime::Stage& stage = device_->application->stage;
+  stage.move(
+      {double(below(std::size_t(stage.stageWidth()))), double(below(std::size_t(stage.stageHeight())))});
+  turn();
+}
+
 void RandomPlayer::press(const Control& control) {
   note(whereHeIs() + ": " + control.name);
   ++known_[control.place];
@@ -465,9 +518,14 @@ void RandomPlayer::goHome() {
 
 // Battles have tests of their own. Here only what follows them counts.
 void RandomPlayer::leaveBattle() {
+  endBattle();
+  settle();
+}
+
+void RandomPlayer::endBattle() {
   for (int i = 0; i < 64 && device_->client->battles.running(); ++i)
     turn(250);  // the server knows that it takes time
-  if (!device_->client->battles.running()) return settle();
+  if (!device_->client->battles.running()) return;
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
                       .extra = runtime::share(Record{{"boss_defeated", chance(0.5)},
@@ -478,7 +536,6 @@ void RandomPlayer::leaveBattle() {
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
   clock->advance(20e3);  // nobody wins faster
   device_->client->battles.end(end);
-  settle();
 }
 
 // Whatever he is doing, a second window of the same player ends it.

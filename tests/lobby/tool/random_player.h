@@ -20,6 +20,8 @@ class RandomPlayer : private LobbyFixture {
     double silence = 9;       // seconds
     double hurry = 0.1;       // the same for a press twice in a row, and for one that awaits no answer
     double locks = 0.001;     // another program holds the database
+    double closings =
+        0.003;  // the game is closed in whatever he does; in battles and lessons 20 times as often
     double expulsions = 0.002;
     std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
   };
@@ -52,13 +54,16 @@ class RandomPlayer : private LobbyFixture {
   void logOut();
   void catchUp();
   void close(Device& device);
+  void closeSuddenly();
   void playOn();
   void goHome();
   void act();
   void openAnything();
   void press(const Control& control);
   void settle();
+  void moveMouse();
   void leaveBattle();
+  void endBattle();
   void openAgain();
   void cutLine();
   void lockDatabase();
@@ -68,6 +73,7 @@ class RandomPlayer : private LobbyFixture {
   std::string whereHeIs() const;
   void checkLogs();
   void note(const std::string& what);
+  bool closes();
   bool chance(double share) { return std::uniform_real_distribution()(random_) < share; }
   std::size_t below(std::size_t count) {
     return std::uniform_int_distribution<std::size_t>(0, count - 1)(random_);
