@@ -13,6 +13,7 @@
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_arena.h"
@@ -616,8 +617,10 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
 // What a hero brings back waits until the server answers again.
 TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   newPlayersAre = "rich";
-  restartServerWith(
-      [](Record& settings) { settings["rules"]["dungeon"]["least_difficulty"] = 300; });  // a short run
+  restartServerWith([](Record& settings) {
+    settings["rules"]["dungeon"]["least_difficulty"] = 300;  // a short run
+    settings["players"]["rich"]["session"].erase("dailybonus_slot");
+  });
   Device& device = start("ruth");
   ASSERT_TRUE(until([&] { return device.isIn(); }));
   Client& client = *device.client;
@@ -631,7 +634,8 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
     turn(20);
   }
   ASSERT_FALSE(client.battles.running());
-  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
+  const gui::Button& gotIt = client.dialogs.get<Dialog_Process>().btn_close;
+  ASSERT_TRUE(until([&] { return gotIt.stage() && gotIt.visible; }));
   press(device, "GOT IT");
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
