@@ -1,4 +1,5 @@
 // Ways through the lobby that nobody has planned: screens over screens, and another account in between.
+#include "lobby/cards/fusing.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/lessons/tutorial.h"
@@ -6,6 +7,7 @@
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_library.h"
+#include "lobby/screens/screen_fusing.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_trophies.h"
@@ -113,6 +115,26 @@ TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
     tap(shop.btn_back.getBounds(nullptr).center());
     EXPECT_EQ(screen(), &client->screens.get<Screen_Bank>());
   }
+}
+
+// The new card's button lies beneath FUSE, and beneath that one what improves it for coins.
+TEST_F(WaysTest, AFingerThatGoesOnTappingFusesAndBuysNothingElse) {
+  const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
+  const std::uint32_t coins = client->session->user.softCurrency(),
+                      price = fusingPrice(client->session->server_vars, card);
+  showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
+  wait(100);
+  const runtime::Point finger =
+      client->screens.get<Screen_Fusing>().btn_fuse.getBounds(nullptr).center();
+  for (int i = 0; i < 30; ++i) {
+    device->application->stage.press(finger);
+    wait(10);
+    device->application->stage.release(finger);
+    wait(25);
+  }
+  EXPECT_TRUE(client->session->user.inventoryCard(card.id));
+  EXPECT_EQ(client->session->user.softCurrency(), coins - price);
+  EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
 TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
