@@ -189,7 +189,7 @@ TEST_F(ClanWarsPlay, WhoWakesInAWarSeesItsTrueTurn) {
   wait(500);
   for (int i = 0; i < 3 && field(anna).btn_next.enabled(); ++i) tap(anna, field(anna).btn_next);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
-  const double passed = (serverTime(*anna.client) - fetch(anna, id)->reg_date) / 1000;
+  const double passed = (anna.client->session->serverTime() - fetch(anna, id)->reg_date) / 1000;
   const std::string timer = field(anna).textField("wg_actions.wg_timer_block.lbl_timer").text();
   const double left = std::stod(timer.substr(timer.rfind(':') + 1));
   EXPECT_NEAR(left, turnSeconds - std::fmod(passed, turnSeconds), 2) << timer;
