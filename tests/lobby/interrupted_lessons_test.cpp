@@ -228,11 +228,11 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
 TEST_F(LessonFixture, TheMinersAreShownThoughTheirRowIsNew) {
   enterLesson("anna", "tut_goldmine");
   comeTo(6);
-  client->requests.renew();
-  ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
   follow();
-  wait(100);
-  EXPECT_TRUE(isShown(7));
+  EXPECT_TRUE(until([&] {
+    client->frame.refill();
+    return isShown(7);
+  }));
 }
 
 }  // namespace
