@@ -261,6 +261,28 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
   EXPECT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; }));
 }
 
+// He was told that there is no answer, and tries again: it was done, and the renewal has shown that.
+TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
+  moveAway(100);
+  enter("anna");
+  client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  wait(100);
+  const std::uint32_t coins = balances()[ResourceType::COINS];
+  stalled([&] { press("btn_buy"); });
+  ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
+  const std::uint32_t left = balances()[ResourceType::COINS];
+  const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+  line->cut();
+  wait(100);
+  line->mend();
+  ASSERT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; }));
+  EXPECT_EQ(user().softCurrency(), left);
+  press("btn_buy");
+  wait(500);
+  EXPECT_EQ(balances()[ResourceType::COINS], left);
+  EXPECT_EQ(user().softCurrency(), left);
+}
+
 TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
   moveAway(0);
   enter("anna");
