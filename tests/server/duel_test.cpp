@@ -132,7 +132,7 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   server->sessions.leaving = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
-  pass(10000);
+  pass(30000);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(one.pushes, IsEmpty());
   EXPECT_THAT(two.pushes, IsEmpty());
 
