@@ -8,7 +8,8 @@ static constexpr const char* usage =
     "press [--seed S] [--presses N] [--runs N]   N runs with N presses each; every run has the next seed\n"
     "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
     "press --cuts 0                              never takes the server away\n"
-    "press --closings 0.003                      the same for a game that ends in whatever he does\n"
+    "press --closings 0.02 --sleeps 0.005        the same for a game that ends in whatever he does, and for a\n"
+    "                                            device that stands still, for minutes or hours\n"
     "press --hurry 0.1 --locks 0.001 --expulsions 0.002\n"
     "                                            for each press, how often he doesn't wait, how often another\n"
     "                                            program holds the database, and his clan sends him away\n"
@@ -36,6 +37,8 @@ int main(int count, char** words) {
         options.cuts = std::stod(value);
       } else if (word == "--closings") {
         options.closings = std::stod(value);
+      } else if (word == "--sleeps") {
+        options.sleeps = std::stod(value);
       } else if (word == "--hurry") {
         options.hurry = std::stod(value);
       } else if (word == "--locks") {

@@ -77,6 +77,15 @@ static Record holdingsOf(GameSession& session) {
   return all;
 }
 
+// What he has paid for may come after the game was closed, but nothing goes.
+static bool holdsAll(const Record& now, const Record& before) {
+  if (before.is_number()) return now.is_number() && now >= before;
+  if (!before.is_object()) return now == before;
+  return std::ranges::all_of(before.items(), [&](const auto& item) {
+    return holdsAll(runtime::member(now, item.key().c_str()), item.value());
+  });
+}
+
 // It is saved when he leaves it.
 static void forgetDeck(Record& holdings) {
   for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
@@ -177,7 +186,7 @@ void RandomPlayer::logIn() {
   const auto agrees = [&] {
     now = holdingsOf(session);
     if (!known->second.contains("deck")) forgetDeck(now);
-    return now == known->second;
+    return wasClosed_ ? holdsAll(now, known->second) : now == known->second;
   };
   if (!agrees() && !until(agrees)) {  // what the device has kept is told now
     throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump() + ", before " +
@@ -247,14 +256,14 @@ bool RandomPlayer::closes() {
 }
 
 // While something moves, loads or is asked. A phone that needs the room leaves a game no time to save.
-void RandomPlayer::closeSuddenly() {
+void RandomPlayer::closeSuddenly(bool isKnown) {
   for (std::size_t i = below(60); i > 0; --i) turn(device_->client->battles.running() ? 100 : 10);
   Client& client = *device_->client;
   const bool isKilled = chance(0.5);
   note(whereHeIs() + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
   if (isKilled) client.preloader = std::make_shared<PreloaderScreen>(client.gui);
   // While he waits for an answer he may have been told less than was done.
-  const bool isKnown = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && !client.frame.locked;
+  isKnown &= !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && !client.frame.locked;
   const std::shared_ptr<GameSession> session = client.session;
   close(*device_);
   holdings_.clear();
@@ -265,7 +274,58 @@ void RandomPlayer::closeSuddenly() {
   checkLogs();
   devices.clear();
   device_ = nullptr;
+  lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
+  wasClosed_ = true;
   logIn();
+  wasClosed_ = false;
+}
+
+// What he sees when he comes back is what a fresh login shows.
+void RandomPlayer::sleep() {
+  goHome();
+  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 * (1 + below(20));
+  note("--- the device sleeps for " + std::to_string(minutes) + " minutes");
+  runtime::Stage& stage = device_->application->stage;
+  stage.setActive(false);
+  turn();
+  for (std::size_t i = 0; i < minutes; ++i) {
+    clock->advance(60e3);
+    server->turn(0);
+  }
+  stage.setActive(true);
+  const auto lookOn = [this] {  // not all players ask at once what the new day brings
+    for (int i = 0; i < 700; ++i) turn(100);
+  };
+  lookOn();
+  const int width = stage.stageWidth(), height = stage.stageHeight();
+  const std::string said = homeSays();
+  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_;
+  logOut();
+  logIn();
+  device_->application->stage.resize(width, height);
+  lookOn();
+  if (!isSure || device_->client->frame.tutorialRuns()) return;  // a lesson has icons of its own
+  if (const std::string says = homeSays(); says != said) {
+    throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
+  }
+}
+
+// But how long something still takes
+std::string RandomPlayer::homeSays() const {
+  std::string all;
+  const std::function<void(const Container&)> read = [&](const Container& in) {
+    for (const auto& child : in.children()) {
+      if (!child->visible || child->name == "lbl_price") continue;  // of waiting
+      const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
+      if (child->handCursor) all += child->name + "\n";
+      if (field && field->text().find(':') == std::string::npos)
+        all += child->name + " " + field->text() + "\n";
+      if (const auto* inner = dynamic_cast<const Container*>(child.get())) read(*inner);
+    }
+  };
+  read(device_->client->screens.get<Panel_LobbyTop>());
+  read(device_->client->screens.get<Screen_Lobby>());
+  return all;
 }
 
 void RandomPlayer::checkLogs() {
@@ -298,9 +358,10 @@ void RandomPlayer::playOn() {
   // After a restart of the server, too, the first game may come back after the second, which is over then.
   if (!lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && chance(0.002)) openAgain();
   const bool fights = device_->client->battles.running();
+  if (!fights && chance(options_.sleeps)) return sleep();
   if (closes()) {
     if (fights && chance(0.5)) endBattle();
-    return closeSuddenly();
+    return closeSuddenly(!fights);
   }
   if (fights) return leaveBattle();
   moveMouse();

@@ -20,8 +20,8 @@ class RandomPlayer : private LobbyFixture {
     double silence = 9;       // seconds
     double hurry = 0.1;       // the same for a press twice in a row, and for one that awaits no answer
     double locks = 0.001;     // another program holds the database
-    double closings =
-        0.003;  // the game is closed in whatever he does; in battles and lessons 20 times as often
+    double closings = 0.003;  // the game ends in whatever he does; in battles and lessons 20 times as often
+    double sleeps = 0;        // the device stands still, for minutes or hours
     double expulsions = 0.002;
     std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
   };
@@ -54,7 +54,9 @@ class RandomPlayer : private LobbyFixture {
   void logOut();
   void catchUp();
   void close(Device& device);
-  void closeSuddenly();
+  void closeSuddenly(bool isKnown = true);  // what he owns then: after a battle a reward may be on its way
+  void sleep();
+  std::string homeSays() const;
   void playOn();
   void goHome();
   void act();
@@ -87,6 +89,7 @@ class RandomPlayer : private LobbyFixture {
   Device* device_ = nullptr;
   std::map<std::string, Record> holdings_;  // what each player owned when he left; null: that can't be known
   bool lineWasCut_ = false, lineWasStalled_ = false, wasExpelled_ = false;
+  bool wasClosed_ = false;  // in the midst of something
   std::deque<std::string> steps_;
 };
 
