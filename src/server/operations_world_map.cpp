@@ -180,17 +180,27 @@ static double shareOf(const lobby::Find& find) {  // of all fields
   return kindShares[find.encounter] * find.weight / kind;
 }
 
-// Luck goes so far, and no further.
+// Luck goes so far, and no further. What bosses guard is left to it; how many there are varies less, since each
+// draw that misses them makes them likelier.
 static void countFinds(Player& player, const Found& found, std::uint32_t explored) {
+  static constexpr double lucky = 6, luckyWithBosses = 3;  // standard deviations
+  const auto demandLuck = [](std::uint32_t sum, double expected, double luck) {
+    demand(sum <= expected + luck * std::sqrt(expected) + 5, "nobody finds so much");
+  };
   Record& all = player.record["finds"];
   const double fields = raise(all["fields"], explored);
   Record& told = all["told"];
   if (!told.is_array()) told = Found{};
+  std::uint32_t bosses = 0, newBosses = 0;
   for (std::size_t i = 0; i < found.size(); ++i) {
-    const double expected = shareOf(lobby::finds[i]) * fields;
+    const lobby::Find& find = lobby::finds[i];
     const std::uint32_t sum = raise(told[i], found[i]);
-    demand(found[i] == 0 || sum <= expected + 6 * std::sqrt(expected) + 5, "nobody finds so much");
+    if (found[i] > 0) demandLuck(sum, shareOf(find) * fields, lucky);
+    if (find.encounter != Cell::ENCOUNTER_BOSS) continue;
+    bosses += sum;
+    newBosses += found[i];
   }
+  if (newBosses > 0) demandLuck(bosses, kindShares[Cell::ENCOUNTER_BOSS] * fields, luckyWithBosses);
 }
 
 // What a queue of changes tells

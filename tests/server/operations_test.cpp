@@ -417,6 +417,19 @@ TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
   EXPECT_LT(emeralds, 15u) << "each one is refused that follows";
   mine.encounter_value = 3;
   EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "nobody knows that one";
+
+  Cell boss = mine;
+  boss.encounter = Cell::ENCOUNTER_BOSS;
+  std::uint32_t bosses = 0;
+  for (std::uint32_t field = emeralds + 1; field <= 110; ++field) {
+    bool isBoss = false;
+    for (boss.encounter_value = 0; boss.encounter_value < 4 && !isBoss; ++boss.encounter_value) {
+      isBoss = commit(commitOf(field, boss), 1);
+    }
+    bosses += isBoss;
+    if (!isBoss) commit(commitOf(field, {.state = Cell::STATE_DISCOVERED}), 1);
+  }
+  EXPECT_LT(bosses, 60u) << "whatever they guard";
 }
 
 TEST_F(OperationsTest, LetNobodyExploreWhereHeHasntBeen) {
