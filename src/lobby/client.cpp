@@ -188,9 +188,9 @@ void Client::begin(std::shared_ptr<GameSession> next) {
   session = std::move(next);
 }
 
-void Client::renew(const Record& data, bool answer_was_lost) {
+void Client::renew(const Record& data) {
   try {
-    controller_->renew(data, answer_was_lost);
+    controller_->renew(data);
   } catch (const std::exception& error) {
     application.log.write(std::string("the player's data can't be used: ") + error.what());
   }

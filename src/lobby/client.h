@@ -124,7 +124,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   FirstDuelTutorial& first_duel;
 
   // The player's own data, after an answer got lost or only time has passed
-  void renew(const runtime::Record& data, bool answer_was_lost);
+  void renew(const runtime::Record& data);
   runtime::Signal<> renewed;  // the session knows it
   void stopPlaying();         // ends lesson and battle: the session is over
 

@@ -68,11 +68,11 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   }
 }
 
-void Controller::renew(const Record& data, bool answer_was_lost) {
+void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
   store_purchases_.takeNext(data);
   world_map_visit_.spendPoints();
-  if (answer_was_lost) client_.session->mailbox.is_old = true;  // otherwise he may go on reading
+  client_.session->mailbox.is_old = true;
   top_panel_.refill();
   home_.refillNotifications();
   client_.renewed.dispatch(client_.application.errors);

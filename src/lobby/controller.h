@@ -54,8 +54,7 @@ class Controller {
   // Begins a session; after a change of the account it only takes over the new player. Throws if the record
   // can't be used, and then everything is as before.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
-  // The same session knows what the server holds by now.
-  void renew(const runtime::Record& data, bool answer_was_lost);
+  void renew(const runtime::Record& data);  // the same session knows what the server holds by now
   void tick();
   void quit();  // the player closes the game: saves what isn't saved yet
 

@@ -233,7 +233,7 @@ void Unanswered::fetchOwnData() {
     renew_at_ = never;
     if (!answer) return;
     ++renewals_;
-    client_.renew(*answer, was_stale);
+    client_.renew(*answer);
   });
   if (!isAsking()) again();
 }

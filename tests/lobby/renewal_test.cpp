@@ -247,6 +247,11 @@ TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
   wait(100);
   EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
   EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "Attention, please!");
+  const auto age = [&] { return list.textField("wg_entry1.lbl_date").text(); };
+  EXPECT_THAT(age(), testing::EndsWith("S"));
+  for (int i = 0; i < 70; ++i) turn(1000);
+  renewSession();
+  EXPECT_THAT(age(), testing::EndsWith("M"));
 }
 
 // The lobby's clock may be behind the server's, by which its data are renewed.

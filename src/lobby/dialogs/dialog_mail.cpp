@@ -35,6 +35,11 @@ void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, Pres
   showPage(0);
 }
 
+void Dialog_Mailbox::setTime(double now) {
+  now_ = now;
+  showPage(offset_);
+}
+
 void Dialog_Mailbox::showPage(std::size_t offset) {
   offset_ = offset;
   for (std::size_t i = 0; i < rows_.size(); ++i) {

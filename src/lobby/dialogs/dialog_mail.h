@@ -21,6 +21,7 @@ class Dialog_Mailbox : public Symbol {
   // dialog is open.
   using Pressed = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   void fillup(std::vector<ReceivedMail>& entries, double now, Pressed on_email_click);
+  void setTime(double now);              // by which their ages go
   void deleteEmail(ReceivedMail& mail);  // greys it out; it may lie on another page
 
   Button& btn_close = child("btn_close");

@@ -51,7 +51,8 @@ void Mail::showEntries() {
     const ReceivedMail& email = entries.at(index);
     open ? showEMail(email) : emailDelete(email.id, [](bool) {});
   });
-  client_.frame.showModalDialog(dialog);
+  client_.frame.showModalDialog(
+      dialog, {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
 }
 
 // After a lost answer some of his letters may have been taken out of the box. What he reads stays open, and
