@@ -167,7 +167,8 @@ void StartupChecklist::greetNewDay() {
     const Frame& frame = client_.frame;
     if (client_.session != session.lock() || !client_.session->dailybonus_stage) return false;
     const bool is_home = frame.screen() == &client_.screens.get<Screen_Lobby>();
-    if (!is_home || !frame.rests() || frame.tutorialRuns()) return true;
+    const bool is_touched = !client_.application.stage.touches().empty();
+    if (!is_home || !frame.rests() || frame.tutorialRuns() || is_touched) return true;
     showDailyBonus(client_, client_.done([] {}));
     return false;
   });

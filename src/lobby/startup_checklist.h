@@ -18,8 +18,8 @@ class StartupChecklist {
 
   // What finds something shows it, and the next thing comes when the player has dealt with that.
   void dealWithStartupParams();
-  void
-  greetNewDay();  // the same for who never closes the game: its bonus, once he does nothing in his kingdom
+  // The same for who never closes the game: its bonus, once he does nothing in his kingdom
+  void greetNewDay();
 
  private:
   void next();

@@ -169,8 +169,13 @@ TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
     sleep(24 * 3600);
     line->mend();
     wait(600);
-    press("btn_back");
-    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; })) << "at home, and not before";
+    EXPECT_FALSE(client->frame.modalDialog()) << "at home, and not before";
+    device->application->stage.press({640, 5});
+    client->frame.leaveScreen();
+    wait(50);
+    EXPECT_FALSE(client->frame.modalDialog()) << "he presses something";
+    device->application->stage.release({640, 5});
+    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; }));
     wait(100);
     press("btn_take");
     wait(200);
