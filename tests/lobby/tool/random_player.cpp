@@ -283,7 +283,7 @@ void RandomPlayer::closeSuddenly(bool isKnown) {
 // What he sees when he comes back is what a fresh login shows.
 void RandomPlayer::sleep() {
   goHome();
-  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 * (1 + below(20));
+  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 + below(20 * 60);
   note("--- the device sleeps for " + std::to_string(minutes) + " minutes");
   runtime::Stage& stage = device_->application->stage;
   stage.setActive(false);
@@ -299,15 +299,27 @@ void RandomPlayer::sleep() {
   lookOn();
   const int width = stage.stageWidth(), height = stage.stageHeight();
   const std::string said = homeSays();
-  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_;
+  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && homeStays();
   logOut();
   logIn();
   device_->application->stage.resize(width, height);
   lookOn();
-  if (!isSure || device_->client->frame.tutorialRuns()) return;  // a lesson has icons of its own
+  if (!isSure || device_->client->frame.tutorialRuns()) return;
   if (const std::string says = homeSays(); says != said) {
     throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
   }
+}
+
+// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
+bool RandomPlayer::homeStays() const {
+  const Client& client = *device_->client;
+  const double soon = client.loop.clock.now() + 120, day_end = client.session->next_day_time;
+  const auto ends = [&](const auto& item) {
+    const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
+    return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
+  };
+  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
+         std::ranges::none_of(client.session->user.inventory(), ends);
 }
 
 // But how long something still takes
@@ -315,7 +327,7 @@ std::string RandomPlayer::homeSays() const {
   std::string all;
   const std::function<void(const Container&)> read = [&](const Container& in) {
     for (const auto& child : in.children()) {
-      if (!child->visible || child->name == "lbl_price") continue;  // of waiting
+      if (!child->visible || child->name == "lbl_price" || child->name == "lbl_vip_timer") continue;
       const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
       if (child->handCursor) all += child->name + "\n";
       if (field && field->text().find(':') == std::string::npos)

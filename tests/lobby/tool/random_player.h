@@ -56,6 +56,7 @@ class RandomPlayer : private LobbyFixture {
   void close(Device& device);
   void closeSuddenly(bool isKnown = true);  // what he owns then: after a battle a reward may be on its way
   void sleep();
+  bool homeStays() const;
   std::string homeSays() const;
   void playOn();
   void goHome();
