@@ -17,7 +17,11 @@ using runtime::Record;
 News::News(Client& client)
     : client_(client),
       activate_listener_(client.application.stage.activated.add([this] { syncTime(); })),
-      resume_listener_(client.loop.resumed.add([this] { syncTime(); })) {}
+      resume_listener_(client.loop.resumed.add([this] {
+        client_.http.forgetConnections();
+        if (client_.server.transport) client_.server.transport->deviceHasSlept();
+        syncTime();
+      })) {}
 
 // Whoever comes back to the game may have been away for long, which he may be told twice. Only what is
 // listened to gets an answer.

@@ -48,6 +48,11 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
   }
 }
 
+void BayeuxServerBackend::deviceHasSlept() {
+  const auto session = bayeux_;  // somebody may change the account
+  if (session) session->hasSlept();
+}
+
 void BayeuxServerBackend::stop() {
   waiting_.clear();
   retry_.cancel();

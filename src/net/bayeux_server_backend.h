@@ -63,7 +63,8 @@ class BayeuxServerBackend {
   // on_handshake_error hears why the server refuses the login; true: try again at once.
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
-  void stop();  // for good; nobody who waits hears anything
+  void deviceHasSlept();  // the line may be gone without a word
+  void stop();            // for good; nobody who waits hears anything
 
   // Requests. The call-back may be missing.
   SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, Answer callback = {});

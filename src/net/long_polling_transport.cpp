@@ -92,6 +92,10 @@ void LongPollingTransport::failNext() {
   });
 }
 
+void LongPollingTransport::failPoll() {
+  if (poll_) fail(&LongPollingTransport::poll_, {{"reason", "The device has slept"}});
+}
+
 void LongPollingTransport::abort() {
   poll_.reset();
   request_.reset();

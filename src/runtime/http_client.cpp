@@ -18,7 +18,8 @@ bool IgnoringCase::operator()(const std::string& a, const std::string& b) const 
 
 // One request and its answer, alive for as long as the network has it in hand.
 struct HttpCall::Exchange {
-  Exchange(Network& network, HttpRequest asked, std::function<void(HttpAnswer)> answered);
+  Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest asked,
+           std::function<void(HttpAnswer)> answered);
   ~Exchange() {
     curl_easy_cleanup(easy);
     curl_slist_free_all(headers);
@@ -29,6 +30,7 @@ struct HttpCall::Exchange {
   static std::size_t takeBody(const char* part, std::size_t, std::size_t size, Exchange* exchange);
 
   Network& network;
+  const std::shared_ptr<void> connections;
   const HttpRequest request;
   std::function<void(HttpAnswer)> answered;
   HttpAnswer answer;
@@ -37,9 +39,14 @@ struct HttpCall::Exchange {
   std::array<char, CURL_ERROR_SIZE> error{};
 };
 
-HttpCall::Exchange::Exchange(Network& network, HttpRequest asked, std::function<void(HttpAnswer)> answered)
-    : network(network), request(std::move(asked)), answered(std::move(answered)) {
+HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest asked,
+                             std::function<void(HttpAnswer)> answered)
+    : network(network),
+      connections(std::move(connections)),
+      request(std::move(asked)),
+      answered(std::move(answered)) {
   const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
+  set(CURLOPT_SHARE, this->connections.get());
   set(CURLOPT_URL, request.url.c_str());
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
@@ -114,10 +121,17 @@ void HttpCall::cancel() {
   exchange_.reset();
 }
 
+HttpClient::HttpClient(Application& application) : application_(application) { forgetConnections(); }
+
+void HttpClient::forgetConnections() {
+  connections_ = {curl_share_init(), curl_share_cleanup};
+  curl_share_setopt(connections_.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_CONNECT);
+}
+
 HttpCall HttpClient::send(HttpRequest request, std::function<void(HttpAnswer)> answered) {
   Network& network = application_.network;
   const auto exchange =
-      std::make_shared<HttpCall::Exchange>(network, std::move(request), std::move(answered));
+      std::make_shared<HttpCall::Exchange>(network, connections_, std::move(request), std::move(answered));
   network.start(exchange->easy, [exchange](int result) { exchange->end(result); });
   HttpCall call;
   call.exchange_ = exchange;

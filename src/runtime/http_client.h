@@ -50,13 +50,17 @@ class HttpCall {
 
 class HttpClient {
  public:
-  explicit HttpClient(Application& application) : application_(application) {}
+  explicit HttpClient(Application& application);
 
   // The answer, or what went wrong, comes once and never inside this call.
   [[nodiscard]] HttpCall send(HttpRequest request, std::function<void(HttpAnswer answer)> answered = {});
 
+  // Further requests open new connections. After a sleep the old ones may be gone without a word.
+  void forgetConnections();
+
  private:
   Application& application_;
+  std::shared_ptr<void> connections_;  // that stay open for the next request
 };
 
 }  // namespace runtime

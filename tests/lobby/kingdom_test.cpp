@@ -163,8 +163,8 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
     EXPECT_GT(before, 200) << first;
     EXPECT_LE(before, 301) << first;
     wrong->fault = then;
-    wait(100);
-    EXPECT_NEAR(left(), before - 1, 0.5) << then;
+    wait(300);  // the lobby takes it for a sleep, and connects anew
+    EXPECT_NEAR(left(), before - 3, 1) << then;
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
 
     closeDialogs();

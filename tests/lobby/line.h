@@ -32,6 +32,7 @@ class Line {
   }
   ~Line() {
     cut();
+    for (const Call& call : silent_) hangUp(call);
     close(door_);
   }
   Line(const Line&) = delete;
@@ -44,6 +45,8 @@ class Line {
     calls_.clear();
   }
   void mend() { is_cut_ = false; }
+  // Nobody is told: neither who waits for an answer nor who speaks. New calls get through.
+  void forget() { silent_.splice(silent_.end(), calls_); }
 
   void carry(double now) {
     for (int phone; (phone = accept(door_, nullptr, nullptr)) >= 0;) {
@@ -116,7 +119,7 @@ class Line {
   const int door_;
   std::uint16_t port_ = 0;
   bool is_cut_ = false;
-  std::list<Call> calls_;
+  std::list<Call> calls_, silent_;
 };
 
 }  // namespace lobby

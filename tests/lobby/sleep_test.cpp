@@ -23,9 +23,9 @@ struct SleepTest : ViewsFixture {
     device = &phone;
     client = phone.client.get();
   }
-  void sleep(double seconds) {
+  void sleep(double seconds, bool tells = true) {
     for (const auto& phone : devices) phone->sleeps = true;
-    line->cut();
+    tells ? line->cut() : line->forget();
     for (double left = seconds, step = 0; left > 0; left -= step) {
       step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions
       turn(step * 1000);
@@ -47,11 +47,12 @@ struct Nap {
   double round_trip = 300;
   double until_right = 5;  // seconds after the line's return
   bool restarts = false;   // the server, meanwhile
+  bool tells = true;       // the line, that it was gone
   friend void PrintTo(const Nap& nap, std::ostream* stream) { *stream << nap.name; }
 };
 struct NapTest : SleepTest, testing::WithParamInterface<Nap> {
   void nap(double seconds, const std::function<void()>& at_once = {}) {
-    sleep(seconds);
+    sleep(seconds, GetParam().tells);
     if (GetParam().restarts) server.reset(), startServer();
     if (at_once) at_once();
     for (double left = GetParam().back; left > 0; left -= 0.01) turn();
@@ -152,6 +153,8 @@ const Nap naps[] = {{"AMinute", 60, 0},
                     {"ANightAndATenth", night, 0.1},
                     {"ANightAndASecond", night, 1},
                     {"ANightWithARestart", night, 1, 300, 5, true},
+                    {"AMinuteInSilence", 60, 0, 300, 5, false, false},
+                    {"ANightInSilence", night, 0, 300, 5, false, false},
                     {"AMinuteFarAway", 60, 0.1, 1000, 8},
                     {"ANightFarAway", night, 1, 1000, 8},
                     {"ANightAndThreeSeconds", night, 3, 300, 8}};
