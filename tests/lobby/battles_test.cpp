@@ -466,11 +466,8 @@ struct ArenaTest : StallingLines {
   Device *anna, *boris;
 
   ArenaTest() {
-    restartServerWith([](Record& settings) {
-      Record& rich = settings["players"]["rich"];
-      rich["session"].erase("dailybonus_slot");
-      settings["players"]["new"] = rich;
-    });
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) { settings["players"]["new"] = settings["players"]["rich"]; });
     anna = &start("anna");
     boris = &start("boris");
     EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
@@ -617,9 +614,9 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
 // What a hero brings back waits until the server answers again.
 TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   newPlayersAre = "rich";
+  hasDailyBonus = false;
   restartServerWith([](Record& settings) {
     settings["rules"]["dungeon"]["least_difficulty"] = 300;  // a short run
-    settings["players"]["rich"]["session"].erase("dailybonus_slot");
   });
   Device& device = start("ruth");
   ASSERT_TRUE(until([&] { return device.isIn(); }));

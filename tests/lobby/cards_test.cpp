@@ -23,8 +23,8 @@ struct CardsTest : LobbyFixture {
   }
   Device& logInRich() {
     newPlayersAre = "rich";
-    restartServerWith(
-        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    hasDailyBonus = false;
+    restartServerWith();
     return logIn("anna");
   }
   Screen_Deck& openDeck(Device& device, DeckCategory category) {
@@ -156,8 +156,8 @@ TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
 
 TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
   newPlayersAre = "rich";
-  restartServerWith(
-      [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+  hasDailyBonus = false;
+  restartServerWith();
   std::ifstream file(projectFolder() / "tests/lobby/devices/vkontakte.json");
   Record answers = Record::parse(file);
   answers["VK_share"] = "";

@@ -21,10 +21,10 @@ struct ClanWarsPlay : LobbyFixture {
 
   void startServer(const std::string& players) {
     newPlayersAre = players;
+    hasDailyBonus = false;
     restartServerWith([](Record& settings) {
       settings.merge_patch(Record::parse(std::ifstream(projectFolder() / "tests/server/short_war.json")));
       settings["rules"]["clanwar"]["turn_seconds"] = turnSeconds;
-      settings["players"]["rich"]["session"].erase("dailybonus_slot");
     });
   }
   Device& enter(const std::string& name) {

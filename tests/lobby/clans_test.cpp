@@ -14,8 +14,8 @@ struct ClansTest : LobbyFixture {
 
   ClansTest() {
     newPlayersAre = "founder";
-    restartServerWith(
-        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    hasDailyBonus = false;
+    restartServerWith();
     anna = &start("anna");
     otto = &start("otto");
     EXPECT_TRUE(until([&] { return anna->isIn() && otto->isIn(); }));

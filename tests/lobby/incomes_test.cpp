@@ -31,12 +31,12 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   Client* client;
 
   IncomesTest() {
+    hasDailyBonus = false;
     restartServerWith([](Record& settings) {
       Record player = settings["players"]["rich"];
       player["user"]["inv_items"]["items"]["mrank"]["N"] = GetParam().rank;
       if (!GetParam().vip) player["session"].erase("vip_ends_ms");
       player["user"]["clan_tag"] = player["user"]["pending_honor_x100"] = player["deposit"] = nullptr;
-      player["session"].erase("dailybonus_slot");
       player["session"].erase("has_mail_to_fetch");
       player["session"]["daily_quests"] = {{"daily_raids", {0, 1, 0, 5, 400, 0, nullptr}}};
       settings["players"]["new"] = player;

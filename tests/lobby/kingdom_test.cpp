@@ -24,8 +24,8 @@ struct KingdomTest : LobbyFixture {
     if (device) device->client.reset();
     if (like != newPlayersAre) {
       newPlayersAre = like;
-      restartServerWith(
-          [&](Record& settings) { settings["players"][like]["session"].erase("dailybonus_slot"); });
+      hasDailyBonus = false;
+      restartServerWith();
     }
     device = &start("anna");
     client = device->client.get();

@@ -41,6 +41,7 @@ struct LobbyFixture : testing::Test {
   std::uint16_t port = 0;
   std::unique_ptr<Line> line;  // to the server; none: the devices stand beside it
   std::string newPlayersAre = "new";
+  bool hasDailyBonus = true;       // whoever begins rich; its dialog covers what he opens
   std::string language = "en";     // of devices that start
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
   bool loginsAgree = true;         // what a lobby has counted by itself is what its next login would bring
@@ -112,7 +113,7 @@ struct LobbyFixture : testing::Test {
   }
 
   // With a changed copy of its files
-  void restartServerWith(const std::function<void(Record& settings)>& change) {
+  void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
     server.reset();
     const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
     std::filesystem::create_directories(to);
@@ -123,6 +124,7 @@ struct LobbyFixture : testing::Test {
         std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
     std::ifstream stream(from / "server.json");
     Record settings = Record::parse(stream);
+    if (!hasDailyBonus) settings["players"]["rich"]["session"].erase("dailybonus_slot");
     change(settings);
     std::ofstream(to / "server.json") << settings;
     rules = std::make_unique<server::Rules>(folder / "assets", networks);

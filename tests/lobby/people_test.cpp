@@ -17,11 +17,8 @@ namespace {
 struct PeoplePlay : LobbyFixture {
   PeoplePlay() {
     newPlayersAre = "rich";
-    restartServerWith([](Record& settings) {
-      Record& rich = settings["players"]["rich"];
-      rich["session"].erase("dailybonus_slot");
-      rich["user"]["chat_banlist"] = "";
-    });
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) { settings["players"]["rich"]["user"]["chat_banlist"] = ""; });
   }
   Device& enter(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
     Device& device = start(name, system, answers);

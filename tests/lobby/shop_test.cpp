@@ -12,8 +12,8 @@ namespace {
 struct ShopPlay : LobbyFixture {
   ShopPlay() {
     newPlayersAre = "rich";
-    restartServerWith(
-        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    hasDailyBonus = false;
+    restartServerWith();
   }
   Device& enter() {
     Device& device = start("anna");
@@ -184,10 +184,7 @@ TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
 struct VideoPlay : ShopPlay {
   VideoPlay() {
     hasAdverts = true;
-    restartServerWith([](Record& settings) {
-      settings["players"]["rich"]["session"].erase("dailybonus_slot");
-      settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;
-    });
+    restartServerWith([](Record& settings) { settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0; });
   }
   Screen_Bank& openBank(Device& device) {
     device.client->navigator.showBank(device.client->done([] {}), {});
@@ -256,7 +253,7 @@ TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
   sellsSubscriptions = true;
   restartServerWith([](Record& settings) {
     Record& rich = settings["players"]["rich"];
-    for (const char* field : {"dailybonus_slot", "vip_ends_ms"}) rich["session"].erase(field);
+    rich["session"].erase("vip_ends_ms");
     rich["user"].erase("vip_bonus_days");
   });
   Device& device = enter();

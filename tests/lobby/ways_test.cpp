@@ -27,8 +27,8 @@ struct WaysTest : LobbyFixture {
 
   WaysTest() {
     newPlayersAre = "rich";
-    restartServerWith(
-        [](Record& settings) { settings["players"]["rich"]["session"].erase("dailybonus_slot"); });
+    hasDailyBonus = false;
+    restartServerWith();
     enter();
   }
   void enter() {
