@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "lobby/cards/recipe.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_lobby.h"
@@ -31,7 +32,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
                                     client_.application.log, *client_.application.clock);
   session->init(*data);
   client_.begin(session);
-  client_.loop.clock.setGametime(session->login_time);
+  client_.loop.clock.setGametime(session->login->login_time);
   if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
 
   if (const Record& txn = runtime::member(*data, "inapp_txn"); txn.is_object()) {
@@ -108,7 +109,7 @@ void Controller::initGUI() {
 
 void Controller::tick() {
   if (!client_.session) return;
-  if (client_.loop.clock.now() >= client_.session->next_day_time) {
+  if (client_.loop.clock.now() >= client_.session->login->next_day_time) {
     client_.session->beginNewDay();
     client_.requests.renewWhenFree(60);  // not all players at once
   }
@@ -142,7 +143,7 @@ static std::uint32_t versionNumber(const std::string& version) {
 }
 
 void Controller::offerUpdate() {
-  const std::string& available = client_.session->app_version_available;
+  const std::string& available = client_.session->login->app_version_available;
   const std::optional<std::string> own = client_.device.appVersion();
   if (!own || versionNumber(available) <= versionNumber(*own)) return;
   const core::Language& language = client_.language;
@@ -159,7 +160,7 @@ void Controller::offerUpdate() {
 // Until the player has chosen a name himself, the server takes over what his network says.
 void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   User& user = client_.session->user;
-  if (client_.session->last_pdata_set_time) return;
+  if (client_.session->login->last_pdata_set_time) return;
   UserPersonalData actual;
   actual.name = runtime::trimmed(me.first_name + " " + me.last_name);
   actual.age = static_cast<std::uint32_t>(me.age);

@@ -8,6 +8,7 @@
 #include "gui/developer_console.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -57,7 +58,7 @@ void Frame::initGUI() {
     listen(stage.keyUp, false);
   }
 
-  if (client_.session->superuser_level && !device.mobile()) {
+  if (client_.session->login->superuser_level && !device.mobile()) {
     dev_console = std::make_shared<gui::DeveloperConsole>(gui);
     gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }

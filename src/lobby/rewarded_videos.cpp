@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/shop/store_purchases.h"
 #include "platform/ads_manager.h"
@@ -24,7 +25,7 @@ bool RewardedVideos::ready() const {
   if (pool().points(now, rate_) == 0 || !client_.adverts->rewardedVideoReady()) return false;
   static constexpr double day = 24 * 3600;
   const ServerVariables& variables = client_.session->server_vars;
-  const auto& paid = client_.session->last_donation_time;
+  const auto& paid = client_.session->login->last_donation_time;
   return paid ? now - *paid >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day
               : now >= variables.REWADS_INACTIVE_DAYS_FOR_FREELOADER * day;
 }

@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "lobby/battles/duels.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/news.h"
 #include "lobby/rules/tutorial_stages.h"
@@ -199,7 +200,7 @@ void StartupChecklist::checkTutorial() {
 }
 
 void StartupChecklist::checkLastDuel() {
-  if (const auto& uuid = client_.session->last_duel_uuid) {
+  if (const auto& uuid = client_.session->login->last_duel_uuid) {
     client_.duels.showLastDuel(*uuid, [this] { next(); });
   } else {
     next();

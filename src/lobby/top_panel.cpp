@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -54,7 +55,7 @@ void TopPanel::refill() {
   const User& user = client_.session->user;
   const bool isNamed = !(client_.launcher.currentAccount()->social_api->capabilities() &
                          platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
-                       client_.session->last_pdata_set_time;
+                       client_.session->login->last_pdata_set_time;
   panel.btn_change_name.visible = !isNamed;
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
@@ -128,7 +129,7 @@ void TopPanel::nameChanged(const std::string& name) {
     }
   }
   user.updatePersonalDataNickname(name);
-  session.last_pdata_set_time = client_.loop.clock.now();
+  session.login->last_pdata_set_time = client_.loop.clock.now();
   refill();
 }
 

@@ -6,6 +6,7 @@
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
@@ -85,7 +86,7 @@ struct ClosedRunTest : BadLineTest {
 
   void enterDungeon() {
     client->navigator.enterDungeon();
-    if (!client->session->dungeon_is_paid) {
+    if (!client->session->login->dungeon_is_paid) {
       wait(100);
       const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
       if (yes.stage()) press(*device, yes.getBounds(nullptr).center());
@@ -108,8 +109,8 @@ struct ClosedRunTest : BadLineTest {
       isTold |= findText(device->application->stage, text) != nullptr;
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
-    EXPECT_EQ(isTold, client->session->dungeon_is_paid && !was_told_);
-    was_told_ = client->session->dungeon_is_paid;
+    EXPECT_EQ(isTold, client->session->login->dungeon_is_paid && !was_told_);
+    was_told_ = client->session->login->dungeon_is_paid;
     return isTold;
   }
   Record roomsThere() {
@@ -154,7 +155,7 @@ TEST_F(ClosedRunTest, PaysOnceThoughItsEndIsntHeard) {
   serverIsSilentUntil = 0;
   enter("ruth");
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
-  EXPECT_FALSE(client->session->dungeon_is_paid);
+  EXPECT_FALSE(client->session->login->dungeon_is_paid);
   EXPECT_FALSE(saved().contains("dungeon"));
 }
 
@@ -167,7 +168,7 @@ TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
   leave();
   serverIsSilentUntil = 0;
   enter("ruth");
-  ASSERT_TRUE(until([&] { return client->session->dungeon_is_paid; }));
+  ASSERT_TRUE(until([&] { return client->session->login->dungeon_is_paid; }));
   enterDungeon();
   EXPECT_EQ(spent(), 1u);
 }
@@ -183,7 +184,7 @@ TEST_F(ClosedRunTest, IsKnownToItsDeviceAlone) {
   });
   enter("ruth");
   wait(300);
-  EXPECT_FALSE(client->session->dungeon_is_paid);
+  EXPECT_FALSE(client->session->login->dungeon_is_paid);
 }
 
 TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {

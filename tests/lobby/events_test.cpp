@@ -1,5 +1,6 @@
 // Goblins, the warlock and the secret chest, as a player meets them.
 #include "core/cell.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_events.h"
@@ -266,7 +267,7 @@ TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
   ASSERT_TRUE(
       until([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
   EXPECT_EQ(user().softCurrency(), coins + 1500);
-  EXPECT_FALSE(client().session->secret_chest_unlock_time);
+  EXPECT_FALSE(client().session->login->secret_chest_unlock_time);
 }
 
 }  // namespace

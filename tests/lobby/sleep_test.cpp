@@ -1,4 +1,5 @@
 // A phone sleeps in a pocket, and its line is gone for a while. Who looks at it again sees today.
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -196,7 +197,7 @@ TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
 TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
   moveAway(300);
   enter("anna");
-  sleep(client->session->next_day_time - client->loop.clock.now() - 20);
+  sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
   line->mend();
   wait(600);
   client->navigator.showQuestTracker("daily_upgrades");
@@ -205,7 +206,7 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
   ASSERT_TRUE(quest);
   for (int i = 0; i < 900; ++i) turn(100);
   EXPECT_EQ(client->frame.modalDialog(), quest) << "he reads it";
-  EXPECT_NEAR(client->session->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
+  EXPECT_NEAR(client->session->login->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
   client->frame.closeModalDialog(*client->frame.modalDialog());
   EXPECT_TRUE(
       until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
@@ -236,11 +237,11 @@ TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
     device->application->stage.type("Wolves of the north");
     wait(20);
     const std::string before = textOf(top());
-    const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+    const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
     line->cut();
     wait(100);
     line->mend();
-    ASSERT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; })) << name;
+    ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
     wait(100);
     EXPECT_EQ(textOf(top()), before) << name;
     while (client->frame.modalDialog())
@@ -257,16 +258,16 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
   wait(100);
   const auto coins = balances()[ResourceType::COINS];
   const runtime::Point button = find(top(), "btn_buy")->getBounds(nullptr).center();
-  const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+  const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   device->application->stage.press(button);
   line->cut();
   wait(100);
   line->mend();
   wait(600);
-  EXPECT_EQ(client->session->SESSION_DATA_RAW, data);
+  EXPECT_EQ(client->session->login->SESSION_DATA_RAW, data);
   device->application->stage.release(button);
   EXPECT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
-  EXPECT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; }));
+  EXPECT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
 }
 
 // He was told that there is no answer, and tries again: it was done, and the renewal has shown that.
@@ -279,11 +280,11 @@ TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
   stalled([&] { press("btn_buy"); });
   ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
   const std::uint32_t left = balances()[ResourceType::COINS];
-  const runtime::RecordPtr data = client->session->SESSION_DATA_RAW;
+  const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   line->cut();
   wait(100);
   line->mend();
-  ASSERT_TRUE(until([&] { return client->session->SESSION_DATA_RAW != data; }));
+  ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
   EXPECT_EQ(user().softCurrency(), left);
   press("btn_buy");
   wait(500);
@@ -296,11 +297,11 @@ TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
   enter("anna");
   const GameSession& session = *client->session;
   const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
-  const runtime::RecordPtr before = session.SESSION_DATA_RAW;
+  const runtime::RecordPtr before = session.login->SESSION_DATA_RAW;
   line->cut();
   wait(100);
   line->mend();
-  ASSERT_TRUE(until([&] { return session.SESSION_DATA_RAW != before; })) << "it is renewed";
+  ASSERT_TRUE(until([&] { return session.login->SESSION_DATA_RAW != before; })) << "it is renewed";
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views point at it";
 }
 

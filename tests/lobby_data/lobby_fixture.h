@@ -8,6 +8,7 @@
 #include "core/game_clock.h"
 #include "core/language.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/server_variables.h"
@@ -62,7 +63,7 @@ struct Lobby {
     auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);
     next->init(bootstrap);
     session = next;
-    clock.setGametime(session->login_time);
+    clock.setGametime(session->login->login_time);
     return *session;
   }
   GameSession& login(const char* player) { return login(record(player)); }

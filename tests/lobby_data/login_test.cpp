@@ -39,7 +39,7 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   EXPECT_TRUE(session.user.currentDeck().complete());
   EXPECT_TRUE(session.user.hasUnreceivedAchievements());
   EXPECT_EQ(session.user.ressurectionPointsCap(), 3u);
-  EXPECT_TRUE(session.lottery_end_time && session.secret_chest_unlock_time);
+  EXPECT_TRUE(session.login->lottery_end_time && session.login->secret_chest_unlock_time);
   EXPECT_LT(session.user.inventoryGenericItem("shrd_gryphon")->amount,
             session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
 }

@@ -18,17 +18,17 @@ TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
     EXPECT_EQ(rich.user.softCurrency(), 200000u);
     EXPECT_EQ(rich.user.personalData().name, "Marta");
     EXPECT_TRUE(rich.user.vipAccountActive());
-    EXPECT_EQ(rich.duel_hp_tab[4], 5u);
+    EXPECT_EQ(rich.login->duel_hp_tab[4], 5u);
     EXPECT_EQ(rich.dailybonus_stage, 2u);
     EXPECT_TRUE(rich.mailbox.has_unfetched_mail);
     EXPECT_EQ(rich.active_weeklyevent()->type, "GOBLINS");
-    EXPECT_EQ(rich.toprank_tab_info.at("CLANPOINTS").duration_months, 3u);
-    EXPECT_EQ(rich.appfriends_used_in_mines.at("oleg"), "bld_emeraldmine");
+    EXPECT_EQ(rich.login->toprank_tab_info.at("CLANPOINTS").duration_months, 3u);
+    EXPECT_EQ(rich.login->appfriends_used_in_mines.at("oleg"), "bld_emeraldmine");
     EXPECT_EQ(rich.user_clan()->findMember("se@~Vera")->rank, 4u);
     EXPECT_EQ(rich.user_clan()->softcurrency, 60000u);
-    EXPECT_FALSE(rich.is_first);
+    EXPECT_FALSE(rich.login->is_first);
 
-    EXPECT_TRUE(lobby.login(lobby.record("new", packed)).is_first);
+    EXPECT_TRUE(lobby.login(lobby.record("new", packed)).login->is_first);
   }
 }
 
@@ -80,8 +80,8 @@ TEST(Login, namesEveryFaultAndKeepsTheSessionBefore) {
 TEST(Session, questsCountUntilTheDayEnds) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
-  QuestTracker& duels = session.daily_quests_tracker.at("daily_duels");
-  QuestTracker& victories = session.daily_quests_tracker.at("daily_duel_victories");
+  QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
+  QuestTracker& victories = session.login->daily_quests_tracker.at("daily_duel_victories");
   EXPECT_TRUE(duels.consumed() && duels.complete());
   EXPECT_TRUE(victories.complete() && !victories.consumed());
   EXPECT_EQ(victories.rewardResourceType(), "emeralds");
@@ -95,15 +95,15 @@ TEST(Session, questsCountUntilTheDayEnds) {
   EXPECT_EQ(QuestType::Description("daily_trophies", 1, russian),
             "Каждый день за открытие 1 трофейного ларца вы получите:");
 
-  const double midnight = session.next_day_time;
+  const double midnight = session.login->next_day_time;
   EXPECT_FALSE(session.updateQuest({"daily_dishes", 1, 5000}));
-  EXPECT_EQ(session.next_day_time, midnight);
+  EXPECT_EQ(session.login->next_day_time, midnight);
   session.beginNewDay();
   EXPECT_EQ(duels.progress, 0);
-  EXPECT_EQ(core::FormatClockTimeInterval((session.next_day_time - lobby.clock.now()) * 1000), "--:--");
+  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.clock.now()) * 1000), "--:--");
   EXPECT_TRUE(session.updateQuest({"daily_duels", 1, 5000}));
   EXPECT_EQ(duels.progress, 1);
-  EXPECT_EQ(session.next_day_time, 5);
+  EXPECT_EQ(session.login->next_day_time, 5);
 }
 
 TEST(Session, weeklyEventEndsForGood) {
@@ -131,7 +131,7 @@ TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
   changed["dailybonus_slot"] = 4;
   record["session"] = changed.dump();
   session.renew(record);
-  EXPECT_EQ(session.toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
+  EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
@@ -143,7 +143,7 @@ TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
   changed["hp_tab"] = "none";
   record["session"] = changed.dump();
   EXPECT_THROW(session.renew(record), std::runtime_error);
-  EXPECT_EQ(session.toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
+  EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
 }
 
 TEST(Clan, isRenewedInPlaceOrNotAtAll) {

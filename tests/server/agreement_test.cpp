@@ -31,8 +31,8 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
             double(user.stats.tomes_acquired),
             double(user.stats.boss_kills),
             double(user.stats.quests_done),
-            double(session.daily_quests_tracker.at("daily_boss_fights").progress),
-            double(session.daily_quests_tracker.at("daily_upgrades").progress)};
+            double(session.login->daily_quests_tracker.at("daily_boss_fights").progress),
+            double(session.login->daily_quests_tracker.at("daily_upgrades").progress)};
   }
 };
 

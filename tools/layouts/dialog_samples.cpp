@@ -2,6 +2,7 @@
 
 #include "lobby/data/duel_results.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/quest_tracker.h"
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_boss_results.h"

@@ -21,6 +21,7 @@
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
 #include "gui/tools.h"
+#include "lobby/data/login_data.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"
 #include "runtime/program.h"
@@ -89,7 +90,7 @@ class Painter {
     return picture;
   }
 
-  void wait(double seconds) { lobby_.loop.clock.setGametime(lobby_.session.login_time + seconds); }
+  void wait(double seconds) { lobby_.loop.clock.setGametime(lobby_.session.login->login_time + seconds); }
   long pixels() const { return lobby_.gui.pixels(); }
 
  private:

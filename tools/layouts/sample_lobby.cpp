@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "lobby/data/login_data.h"
 #include "lobby/screens/screen.h"
 #include "server/login_record.h"
 
@@ -21,7 +22,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
   const auto file = runtime::parse(application.readText("assets/data/server.json"));
   session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
                                    application.clock->unixTime()));
-  loop.clock.setGametime(session.login_time);
+  loop.clock.setGametime(session.login->login_time);
   session.user.adjustSoftCurrency(12345678);
   session.user.adjustHardCurrency(1234567);
   if (lobby::Clan* clan = session.user_clan()) {

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "report.h"
 #include "server/login_record.h"
 
@@ -41,7 +42,7 @@ void show(const std::string& player, const core::Language& language, const std::
   runtime::Log log;
   GameSession session(clock, language, items, news, log, device);
   session.init(record);
-  clock.setGametime(session.login_time);
+  clock.setGametime(session.login->login_time);
   report(session, std::cout);
 }
 

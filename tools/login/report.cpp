@@ -1,6 +1,7 @@
 #include "report.h"
 
 #include "core/formats.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
 
 namespace {
@@ -112,7 +113,7 @@ class Report {
 
   void quests() {
     out_ << "QUESTS\n";
-    for (const auto& [id, quest] : session_.daily_quests_tracker) {
+    for (const auto& [id, quest] : session_.login->daily_quests_tracker) {
       out_ << "  " << QuestType::Description(id, quest.threshold, language_) << ' ' << quest.rewardAmount()
            << ' ' << quest.rewardResourceType() << " ("
            << (quest.consumed() ? "collected"

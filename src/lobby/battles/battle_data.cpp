@@ -6,6 +6,7 @@
 
 #include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
 
@@ -22,9 +23,9 @@ unsigned BattleData::myIndex(const std::string& qvuid) const {
   return index;
 }
 
-bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& chance, bool onSteam) const {
+bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& chance, bool onSteam) const {
   const bridge::BattleRow& row = bridge::rowOf(kind);
-  const unsigned me = myIndex(login.user.qvuid());
+  const unsigned me = myIndex(account.user.qvuid());
   bridge::Session session;
   session.gameMode = row.mode;
   session.duelBotMode = row.duelBotMode;
@@ -36,7 +37,9 @@ bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& cha
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
   session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
-  session.turn_timeout = turn_timeout ? turn_timeout : row.turnTimeout ? row.turnTimeout : login.turn_timeout;
+  session.turn_timeout = turn_timeout      ? turn_timeout
+                         : row.turnTimeout ? row.turnTimeout
+                                           : account.login->turn_timeout;
   session.first_turn_is_mine = first_turn_player_index == me;
   session.stupidMoveChance = onSteam ? stupid_move_chance / 2 : stupid_move_chance;
   session.replayContent = replay_content;
@@ -44,10 +47,10 @@ bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& cha
 
   const auto side = [&](const Player& player, core::Text unnamed, std::string& name, unsigned& hp,
                         unsigned& rating, bridge::CardCounts& cards, bridge::Grinds& grinds) {
-    name = player.name.empty() ? std::string(login.language.tr(unnamed)) : player.name;
+    name = player.name.empty() ? std::string(account.language.tr(unnamed)) : player.name;
     hp = player.hp;
     rating = player.rating;
-    DeckPreset deck(login.items);
+    DeckPreset deck(account.items);
     deck.deserialize(player.deck);
     std::tie(cards, grinds) = deck.extractGameplayForm(player.grinds);
   };
@@ -60,7 +63,7 @@ bridge::Session BattleData::session(const GameSession& login, runtime::PRNG& cha
   session.enemy_skilled_units = other.skilled_units;
   session.my_hand = mine.hand;
   session.enemy_hand = other.hand;
-  session.language = login.language.code();
+  session.language = account.language.code();
   return session;
 }
 

@@ -5,6 +5,7 @@
 #include "lobby/battles/rating_proposal.h"
 #include "lobby/client.h"
 #include "lobby/data/duel_results.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
@@ -69,7 +70,7 @@ void Duels::count(DuelResults& results) {
   if (user.firstDuelVictoryRewardAvailable())
     results.first_victory_emeralds =
         static_cast<std::uint32_t>(session.server_vars.REWARD_FIRST_VICTORY_EMERALDS);
-  session.next_firstvictoryreward_time =
+  session.login->next_firstvictoryreward_time =
       client_.loop.clock.now() + session.server_vars.REWARD_FIRST_VICTORY_INTERVAL;
 }
 

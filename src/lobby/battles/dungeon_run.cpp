@@ -5,6 +5,7 @@
 #include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
@@ -95,7 +96,7 @@ DungeonRuns::DungeonRuns(Client& client)
 
 // As soon as the server knows, too
 void DungeonRuns::tellOfLostRun() {
-  if (client_.preloader || !client_.session->dungeon_is_paid) return;
+  if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
   if (client_.options.dungeon_run != runs || !client_.frame.rests() || client_.frame.tutorialRuns()) return;
   client_.options.dungeon_run = wasLost;
   const core::Language& language = client_.language;
@@ -116,7 +117,7 @@ void DungeonRuns::enterDungeon() {
             "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
             "elemental affinity of your clan."));
   }
-  if (client_.session->dungeon_is_paid) return buyEntry();
+  if (client_.session->login->dungeon_is_paid) return buyEntry();
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
                                              CurrencyType::CURRENCY_EMERALDS, [this](bool yes) {
                                                if (yes) buyEntry();
@@ -129,8 +130,9 @@ void DungeonRuns::buyEntry() {
       [this](const runtime::RecordPtr& answer) {
         if (!answer || answer->contains("error")) return;
         client_.requests.applyTotals(*answer);
-        const bool isSecondTry = client_.session->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
-        client_.session->dungeon_is_paid = false;
+        const bool isSecondTry =
+            client_.session->login->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
+        client_.session->login->dungeon_is_paid = false;
         client_.frame.refill();  // the next one isn't free
         if (!isSecondTry) {
           client_.requests.battleBegins();

@@ -4,6 +4,7 @@
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/replays.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_matchmaking.h"
@@ -40,7 +41,7 @@ void GameModes::fill() {
        .campaign_stage = client_.local_battles.campaign_stage(),
        .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
        .has_clan = user.clanTag.has_value(),
-       .dungeon_price = client_.session->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
+       .dungeon_price = client_.session->login->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
 }
 
 void GameModes::updateMarks() {
@@ -116,7 +117,7 @@ void GameModes::wire() {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     });
   }
-  if (client_.session->superuser_level && !client_.replay.empty()) {
+  if (client_.session->login->superuser_level && !client_.replay.empty()) {
     frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
   }
 }

@@ -6,6 +6,7 @@
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/rules/enums.h"
@@ -163,7 +164,7 @@ void Matchmaking::wait() {
 bool Matchmaking::showBanner() {
   static constexpr double day = 24 * 3600;
   const GameSession& session = *client_.session;
-  if (!client_.adverts || session.last_donation_time ||
+  if (!client_.adverts || session.login->last_donation_time ||
       !(client_.adverts->adsCapabities() & platform::AdsManagerCapabilities::HAS_MEDIABANNERS) ||
       client_.loop.clock.now() < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day) {
     return false;

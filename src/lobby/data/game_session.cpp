@@ -7,6 +7,7 @@
 
 #include "core/formats.h"
 #include "lobby/data/item_texts.h"
+#include "lobby/data/login_data.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
@@ -26,24 +27,25 @@ GameSession::GameSession(const core::GameClock& clock, const core::Language& lan
       news(news),
       log(log),
       device(device),
+      login(std::make_unique<LoginData>()),
       user(*this),
       encounter_roll_rng(runtime::PRNG::seededBy(device)) {}
+
+GameSession::~GameSession() = default;
 
 bool GameSession::renew(const Record& bootstrap) {
   GameSession now(clock, language, items, news, log, device);
   now.init(bootstrap);
   RecordPtr& prices = now.server_vars.inapp_pricelist;
   if (*prices == *server_vars.inapp_pricelist) prices = server_vars.inapp_pricelist;
-  if (const Record& clan = member(*now.SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
+  if (const Record& clan = member(*now.login->SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
-  const bool is_new_day = now.next_day_time > std::exchange(day_end_, now.next_day_time);
+  const bool is_new_day = now.login->next_day_time > std::exchange(day_end_, now.login->next_day_time);
   if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;  // none: it is taken
-  if (now.server_vars == server_vars) {
-    now.server_vars = std::move(server_vars);
-  } else {
-    former_vars_.push_back(std::move(server_vars));
+  if (now.server_vars != server_vars) {
+    former_vars_.push_back(std::exchange(server_vars, std::move(now.server_vars)));
   }
-  static_cast<LoginData&>(*this) = std::move(now);
+  *login = std::move(*now.login);
   return is_new_day;
 }
 
@@ -63,22 +65,22 @@ void GameSession::init(const Record& bootstrap) {
   if (!member(bootstrap, "qvuid").is_string()) faults.add("qvuid", "missing");
   faults.report();
 
-  is_first = member(bootstrap, "first_session") == true;
+  login->is_first = member(bootstrap, "first_session") == true;
   server_vars = ServerVariables(config, faults);
   server_vars.addSession(session, faults);
-  faults.guard("session", [&] { readSession(session, faults); });
+  faults.guard("session", [&] { login->readSession(session, faults); });
   faults.guard("session", [&] { readPlayer(session, faults); });
   faults.guard("user", [&] {
     user.extractFlags(userRecord);
     user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
-    readUser(userRecord);
+    login->readUser(userRecord);
   });
   faults.guard("session", [&] { readMines(session); });
   faults.report();
 
-  day_end_ = next_day_time;
-  SESSION_CONFIG_RAW = runtime::share(Record(config));
-  SESSION_DATA_RAW = runtime::share(Record(session));
+  day_end_ = login->next_day_time;
+  login->SESSION_CONFIG_RAW = runtime::share(Record(config));
+  login->SESSION_DATA_RAW = runtime::share(Record(session));
   describeItems(items, language, server_vars);
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }
@@ -117,7 +119,7 @@ void GameSession::readMines(const Record& session) {
     if (const auto slots = textIn(session, id.c_str())) mine->deserialize(*slots);
     for (const std::string& slot : mine->slots) {
       if (slot != InventoryBuildingMine::EMPTY && slot != InventoryBuildingMine::MINER) {
-        appfriends_used_in_mines[slot] = id;
+        login->appfriends_used_in_mines[slot] = id;
       }
     }
   }
@@ -127,10 +129,10 @@ double GameSession::serverTime() const { return user.registrationDate().value_or
 
 bool GameSession::updateQuest(const Record& quest_update) {
   if (!quest_update.is_array() || quest_update.size() < 3) return false;
-  const auto quest = daily_quests_tracker.find(runtime::toText(quest_update[0]));
-  if (quest == daily_quests_tracker.end()) return false;
+  const auto quest = login->daily_quests_tracker.find(runtime::toText(quest_update[0]));
+  if (quest == login->daily_quests_tracker.end()) return false;
   quest->second.progress = runtime::toInteger(quest_update[1]);
-  next_day_time = runtime::toNumber(quest_update[2]) * 0.001;
+  login->next_day_time = runtime::toNumber(quest_update[2]) * 0.001;
   return true;
 }
 
@@ -141,13 +143,14 @@ std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
 }
 
 void GameSession::beginNewDay() {
-  next_day_time = std::numeric_limits<double>::infinity();
-  for (auto& [id, quest] : daily_quests_tracker) quest.reset();
+  login->next_day_time = std::numeric_limits<double>::infinity();
+  for (auto& [id, quest] : login->daily_quests_tracker) quest.reset();
 }
 
 const WeeklyEvent* GameSession::active_weeklyevent() {
-  if (weeklyevent && clock.now() >= weeklyevent->finish_time) weeklyevent.reset();
-  return weeklyevent ? &*weeklyevent : nullptr;
+  std::optional<WeeklyEvent>& event = login->weeklyevent;
+  if (event && clock.now() >= event->finish_time) event.reset();
+  return event ? &*event : nullptr;
 }
 
 Clan* GameSession::cachedClan(std::string_view tag) const {

@@ -15,11 +15,11 @@
 #include "core/game_clock.h"
 #include "core/language.h"
 #include "lobby/data/clan.h"
-#include "lobby/data/login_data.h"
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/mailbox.h"
+#include "lobby/rules/server_variables.h"
 #include "platform/social_network_user.h"
 #include "runtime/clock.h"
 #include "runtime/geometry.h"
@@ -30,19 +30,22 @@
 namespace lobby {
 
 class SocialPlayerRankTable;
+struct LoginData;
+struct WeeklyEvent;
 
-class GameSession : public LoginData {
+class GameSession {
  public:
   GameSession(const core::GameClock& clock, const core::Language& language, AllItemsDatabase& items,
               PlayerNews& news, runtime::Log& log, const runtime::Clock& device);
   GameSession(const GameSession&) = delete;
+  ~GameSession();
 
   // Reads a login's record: player, prices, clan, quests. An error names everything that is missing or broken
   // in it, and the session is of no use then. Neither the clock nor the server is touched.
   void init(const runtime::Record& bootstrap);
   // Reads such a record again, after an answer got lost or time has passed. Throws as above, and then nothing
-  // has changed. All of LoginData is new then; player and clan are renewed in place, since views point at
-  // what they hold. True: another day has begun, with a bonus of its own.
+  // has changed. All of `login` is new then; player and clan are renewed in place, since views point at what
+  // they hold. True: another day has begun, with a bonus of its own.
   bool renew(const runtime::Record& bootstrap);
 
   // What it stands on
@@ -53,6 +56,10 @@ class GameSession : public LoginData {
   runtime::Log& log;
   const runtime::Clock& device;
   double serverTime() const;  // Unix time in milliseconds; the device may show another
+
+  // What the login has told; login_data.h is for those who read it
+  const std::unique_ptr<LoginData> login;
+  ServerVariables server_vars;  // prices, timings and rewards
 
   // The player
   User user;
@@ -74,7 +81,7 @@ class GameSession : public LoginData {
 
   // Quests and events
   bool updateQuest(const runtime::Record& quest_update);  // [quest, progress, next day]; false: no such quest
-  void beginNewDay();                                     // once next_day_time has come
+  void beginNewDay();                                     // once the next day has come
   const WeeklyEvent* active_weeklyevent();                // none: forgotten for good once it is over
 
   // Clans, by tag. A clan keeps its place; a later record only renews it.

@@ -10,7 +10,6 @@
 
 #include "lobby/data/quest_tracker.h"
 #include "lobby/rules/faults.h"
-#include "lobby/rules/server_variables.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -31,8 +30,6 @@ struct TopRankTabCategoryInfo {
 struct LoginData {
   // The records as they came, for keys that have no field of their own
   runtime::RecordPtr SESSION_CONFIG_RAW, SESSION_DATA_RAW;
-
-  ServerVariables server_vars;  // prices, timings and rewards
 
   // The player
   std::string app_version_available;           // the newest version of the game, "1.2.10"
@@ -60,7 +57,6 @@ struct LoginData {
   double dragonegg_regen_time = 0;
   std::optional<double> secret_chest_unlock_time, lottery_end_time;
 
- protected:
   void readSession(const runtime::Record& session, Faults& faults);
   void readUser(const runtime::Record& user);
 };

@@ -5,6 +5,7 @@
 #include "core/game_clock.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -142,7 +143,7 @@ bool User::canParticipateInEvent(std::string_view type) const {
          (type == WeeklyEventType::WARLOCK && missing(items.warlock_cards));
 }
 bool User::firstDuelVictoryRewardAvailable() const {
-  return session_->clock.now() >= session_->next_firstvictoryreward_time.value_or(0);
+  return session_->clock.now() >= session_->login->next_firstvictoryreward_time.value_or(0);
 }
 
 }  // namespace lobby

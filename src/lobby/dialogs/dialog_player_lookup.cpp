@@ -2,6 +2,7 @@
 
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/clan_brief.h"
 #include "lobby/dialogs/rank_icon.h"
@@ -14,7 +15,7 @@ namespace lobby {
 
 void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSession& session) {
   const UserPersonalData& personal = player.personalData();
-  wg_admin_.visible = session.superuser_level && !gui.mobile;
+  wg_admin_.visible = session.login->superuser_level && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
   btn_admin_goto.setEnabled(personal.profile_url.size() > 5);
 

@@ -6,6 +6,7 @@
 #include "gui/gui.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
@@ -76,7 +77,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   const PlayerStats& stats = player.stats;
 
   const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
-  const std::uint32_t hp = session.duel_hp_tab[league];
+  const std::uint32_t hp = session.login->duel_hp_tab[league];
   const bool bonus = player.hasBonusHP();
   std::vector<Widget_UserStatsPane::Page> pages;
   pages.push_back({language.tr("Статистика PvP", "PvP statistics"),

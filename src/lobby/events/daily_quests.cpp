@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
@@ -15,8 +16,8 @@ DailyQuests::DailyQuests(Client& client) : client_(client) {
 
 void DailyQuests::showQuestTracker(const std::string& type) {
   const GameSession& session = *client_.session;
-  const auto found = session.daily_quests_tracker.find(type);
-  if (found == session.daily_quests_tracker.end()) return;
+  const auto found = session.login->daily_quests_tracker.find(type);
+  if (found == session.login->daily_quests_tracker.end()) return;
   const QuestTracker& tracker = found->second;
   if (tracker.consumed()) return;
   if (tracker.complete()) return consume(type);
@@ -25,8 +26,8 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto fill = [this, &dialog, type] {
     const GameSession& session = *client_.session;
-    const auto found = session.daily_quests_tracker.find(type);
-    if (found == session.daily_quests_tracker.end() || found->second.complete())
+    const auto found = session.login->daily_quests_tracker.find(type);
+    if (found == session.login->daily_quests_tracker.end() || found->second.complete())
       return client_.frame.closeModalDialog(dialog);
     const QuestTracker& tracker = found->second;
     const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
@@ -36,7 +37,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
                   can_rise ? tracker.rating_reward : 0, type);
   };
   const auto update = [this, &dialog] {
-    dialog.update(client_.session->next_day_time - client_.loop.clock.now());
+    dialog.update(client_.session->login->next_day_time - client_.loop.clock.now());
   };
   update();
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
@@ -52,8 +53,8 @@ void DailyQuests::consume(const std::string& type) {
         client_.gui.sounds.Play("income");
         GameSession& session = *client_.session;
         ++session.user.stats.quests_done;
-        const auto tracker = session.daily_quests_tracker.find(type);
-        if (tracker != session.daily_quests_tracker.end()) tracker->second.consume();
+        const auto tracker = session.login->daily_quests_tracker.find(type);
+        if (tracker != session.login->daily_quests_tracker.end()) tracker->second.consume();
         client_.track.CustomEvent(platform::Metric::QUEST_CONSUMED);
         processAndShowQuestReward(
             client_, language.tr("КВЕСТ", "DAILY QUEST"),

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/rewards.h"
 
@@ -19,12 +20,12 @@ void SecretChest::showSecretChest() {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_open, [this] { open(); });
   const auto update = [this, &dialog] {
-    const std::optional<double>& unlock = client_.session->secret_chest_unlock_time;
+    const std::optional<double>& unlock = client_.session->login->secret_chest_unlock_time;
     dialog.update(unlock ? std::optional(*unlock - client_.loop.clock.now()) : std::nullopt);
   };
   update();
   const auto fill = [this, &dialog] {
-    if (!client_.session->secret_chest_unlock_time) client_.frame.closeModalDialog(dialog);
+    if (!client_.session->login->secret_chest_unlock_time) client_.frame.closeModalDialog(dialog);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
 }
@@ -33,7 +34,7 @@ void SecretChest::open() {
   client_.requests.modalCommand(
       "misc", "consume_secret_chest", runtime::Record::object(), [this](const runtime::RecordPtr& answer) {
         if (!answer) return;
-        client_.session->secret_chest_unlock_time.reset();
+        client_.session->login->secret_chest_unlock_time.reset();
         client_.requests.applyTotals(*answer);
         client_.gui.sounds.Play("chest_opening");
         const auto show = [this, answer] {

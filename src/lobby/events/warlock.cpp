@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/events/event_cards.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "lobby/client.h"
+#include "lobby/data/quest_tracker.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/notifications.h"

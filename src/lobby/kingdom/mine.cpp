@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
@@ -112,7 +113,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   const platform::SocialNetworkUser* candidate = nullptr;  // the first one without work
   std::uint32_t assigned = 0;
   for (const std::string& uid : session.appfriends) {
-    if (session.appfriends_used_in_mines.contains(uid)) {
+    if (session.login->appfriends_used_in_mines.contains(uid)) {
       ++assigned;
     } else if (!candidate) {
       candidate = &session.socialuser_map.at(uid);
@@ -165,7 +166,7 @@ void Mine::assign(const std::string& type, std::size_t slot_idx, const std::stri
         Screen_Mine& screen = client_.screens.get<Screen_Mine>();
         screen.assignMiner(*client_.session, slot_idx);
         screen.updateEstimatedMinings(*client_.session);
-        if (!isRobot) client_.session->appfriends_used_in_mines[friend_uid] = type;
+        if (!isRobot) client_.session->login->appfriends_used_in_mines[friend_uid] = type;
         client_.track.CustomEvent(isRobot ? Metric::ASSIGNED_MINE_SLOT_TO_MINER
                                           : Metric::ASSIGNED_MINE_SLOT_TO_FRIEND);
       });

@@ -4,6 +4,7 @@
 
 #include "core/chat_badwords_filter.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/screens/screen_lobby.h"
@@ -67,7 +68,7 @@ void Account::sync_active_account() {
 
   const GameSession& session = *client_.session;
   constexpr double betweenTickets = 20 * 3600;
-  const auto& last_ticket = session.last_support_ticket_sent;
+  const auto& last_ticket = session.login->last_support_ticket_sent;
   client_.dialogs.get<Dialog_Settings>().fillup(
       {.qvuid = session.user.qvuid(),
        .avatar_url = session.user_profile.pic_normal_url,
@@ -103,7 +104,7 @@ void Account::sendTicket() {
       [this, &dialog](const runtime::RecordPtr& answer) {
         client_.frame.closeModalDialog(dialog);
         if (!answer) return;
-        client_.session->last_support_ticket_sent = client_.loop.clock.now();
+        client_.session->login->last_support_ticket_sent = client_.loop.clock.now();
         client_.dialogs.get<Dialog_Settings>().btn_support.setEnabled(false);
         client_.requests.showNoticeBox(
             client_.language.tr("ЗАПРОС", "TICKET"),

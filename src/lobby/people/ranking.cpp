@@ -6,6 +6,7 @@
 #include "core/dates.h"
 #include "core/formats.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_ranking.h"
 
@@ -44,8 +45,8 @@ void Ranking::showRanking() {
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {
   const std::string& category = client_.screens.get<Screen_Ranking>().activeCategory();
-  const auto info = client_.session->toprank_tab_info.find(category);
-  ASSERT(info != client_.session->toprank_tab_info.end(), category.c_str());
+  const auto info = client_.session->login->toprank_tab_info.find(category);
+  ASSERT(info != client_.session->login->toprank_tab_info.end(), category.c_str());
   return info->second;
 }
 

@@ -7,6 +7,7 @@
 #include "gui/symbol.h"
 #include "gui/text_field.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "platform/static_config.h"
@@ -64,7 +65,7 @@ void showTimer(const GameSession& session, Symbol* icon, double end) {
 }
 
 State lottery(GameSession& session, Symbol* icon) {
-  const auto& end = session.lottery_end_time;
+  const auto& end = session.login->lottery_end_time;
   if (!end || session.clock.now() > *end) return State::hidden;
   showTimer(session, icon, *end);
   return State::shown;
@@ -84,7 +85,7 @@ State firstDuel(GameSession& session, Symbol*) {
 }
 
 State secretChest(GameSession& session, Symbol* icon) {
-  const auto& unlock = session.secret_chest_unlock_time;
+  const auto& unlock = session.login->secret_chest_unlock_time;
   if (!unlock) return State::finished;
   const bool locked = session.clock.now() <= *unlock;
   if (icon) {
@@ -107,11 +108,12 @@ Evaluate weeklyEvent(const char* type) {
 // A quest comes up once the one that it depends on has been collected.
 Evaluate dailyQuest(const std::string& id) {
   return [id, shown = -1](GameSession& session, Symbol* icon) mutable {
-    const QuestTracker& quest = session.daily_quests_tracker.at(id);
-    if (quest.consumed() || session.clock.now() >= session.next_day_time) return State::hidden;
+    const QuestTracker& quest = session.login->daily_quests_tracker.at(id);
+    if (quest.consumed() || session.clock.now() >= session.login->next_day_time) return State::hidden;
     if (quest.depends_on) {
-      const auto first = session.daily_quests_tracker.find(*quest.depends_on);
-      if (first == session.daily_quests_tracker.end() || !first->second.consumed()) return State::hidden;
+      const auto first = session.login->daily_quests_tracker.find(*quest.depends_on);
+      if (first == session.login->daily_quests_tracker.end() || !first->second.consumed())
+        return State::hidden;
     }
     if (icon && quest.progress != shown) {
       shown = quest.progress;
@@ -163,7 +165,7 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
         return needsGoldMineLesson(session) ? State::shown : State::finished;
       });
   add("secretchest", "asset_mc_notification_secretchest", secretChest);
-  for (const auto& [id, quest] : session->daily_quests_tracker) {
+  for (const auto& [id, quest] : session->login->daily_quests_tracker) {
     add(id, "asset_mc_notification_quest", dailyQuest(id));
   }
   add(WeeklyEventType::GOBLINS, "asset_mc_notification_goblins_event", weeklyEvent(WeeklyEventType::GOBLINS));

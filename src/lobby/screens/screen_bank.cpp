@@ -2,6 +2,7 @@
 
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
+#include "lobby/data/login_data.h"
 #include "runtime/clip.h"
 #include "runtime/text.h"
 
@@ -48,7 +49,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   hideDragonEggPrize();
   btn_rewads.visible = btn_rewads_x2.visible = false;
   btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
-  wg_dragonegg.visible = session.dragonegg_regen_time < session.clock.now();
+  wg_dragonegg.visible = session.login->dragonegg_regen_time < session.clock.now();
   wg_broken_.visible = !wg_dragonegg.visible;
   wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;
   wg_pages_.goOnFrom(&wg_pages_);

@@ -4,6 +4,7 @@
 
 #include "core/formats.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
@@ -71,7 +72,7 @@ void Bank::crackEgg() {
                                   "The egg is too hard to crack. Try again later."));
         }
         client_.requests.applyTotals(*answer);
-        client_.session->dragonegg_regen_time =
+        client_.session->login->dragonegg_regen_time =
             runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
         Screen_Bank& screen = client_.screens.get<Screen_Bank>();
         auto block = client_.application.stage.blockInput();  // the panel waits, too

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/dialog_lottery.h"
@@ -60,7 +61,7 @@ constexpr Prize prizes[] = {
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
   renewed_ = client.renewed.add([this] {  // with a spin whose answer got lost the prizes have changed
-    const Record& slots = member(*client_.session->SESSION_DATA_RAW, "lottery_slots");
+    const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
   });
 }

@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "gui/progress_wheel_widget.h"
 #include "lobby/client.h"
+#include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -239,7 +240,7 @@ bool StorePurchases::take(const Record& txn) {
     confirm(id);
     if (!applied_.insert(id).second) return false;
   }
-  client_.session->last_donation_time = client_.loop.clock.now();
+  client_.session->login->last_donation_time = client_.loop.clock.now();
 
   User& user = client_.session->user;
   const auto amount = [&](const char* field) { return toUnsigned(member(txn, field)); };
