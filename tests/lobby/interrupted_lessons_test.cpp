@@ -78,10 +78,10 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
     EXPECT_TRUE(until([&] { return client->requests.isSettled(); }));
     return user().softCurrency();
   }
-  void disturbEachStep(const std::string& lesson, unsigned number, Disturb disturb) {
+  void disturbEachStep(const std::string& lesson, Disturb disturb) {
     std::set<unsigned> steps;
     const std::uint32_t coins = coinsAfter(lesson, steps, disturb);
-    for (unsigned step = 1; step <= number; ++step) steps.insert(step);
+    for (int step = Tutorial::find(lesson)->steps; step > 0; --step) steps.insert(step);
     // Several players, since a closed game spares him the steps that only close something.
     for (int i = 0; i < 6 && !steps.empty(); ++i) EXPECT_EQ(coinsAfter(lesson, steps, disturb), coins);
     EXPECT_THAT(steps, testing::IsEmpty());
@@ -92,16 +92,16 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
 };
 
 TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnInTheNextGame) {
-  disturbEachStep("tut_goldmine", 8, &InterruptedLessonsTest::closeTheGame);
+  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::closeTheGame);
 }
 TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnWithAnotherServer) {
-  disturbEachStep("tut_goldmine", 8, &InterruptedLessonsTest::restartTheServer);
+  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheServer);
 }
 TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnInTheNextGame) {
-  disturbEachStep("tut_complex", 46, &InterruptedLessonsTest::closeTheGame);
+  disturbEachStep("tut_complex", &InterruptedLessonsTest::closeTheGame);
 }
 TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnWithAnotherServer) {
-  disturbEachStep("tut_complex", 46, &InterruptedLessonsTest::restartTheServer);
+  disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheServer);
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(), [](const auto& pressed) {

@@ -3,6 +3,7 @@
 #include "core/duel_signature.h"
 #include "core/game_clock.h"
 #include "game_fixture.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/world_map.h"
 #include "platform/static_config.h"
@@ -26,11 +27,12 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   const auto finish = [&](const char* stage, int steps) {
     return command(anna, "misc", "finalize_tutorial", {{"sku_id", stage}, {"steps_done", steps}});
   };
-  EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], coins + 16 * step);
+  const int all = coins + (lobby::TutorialStages::find("tut_fd")->steps + 1) * step;
+  EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], all);
   EXPECT_TRUE(finish("tut_fd", 15).is_null());
-  EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], coins + 16 * step) << "skipped";
+  EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "skipped";
   EXPECT_TRUE(finish("bld_castle", 5).is_null());
-  EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], coins + 16 * step);
+  EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], all);
 
   const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
   EXPECT_TRUE(collect().is_null()) << "not complete";

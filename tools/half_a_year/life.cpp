@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/tutorial_stages.h"
 #include "server/first_clans.h"
 #include "server/login_record.h"
 #include "server/operations.h"
@@ -173,20 +174,22 @@ void Life::logIn() {
 
 // They build a mine, a forge and a laboratory, and leave him a fused card.
 void Life::takeLessons() {
-  const auto finish = [&](const char* lesson, int steps) {
+  using Stages = lobby::TutorialStages;
+  const auto finish = [&](const char* lesson) {
+    const int steps = Stages::find(lesson)->steps;
     ask("misc: finalize_tutorial", {{"sku_id", lesson}, {"steps_done", steps}}, "lessons");
     pass(5);
   };
   const auto build = [&](const char* id) { ask("shop.purchase", {{"sku_id", id}}, "buildings"); };
-  finish("tut_fd", 15);
+  finish(Stages::STAGE_FIRST_DUEL);
   build("bld_goldmine");
-  finish("tut_goldmine", 8);
+  finish(Stages::STAGE_BUILD_MINE);
   build("bld_smith");
   ask("unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}, {"use_catalyst", true}}, "units");
   build("bld_alchemylab");
   ask("shop.purchase", {{"sku_id", "booster_1"}, {"tutorial_mode", "sp_red_smash"}}, "boosters");
   ask("fuse.card", {{"desired_sku", "c_red_exorcist"}, {"recipe", "c_red_musketer+sp_red_smash"}}, "fusing");
-  finish("tut_complex", 46);
+  finish(Stages::STAGE_COMPLEX);
 }
 
 void Life::collect() {

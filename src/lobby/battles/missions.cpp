@@ -15,7 +15,7 @@ static const struct {
   std::uint32_t boss_hp, boss_rating;
   const char *snapshot_id, *map_setting;
   double stupid_move_chance;
-} missions[NUM_MISSIONS] = {
+} missions[] = {
     {"c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
      {"c_blue_sprite", "c_yellow_imp", "c_red_musketer", "c_green_driad", "c_yellow_imp", "c_blue_sprite"},
      "c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
@@ -49,6 +49,7 @@ static const struct {
      "fire",
      0.5},
 };
+static_assert(std::size(missions) == NUM_MISSIONS);
 
 BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");

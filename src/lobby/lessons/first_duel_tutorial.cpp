@@ -77,6 +77,15 @@ constexpr auto ingame_steps = [] {
         {"Золотые карты очень сильны, но их мало. А у Шаманки не осталось здоровья: вы победили!",
          "Golden cards are very strong, but few. And the Shaman Girl has no health left: you have won!"}}});
 }();
+static_assert(std::size(ingame_steps) == static_cast<std::size_t>(bridge::FirstDuelStep::victory),
+              "each step of bridge/first_duel.h has its tip here, up to the victory");
+
+constexpr unsigned steps_before_battle = 1;
+constexpr int first_duel_steps = steps_before_battle + std::size(ingame_steps);
+static_assert(first_duel_steps == Tutorial::find(id)->steps,
+              "say the new length in lobby/rules/tutorial_stages.h, too");
+static_assert(first_duel_steps == platform::MainFunnelStages::FIRST_DUEL_STAGES,
+              "analytics counts this lesson's steps in platform/main_funnel.h");
 
 }  // namespace
 
@@ -123,7 +132,7 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
 void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return gameplay_callback_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
-  const unsigned number = gameplay_step_ + 2;  // one lies before the battle
+  const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   report(client_, number);
   constexpr double areaSize = 70, arrowAngle = 45;

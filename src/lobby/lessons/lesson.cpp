@@ -1,7 +1,5 @@
 #include "lobby/lessons/lesson.h"
 
-#include <algorithm>
-
 #include "lobby/client.h"
 
 namespace lobby {
@@ -23,7 +21,7 @@ void Lesson::begin(unsigned passed) {
   const auto behind = steps_.first(std::min<std::size_t>(passed, steps_.size()));
   if (!behind.empty()) {
     unsigned told = 0;
-    for (const Step& step : behind) told += callsOf(step.moment);
+    for (const Step& step : behind) told += callsOf(step, steps_);
     counted_ = std::max(counted_, told);
     client_.tutorial.goOnAfter(static_cast<unsigned>(behind.size()));
     catchUp();
@@ -46,16 +44,7 @@ void Lesson::hear(std::string_view moment, DisplayObject& control) {
   if (step == steps_.end()) return;
   if (client_.tutorial.StageEnabled(id_))
     heard_[step->moment] = known_[step->moment] = control.weak_from_this();
-  count(callsOf(moment));
-}
-
-// Two steps may wait for the same moment: "the deck is open", say, first shows the cards and then a row of
-// them. Both are counted when it comes. But the lesson has three missions, and "a mission is over" stands in
-// the table for each of them: there only one step is due.
-unsigned Lesson::callsOf(std::string_view moment) const {
-  const bool isOfMission = moment == "the battles are open" || moment == "a mission is over";
-  if (moment.empty() || isOfMission) return 1;
-  return static_cast<unsigned>(std::ranges::count(steps_, moment, &Step::moment));
+  count(callsOf(*step, steps_));
 }
 
 void Lesson::goOn() {

@@ -16,6 +16,7 @@
 // Where he is in it is kept on the device. If the game is closed, the next start leads him back there.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <span>
@@ -46,6 +47,9 @@ class Lesson {
     bool (*done)(Client&) = nullptr;
     unsigned again = 0;
     bool leads_home = false;  // he only leaves the place, as he does by closing the game
+    // Several steps may wait for the same moment. Analytics counts all of them each time it comes, but of
+    // these only the one that is due.
+    bool counts_alone = false;
   };
   // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
   // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
@@ -53,6 +57,17 @@ class Lesson {
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
   void begin(unsigned passed = 0);  // with so many steps behind him: the game was closed in the middle
+
+  // What analytics counts when the moment of the step comes, and in the whole lesson
+  static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
+    if (step.moment.empty() || step.counts_alone) return 1;
+    return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
+  }
+  static constexpr unsigned callsOf(std::span<const Step> steps) {
+    unsigned calls = 0;
+    for (const Step& step : steps) calls += callsOf(step, steps);
+    return calls;
+  }
 
  private:
   void hear(std::string_view moment, runtime::DisplayObject& control);
@@ -65,7 +80,6 @@ class Lesson {
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   void point(const Step& step, unsigned number, runtime::DisplayObject& control);
   bool canBePressed(runtime::DisplayObject& control) const;
-  unsigned callsOf(std::string_view moment) const;  // as analytics counts them
   void count(unsigned calls);
 
   Client& client_;

@@ -61,6 +61,8 @@ static constexpr Step goldMine[] = {
            if (client.frame.screen() == &client.screens.get<Screen_Mine>()) client.frame.leaveScreen();
          }},
 };
+static_assert(std::ssize(goldMine) == Tutorial::find(Tutorial::STAGE_BUILD_MINE)->steps,
+              "say the new length in lobby/rules/tutorial_stages.h, too");
 
 Lessons::Lessons(Client& client)
     : client_(client),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <concepts>
 
+#include "lobby/battles/missions.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/rules/enums.h"
@@ -54,8 +55,9 @@ static constexpr Step steps[] = {
              "Your adventures begin! All battles are waiting for you here."},
      .control = battles},
     {.moment = "the battles are open",
-     .tip = {"Здесь вас ждет первая битва с боссом.", "Here your first fight with a boss is waiting."}},
-    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
+     .tip = {"Здесь вас ждет первая битва с боссом.", "Here your first fight with a boss is waiting."},
+     .counts_alone = true},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true, .counts_alone = true},
 
     // Deck and booster
     {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deck},
@@ -106,8 +108,9 @@ static constexpr Step steps[] = {
     {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles, .again = 1},
     {.moment = "the battles are open",
      .arrow = -45,
-     .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."}},
-    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
+     .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."},
+     .counts_alone = true},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true, .counts_alone = true},
 
     // The smith
     {.arrow = -45,
@@ -161,8 +164,8 @@ static constexpr Step steps[] = {
     {.arrow = -45,
      .tip = {"Теперь противник точно не устоит!", "Now your opponent won't stand a chance!"},
      .control = battles},
-    {.moment = "the battles are open", .arrow = -45},
-    {.moment = "a mission is over", .arrow = 45, .leads_home = true},
+    {.moment = "the battles are open", .arrow = -45, .counts_alone = true},
+    {.moment = "a mission is over", .arrow = 45, .leads_home = true, .counts_alone = true},
 
     // The alchemist
     {.arrow = -45,
@@ -211,7 +214,12 @@ static constexpr Step steps[] = {
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",
              "Explore the world, join a clan and win its wars. Good luck!"}},
 };
-static_assert(std::size(steps) == 46);
+static_assert(std::ssize(steps) == Tutorial::find(Tutorial::STAGE_COMPLEX)->steps,
+              "say the new length in lobby/rules/tutorial_stages.h, too");
+static_assert(Lesson::callsOf(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
+              "analytics counts this lesson's calls in platform/main_funnel.h");
+static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == NUM_MISSIONS,
+              "each mission has its row in lobby/battles/missions.cpp");
 const std::span<const Step> longLesson = steps;
 
 unsigned missionsOver(unsigned steps) {

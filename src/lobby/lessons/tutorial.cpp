@@ -215,8 +215,8 @@ Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.
   client.navigator.endTutorials = [this] {
     EnableStage("");
     const std::string begun = client_.options.lesson;  // which the next start goes on with
-    for (const char* stage : ALL_STAGES) {
-      if (stage != begun) finalizeTutorial(stage, -1);
+    for (const Stage& stage : ALL_STAGES) {
+      if (stage.id != begun) finalizeTutorial(stage.id, -1);
     }
   };
 }

@@ -275,7 +275,7 @@ void AllItemsDatabase::addBuildings() {
 }
 
 void AllItemsDatabase::addOthers() {
-  for (const char* stage : TutorialStages::ALL_STAGES) add<InventorySKU>(stage);
+  for (const auto& stage : TutorialStages::ALL_STAGES) add<InventorySKU>(stage.id);
   for (const char* id :
        {StaticConfig::STARTER_PACK_SKU_ID, StaticConfig::WAREHOUSE_SLOT_ID, StaticConfig::PORTAL_SEAL2_ID,
         StaticConfig::PORTAL_SEAL3_ID, StaticConfig::REFPROG_PRIZE_ID, StaticConfig::MILITARY_RANK_ID}) {

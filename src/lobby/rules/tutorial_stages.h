@@ -1,12 +1,25 @@
 // The lessons. Who has passed one, or skipped it, owns an item of this name.
 #pragma once
 
+#include <string_view>
+
 namespace lobby {
 
 struct TutorialStages {
   static constexpr char STAGE_FIRST_DUEL[] = "tut_fd", STAGE_BUILD_MINE[] = "tut_goldmine",
                         STAGE_COMPLEX[] = "tut_complex";
-  static constexpr const char* ALL_STAGES[] = {STAGE_FIRST_DUEL, STAGE_BUILD_MINE, STAGE_COMPLEX};
+  struct Stage {
+    const char* id;
+    int steps;  // each is paid
+  };
+  static constexpr Stage ALL_STAGES[] = {{STAGE_FIRST_DUEL, 15}, {STAGE_BUILD_MINE, 8}, {STAGE_COMPLEX, 46}};
+
+  static constexpr const Stage* find(std::string_view id) {  // null: there is none
+    for (const Stage& stage : ALL_STAGES) {
+      if (stage.id == id) return &stage;
+    }
+    return nullptr;
+  }
 };
 
 }  // namespace lobby
