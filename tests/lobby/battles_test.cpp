@@ -58,16 +58,13 @@ struct BattlesTest : StallingLines {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
   }
   void play(BattleKind kind) {
-    BattleData data;
-    data.kind = kind;
-    data.players[0] = playerForBattle(*client.session);
-    data.players[1].id = "ai";
+    BattleData data = battleOf(kind, *client.session);
     runtime::PRNG chance(7);
-    for (auto& player : data.players) {
-      player.hp = 3;
-      player.deck = client.session->user.currentDeck().serialize();
-      player.hand = form_hand(client.session->user.currentDeck(), chance);
-    }
+    bringOwnDeck(data, *client.session, chance);
+    auto& [me, computer] = data.players;
+    me.hp = computer.hp = 3;
+    computer.deck = me.deck;
+    computer.hand = me.hand;
     client.battles.bootstrapGameplayModule(std::move(data),
                                            [&](const BattleEnd& end) { ends.push_back(end); });
   }

@@ -117,7 +117,7 @@ BattleData readDuel(const runtime::Record& push) {
 
 // For the launchers
 
-BattleData::Player playerForBattle(const GameSession& session) {
+static BattleData::Player playerForBattle(const GameSession& session) {
   const User& user = session.user;
   BattleData::Player player;
   player.id = user.qvuid();
@@ -150,7 +150,7 @@ DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPr
   return grinds;
 }
 
-std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {
+static std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {
   std::vector<std::string> units = deck.allUnitCardIds();
   std::erase_if(units, [&](const std::string& id) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
@@ -179,6 +179,15 @@ std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance
   while (hand.size() < handSize && !supports.empty()) hand.push_back(drawCard(supports, chance));
   for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) hand.push_back(hand[i]);
   return hand;
+}
+
+void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
+  const DeckPreset& deck = session.user.currentDeck();
+  BattleData::Player& me = data.players[0];
+  me.deck = deck.serialize();
+  me.grinds = extract_server_grinds(session, deck);
+  me.skilled_units = extract_skilled_units(session, deck);
+  me.hand = form_hand(deck, chance);
 }
 
 }  // namespace lobby

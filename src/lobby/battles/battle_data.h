@@ -55,9 +55,9 @@ BattleData readDuel(const runtime::Record& push);
 // Shared by the launchers
 // The player against the computer, as the row of the kind has it; the cards are missing.
 BattleData battleOf(BattleKind kind, const GameSession& session);
-BattleData::Player playerForBattle(const GameSession& session);  // name, avatar and rating
-DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
-std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck);
+// The player's own deck with what its cards have learned, and a hand of it
+void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
+DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // levels
 std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // which it then lacks
 constexpr std::size_t handSize = 6;
 // Three or four units, the rest spells and weapons, no card twice while the deck has others

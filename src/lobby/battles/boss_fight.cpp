@@ -112,8 +112,7 @@ class BossDeck {
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));
   runtime::PRNG own(1);
-  BattleData data;
-  data.kind = BattleKind::BOSSDUEL;
+  BattleData data = battleOf(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
   data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
@@ -127,15 +126,9 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
                                                             DeckPreset::MAX_SUPPORT_CARDS - 6);
   cards.takeSpecials(chance);
 
-  User& user = session.user;
-  const DeckPreset& deck = user.currentDeck();
+  bringOwnDeck(data, session, chance);
   auto& [me, him] = data.players;
-  me = playerForBattle(session);
-  me.hp = healthByLeague.at(user.league()) + user.hasBonusHP();
-  me.deck = deck.serialize();
-  me.grinds = extract_server_grinds(session, deck);
-  me.hand = form_hand(deck, chance);
-  me.skilled_units = extract_skilled_units(session, deck);
+  me.hp = healthByLeague.at(session.user.league()) + session.user.hasBonusHP();
 
   him.id = boss.id;
   him.name = boss.name;

@@ -34,19 +34,16 @@ void LocalBattles::launchTutorialDuel() {
 }
 
 void LocalBattles::launchPractice() {
-  const GameSession& session = *client_.session;
-  const DeckPreset& deck = client_.session->user.currentDeck();
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  BattleData data = battleOf(BattleKind::PRACTICE, session);
+  BattleData data = battleOf(BattleKind::PRACTICE, *client_.session);
   data.stupid_move_chance = 0.25;
-  data.players[0].skilled_units = extract_skilled_units(session, deck);
-  for (BattleData::Player& player : data.players) {
-    player.deck = deck.serialize();
-    player.grinds = extract_server_grinds(session, deck);
-    player.hand = form_hand(deck, chance);
-  }
+  bringOwnDeck(data, *client_.session, chance);
+  auto& [me, computer] = data.players;
+  computer.deck = me.deck;
+  computer.grinds = me.grinds;
+  computer.hand = form_hand(client_.session->user.currentDeck(), chance);
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
     if (!end.victory) return;
     client_.requests.modalReport("misc", "practice_reward", Record::object(),
