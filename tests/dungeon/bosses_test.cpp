@@ -122,7 +122,7 @@ TEST_F(BossesTest, riseOnlyOnce) {
 
 TEST_F(BossesTest, surroundTheHeroWithFire) {
   auto& ifrit = place("ifrit");
-  hero().typeID = 1;  // knights don't mind
+  hero().typeID = mage;  // knights don't mind
   attack(ifrit, 4);
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
   attack(ifrit);

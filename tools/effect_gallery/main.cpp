@@ -147,12 +147,11 @@ Play words(HitResult result) {
   return [=](Board& board) { EffectHitResultDungeon(*board.enemy, result, 12); };
 }
 
-enum Hero { none = -1, knight, mage, ranger, assassin };
 struct Exhibit {
   const char* name;
   double seconds;
   Play play;
-  Hero hero = none;  // of the dungeon; none: it belongs to duels
+  DungeonClass hero = nobody;  // who shows it; nobody: it belongs to duels
 };
 const Exhibit exhibits[] = {
     {"EffectCardDestroy fire", 0.9, burst("fire")},
@@ -351,7 +350,7 @@ class Gallery {
     board_.reset();
     waited_ = 0;
     application_.release(std::exchange(battle_, nullptr));
-    const bridge::Session& session = current().hero == none ? duel_ : dungeon_;
+    const bridge::Session& session = current().hero == nobody ? duel_ : dungeon_;
     battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session, assets_);
   }
   void Next() { Show(place_ + 1); }
@@ -381,7 +380,7 @@ class Gallery {
  private:
   bool Build(Game& game, double seconds) {
     if (!game.mode) return false;
-    if (current().hero == none) {
+    if (current().hero == nobody) {
       board_.emplace(game);
       return true;
     }

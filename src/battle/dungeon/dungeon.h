@@ -16,8 +16,10 @@ namespace battle {
 class Cards;
 class FMath;
 
-// Classes: 0 knights, who block; 1 mages; 2 rangers; 3 assassins, who evade. A hero's class is also the
-// number of his element: fire, water, earth, air.
+// Of heroes and enemies. Knights block, assassins evade. A hero's class is also the number of his element:
+// fire, water, earth, air.
+enum DungeonClass { nobody = -1, knight, mage, ranger, assassin };
+
 struct DungeonStat {
   int hp = 0;
   double hp_mult = 1;
@@ -38,8 +40,8 @@ class Dungeon {
   // The run
   std::string bossName;  // none: it has no boss
   int bossRoom = -1, treasureRoom = -1;
-  bool bossReward = false;                        // a recipe; otherwise a chest
-  std::vector<int> classesAvailable{0, 1, 2, 3};  // of heroes; none: nobody can enter
+  bool bossReward = false;                                            // a recipe; otherwise a chest
+  std::vector<int> classesAvailable{knight, mage, ranger, assassin};  // of heroes; none: nobody can enter
   double difficulty = 1;
   bool isTest = false;    // every enemy falls at the first hit, and every room is the boss's
   std::string firstRoom;  // for tools: its map, if it is an ordinary one

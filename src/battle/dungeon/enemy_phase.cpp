@@ -55,7 +55,7 @@ void Phases::EnemyPhase(std::size_t passed) {
         std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
     if (farthest != cells.end()) return Approach(enemy, **farthest, passed);
   }
-  const bool isShooter = enemy.typeID == 1 || enemy.typeID == 2;
+  const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
   if (!isWithin(enemy.range, enemy.position(), hero.position())) {
     Approach(enemy, *hero.parentCell, passed);
   } else if (isShooter && enemy.stride() > 0 && distance(enemy, hero) < enemy.range * Game::MORV_SIZE) {

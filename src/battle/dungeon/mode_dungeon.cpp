@@ -76,7 +76,7 @@ void ModeDungeon::StageResized() {
 }
 
 bool ModeDungeon::isAtRest() const {
-  const bool isChoosing = isStarted && heroClass < 0;
+  const bool isChoosing = isStarted && heroClass == nobody;
   return isEnded || isChoosing || (room && room->phases.isPlayerPhase());
 }
 
@@ -126,7 +126,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
 }
 
 void ModeDungeon::ChooseHero(int hero) {
-  if (heroClass >= 0) return;  // he is in already
+  if (heroClass != nobody) return;  // he is in already
   heroClass = hero;
   EnterRoom();
 }

@@ -33,7 +33,7 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = -1;              // none yet
+  int heroClass = nobody;          // so far
   bool hasRisen = false;           // the boss, who does so only once
   void ChooseHero(int heroClass);  // who enters the first room
   void TakeWeapon();               // picked up

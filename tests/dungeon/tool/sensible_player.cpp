@@ -75,7 +75,7 @@ SensiblePlayer::Fight SensiblePlayer::look() const {
     const double saved = 0.01 * (enemy->isMelee ? hero.block : hero.evasion);
     fight.enemies.push_back({enemy->parentCellID(), enemy->range, std::max(1, enemy->speed),
                              double(enemy->health), enemy->power * (1 + 0.01 * enemy->crit) * (1 - saved),
-                             enemy->typeID == 1 || enemy->typeID == 2, disabled});
+                             enemy->typeID == mage || enemy->typeID == ranger, disabled});
   }
   return fight;
 }
@@ -156,7 +156,6 @@ double SensiblePlayer::value(const Fight& fight, int turns) const {
 // Skills
 
 bool SensiblePlayer::pays(int skill, const Fight& fight) const {
-  enum { knight, mage, ranger, assassin };
   const CardObjectUnitDungeon& hero = player_.hero();
   const Room& room = player_.room();
   const double hurt = 1 - double(hero.health) / hero.maxHealth;

@@ -14,8 +14,6 @@ namespace {
 
 using Unit = CardObjectUnitDungeon;
 
-enum Hero { knight, mage, ranger, assassin, nobody = -1 };
-
 bool Draws(const Unit& boss, int chance) { return boss.game.random.RandomInt(99) < chance; }
 bool isBelowHalf(const Unit& boss) { return 2 * boss.health < boss.maxHealth; }
 bool isAtDebuff(const Unit& unit) {
@@ -231,12 +229,11 @@ void Kong(Unit& boss, Unit& hero) {
 }
 
 void Queen(Unit& boss, Unit& hero) {
-  constexpr int vampires = 3;  // their class
   const auto cells = boss.room.cellsWithin(1, hero.position(), true);
   if (cells.empty()) return;
   EffectCardDestroy(boss.game, Element::AIR, cells[0]->position());
   const CardInfo& card = *boss.game.cards.find("c_yellow_vampire");
-  Unit& vampire = boss.room.AddUnit(card, Dungeon::enemiesStats[vampires], vampires, boss.team, *cells[0]);
+  Unit& vampire = boss.room.AddUnit(card, Dungeon::enemiesStats[assassin], assassin, boss.team, *cells[0]);
   vampire.health = 1;
   vampire.deathCallback = [&boss, &hero] {
     if (boss.health >= boss.maxHealth) return;

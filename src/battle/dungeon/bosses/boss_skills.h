@@ -7,7 +7,7 @@ namespace battle {
 
 struct BossSkill {
   const char* boss;  // the third part of his card's id
-  int exempt;        // the class of hero that it can't harm; -1: none
+  int exempt;        // the class of hero that it can't harm
   void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before his blow, if anything
   // Strikes in his own way. False: this time he doesn't.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;

@@ -65,7 +65,7 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
       room(room),
       stat(stat),
       typeID(typeID),
-      isMelee(typeID == 0 || typeID == 3),
+      isMelee(typeID == knight || typeID == assassin),
       isBoss(card.name == room.mode.dungeon.bossName),
       health(stat.health()),
       power(stat.damage),
@@ -176,7 +176,7 @@ void CardObjectUnitDungeon::Receive(const Hit& hit, EffectUse (*show)(Game& game
 
 void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& done) {
   if (!isAlive()) return done();
-  if (team != 0 && typeID == 0) {
+  if (team != 0 && typeID == knight) {
     ++hitsTaken_;
     constexpr int raised = 3, lowered = 5;
     if (hitsTaken_ == raised) RaiseGuard(true);
@@ -198,7 +198,7 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
 
 void CardObjectUnitDungeon::EnemyAttack(const Done& done) {
   constexpr int untilBleeding = 3;
-  if (typeID == 3 && hitsDealt_ < untilBleeding && ++hitsDealt_ == untilBleeding) {
+  if (typeID == assassin && hitsDealt_ < untilBleeding && ++hitsDealt_ == untilBleeding) {
     escaping = true;
     StatusEffect& bleeding = room.statuses.Begin(Status::bleeding, *room.playerUnit);
     bleeding.damage = power / 5;
@@ -257,7 +257,7 @@ void CardObjectUnitDungeon::Phase() {
       IncreaseHP(std::min(amount, cap - health));
     }
   }
-  if (team != 0 && typeID == 2) {
+  if (team != 0 && typeID == ranger) {
     constexpr int resting = 3, rested = 4;
     ++phases_;
     if (phases_ == resting) isResting_ = true;

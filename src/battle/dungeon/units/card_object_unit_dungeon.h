@@ -18,7 +18,7 @@ class CardObjectUnitDungeon : public UnitFigure {
 
   Room& room;
   const DungeonStat& stat;  // of its class; skills return to these figures
-  int typeID;               // the class
+  int typeID;               // a DungeonClass
   bool isMelee;
   const bool isBoss;
   bool isAlive() const { return health > 0; }

@@ -28,7 +28,7 @@ class DungeonCard : public PanelWindow {
 
   struct Shown {
     const CardInfo& card;
-    int typeID;  // the class
+    int typeID;  // a DungeonClass
     const DungeonStat& stat;
     double health;
     int damage;

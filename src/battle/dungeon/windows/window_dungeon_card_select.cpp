@@ -15,7 +15,7 @@
 namespace battle {
 
 WindowDungeonCardSelect::WindowDungeonCardSelect(Game& game, ModeDungeon& mode)
-    : DungeonCard(game), mode_(mode), order_{0, 1, 2, 3} {
+    : DungeonCard(game), mode_(mode), order_{knight, mage, ranger, assassin} {
   std::ranges::stable_partition(
       order_, [&](int type) { return runtime::holds(mode.dungeon.classesAvailable, type); });
 }

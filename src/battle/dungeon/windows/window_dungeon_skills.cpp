@@ -74,8 +74,8 @@ void WindowDungeonSkills::ShowHero() {
 
 void WindowDungeonSkills::Update(double seconds) {
   constexpr double fading = 2;
-  if (mode_.heroClass < 0) return;
-  if (heroClass_ < 0) ShowHero();
+  if (mode_.heroClass == nobody) return;
+  if (heroClass_ == nobody) ShowHero();
   DungeonSkillsManager& skills = mode_.skills;
   for (int i = 0; i < 4; ++i) {
     const Slot& slot = slots_[i];

@@ -34,7 +34,7 @@ class WindowDungeonSkills : public Window {
   ModeDungeon& mode_;
   std::array<Slot, 4> slots_;
   runtime::Image* flash_ = nullptr;  // a charge has just been won
-  int heroClass_ = -1;               // whose skills are shown
+  int heroClass_ = nobody;           // whose skills are shown
 };
 
 }  // namespace battle
