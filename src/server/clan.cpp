@@ -4,6 +4,7 @@
 
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/clan_record.h"
+#include "lobby/rules/enums.h"
 #include "lobby/rules/server_variables.h"
 #include "runtime/text.h"
 #include "server/clean_text.h"
@@ -229,7 +230,7 @@ Record Clan::describe(Game& game, bool full) const {
 // Membership
 
 static void expectRoom(const Player& player, const Clan& clan) {
-  expect(player.itemNumber("bld_clanhall") > 0, "no_clanhall");
+  expect(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
   expect(!player.clan(), "has_clan");
   expect(clan.room() > 0, "no_room");
 }

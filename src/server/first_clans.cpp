@@ -56,7 +56,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   }
   user["league"] = league;
   if (const std::uint32_t rank = toUnsigned(member(of, "rank"))) {
-    user["inv_items"]["items"]["mrank"] = {{"N", rank}};
+    user["inv_items"]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{"N", rank}};
   }
   player["session"]["personal_data"].update(
       {{"name", name}, {"avatar_url", platform::StaticConfig::GenerateDefaultAvatarUrl(id)}});

@@ -71,7 +71,7 @@ static void giveSupportCards(const Request& request, Player& player) {
 }
 
 static Record addResource(const Request& request, Player& player) {
-  static constexpr std::int32_t most = 1000000000, topLeague = lobby::LeagueType::NUM_LEAGUES - 1;
+  static constexpr std::int32_t most = 1000000000, topLeague = lobby::LeagueType::TOP_LEAGUE;
   const std::string name = toText(request["resource"]);
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
   const bool all = name == "all";

@@ -6,9 +6,12 @@
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
+#include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
+using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
+    platform::StaticConfig::PORTAL_SEAL_SHARDS;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
@@ -144,18 +147,18 @@ static Record exitDungeon(const Request& request) {
   return answer;
 }
 
-// The portal. Each trial uses up a seal of four pieces and gives one to the next.
+// The portal. Each trial uses up a seal and gives a shard to the next one.
 
-static constexpr std::uint32_t piecesOfSeal = 4;
-static constexpr const char* seals[] = {"", "seal2", "seal3"};  // items; the first one grows by itself
+static constexpr const char* seals[] = {"", PORTAL_SEAL2_ID,
+                                        PORTAL_SEAL3_ID};  // the first one grows by itself
 
 static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
-  return {piecesOfSeal, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
+  return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
 }
 
 static bool isWhole(const Player& player, std::uint32_t trial) {
-  if (trial == 0) return player.points("portal_shard", whiteShards(player.rules)) >= piecesOfSeal;
-  return player.itemNumber(seals[trial]) >= piecesOfSeal;
+  if (trial == 0) return player.points("portal_shard", whiteShards(player.rules)) >= PORTAL_SEAL_SHARDS;
+  return player.itemNumber(seals[trial]) >= PORTAL_SEAL_SHARDS;
 }
 
 static Record rewardTrial(const Request& request, std::uint32_t trial) {

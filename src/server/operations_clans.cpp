@@ -8,12 +8,14 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
+#include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/mail.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
     runtime::toUnsigned;
+using platform::StaticConfig::MILITARY_RANK_ID;
 
 namespace server {
 
@@ -77,7 +79,7 @@ static Record create(const Request& request) {
   const std::uint32_t faction = toUnsigned(request["faction"]);
   if (const char* fault = Clan::faultOf(tag); *fault) throw Rejection(fault);
   expect(!game.clan(tag), "tag_exists");
-  expect(player.vip() && !player.clan() && player.itemNumber("bld_clanhall") > 0 &&
+  expect(player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0 &&
              faction < lobby::ClanFactionType::FACTIONS_NUM,
          "unknown");
   Clan& clan = game.found(Clan::found(tag, player.id, game.clock.unixTime()));
@@ -211,8 +213,8 @@ static Record collectHonor(const Request& request) {
 // Shop and altar, which take honour
 
 static void giveRank(Player& player, const std::string& id) {
-  expect(id == "mrank_" + std::to_string(player.itemNumber("mrank") + 1), "no_such_rank");
-  player.give("mrank");
+  expect(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
+  player.give(MILITARY_RANK_ID);
 }
 
 static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
@@ -239,7 +241,8 @@ static Record payWithHonor(const Request& request) {
   Record answer;
   if (id.starts_with("mrank_")) {
     giveRank(player, id);
-    clan.note("RANK_PURCHASED", player, game.clock.unixTime(), {{"rank", player.itemNumber("mrank")}});
+    clan.note("RANK_PURCHASED", player, game.clock.unixTime(),
+              {{"rank", player.itemNumber(MILITARY_RANK_ID)}});
   } else if (id.starts_with("dhero_")) {
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {

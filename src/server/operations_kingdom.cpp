@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
 #include "lobby/rules/resources.h"
@@ -11,7 +12,8 @@
 #include "server/operations.h"
 #include "server/trophies.h"
 
-using lobby::BuildingType, lobby::InventoryBuildingMine, lobby::ResourceType, lobby::ServerVariables;
+using lobby::BuildingType, lobby::ClanBuildingType, lobby::InventoryBuildingMine, lobby::ResourceType,
+    lobby::ServerVariables;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -89,8 +91,9 @@ static Record collectFromMine(const Request& request) {
   demand(toUnsigned(member(building, "T")) == 0, "it is still working");
   double minutes = variables.buildingValue(id, mine.level(), 1);
   demand(minutes > 0, "it can't work");
-  if (const auto masonry = player.clanBuilding("bld_clanmasonry")) {
-    minutes *= (100 - std::clamp(variables.buildingValue("bld_clanmasonry", *masonry), 0, 100)) / 100.0;
+  if (const auto masonry = player.clanBuilding(ClanBuildingType::MASONRY)) {
+    minutes *=
+        (100 - std::clamp(variables.buildingValue(ClanBuildingType::MASONRY, *masonry), 0, 100)) / 100.0;
   }
   const Record ends = building["T"] = endOf(player, minutes);  // the gain below may move the record
   const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
@@ -186,15 +189,15 @@ static Record speedUpChest(const Request& request) {
 }
 
 static Record unlockPlace(const Request& request) {
-  static constexpr std::uint32_t mostBought = 10;
+  using namespace platform::StaticConfig;
   Player& player = request.player();
   idleBuilding(player, BuildingType::WAREHOUSE);
-  const std::uint32_t bought = player.itemNumber("warehouse_slot");
+  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID);
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // two have one price
-  demand(bought < mostBought && price > 0, "there are no more places");
+  demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0, "there are no more places");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
-  player.give("warehouse_slot");
+  player.give(WAREHOUSE_SLOT_ID);
   return {{"hardcurrency", emeralds}};
 }
 

@@ -4,6 +4,7 @@
 
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/player_records.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -42,7 +43,7 @@ static Record fetchOwnData(const Request& request) {
 static std::string page(const std::string& url) {
   static constexpr std::size_t longest = 300;
   const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
-  return url.size() <= longest && fromWeb ? cleaned(url, longest) : "?";
+  return url.size() <= longest && fromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
 }
 
 // What others get to know of him

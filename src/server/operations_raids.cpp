@@ -92,7 +92,8 @@ static Record describe(const Game& game, const Player& player) {
                    {"units", units},
                    {"grinds", levels}};
   const Record& shown = member(player.session(), "personal_data");
-  if (const std::string name = toText(member(shown, "name")); !name.empty() && name != "?")
+  if (const std::string name = toText(member(shown, "name"));
+      !name.empty() && name != lobby::UserPersonalData::EMPTY)
     record["name"] = name;
   record["avatar"] = game.pictures.shown(toText(member(shown, "avatar_url")));
   return record;
@@ -159,7 +160,7 @@ static Record searchRaid(const Request& request) {
     Record victim = me;
     victim["name"] = name;
     victim["qvuid"] = id;
-    victim["avatar"] = "?";
+    victim["avatar"] = lobby::UserPersonalData::EMPTY;
     victim["rating"] = least + game.pick(2 * reach);
     victims.push_back(std::move(victim));
   }

@@ -6,6 +6,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/cell.h"
+#include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "lobby/worldmap/places.h"
@@ -152,8 +153,10 @@ static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
 // His clan's fountain says how many there can be.
 static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
-  const std::optional<std::uint32_t> level = player.clanBuilding("bld_clanfountain");
-  return {level ? static_cast<std::uint32_t>(variables.buildingValue("bld_clanfountain", *level)) : 0,
+  const std::optional<std::uint32_t> level = player.clanBuilding(lobby::ClanBuildingType::FOUNTAIN);
+  return {level
+              ? static_cast<std::uint32_t>(variables.buildingValue(lobby::ClanBuildingType::FOUNTAIN, *level))
+              : 0,
           static_cast<double>(variables.RESSURECTION_POINTS_REGEN_SEC)};
 }
 

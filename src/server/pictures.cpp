@@ -6,6 +6,7 @@
 #include <memory>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/player_records.h"
 #include "runtime/text.h"
 #include "server/clean_text.h"
 #include "server/rules.h"
@@ -14,7 +15,7 @@ using runtime::Record, runtime::toText;
 
 namespace server {
 
-static constexpr char unknown[] = "?";
+static constexpr const char* unknown = lobby::UserPersonalData::EMPTY;
 
 // As games will read it, in small letters: others find another host in "http://one\\@two". "" if there is
 // none

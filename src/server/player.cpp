@@ -6,6 +6,7 @@
 
 #include "core/formats.h"
 #include "lobby/rules/achievements_set.h"
+#include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "platform/static_config.h"
@@ -13,14 +14,11 @@
 #include "server/clan.h"
 #include "server/rules.h"
 
-using lobby::Resource, lobby::resourceOf, lobby::ResourceType;
+using lobby::DailyQuest, lobby::Resource, lobby::resourceOf, lobby::ResourceType;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
 namespace server {
-
-static constexpr std::int32_t collected = 2147483647;  // a quest's progress
-static constexpr std::uint32_t topLeague = 4;
 
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
@@ -363,7 +361,7 @@ Record Player::progress(const std::string& name) {
   Record& quest = quests[name];
   const std::string before = quest.size() > 6 ? toText(quest[6]) : "";
   if (toUnsigned(quest[0]) >= toUnsigned(quest[1])) return nullptr;
-  if (quests.contains(before) && quests[before][0] != collected) return nullptr;
+  if (quests.contains(before) && quests[before][0] != DailyQuest::CONSUMED) return nullptr;
   raise(quest[0], 1);
   return {name, quest[0], session()["next_day_time_ms"]};
 }
@@ -372,8 +370,8 @@ Record Player::collect(const std::string& name) {
   Record& quests = session()["daily_quests"];
   demand(quests.contains(name), "no such quest");
   Record& quest = quests[name];
-  demand(quest[0] != collected && toUnsigned(quest[0]) >= toUnsigned(quest[1]), "not complete");
-  quest[0] = collected;
+  demand(quest[0] != DailyQuest::CONSUMED && toUnsigned(quest[0]) >= toUnsigned(quest[1]), "not complete");
+  quest[0] = DailyQuest::CONSUMED;
   count("quests_done");
   Record answer;
   const std::pair<const char*, int> rewards[] = {{"hardcurrency", 2}, {"softcurrency", 4}, {"catalysts", 5}};
@@ -384,7 +382,7 @@ Record Player::collect(const std::string& name) {
     answer[resource] = total(resource);
   }
   const std::uint32_t leagueBefore = league();
-  if (const std::int32_t rating = leagueBefore == topLeague ? 0 : toInteger(quest[3])) {
+  if (const std::int32_t rating = leagueBefore == lobby::LeagueType::TOP_LEAGUE ? 0 : toInteger(quest[3])) {
     answer["rating_gain"] = rate(rating);
     answer["rating"] = user()["rating"];
     if (league() != leagueBefore) answer["new_league"] = league();

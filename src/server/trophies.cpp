@@ -4,15 +4,15 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "platform/static_config.h"
 #include "server/game.h"
 
-using runtime::Record, runtime::toUnsigned;
+using lobby::BuildingType, runtime::Record, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::uint32_t freePlaces = 2;
-
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
+  using namespace platform::StaticConfig;
   const Record& contents = game.rules.of("rules.chests." + size);
   const Record& content = contents[game.pick(contents.size())];
   const lobby::ServerVariables& variables = game.rules.variables;
@@ -20,19 +20,22 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
   const double wait =
       kind == variables.trophy_chests_info.end() ? 0 : kind->second.time_to_open_minutes * 60.0;
   const std::int32_t percent =
-      variables.buildingValue(lobby::BuildingType::WAREHOUSE, player.itemNumber("bld_warehouse", "L"), 1);
+      variables.buildingValue(BuildingType::WAREHOUSE, player.itemNumber(BuildingType::WAREHOUSE, "L"), 1);
   const double end = player.now * 0.001 + wait * (100 - std::clamp(percent, 0, 100)) / 100;
 
   Record chest = {
       {"size", size}, {"content_type", content[0]}, {"content_amount", content[1]}, {"timer_end_time", end}};
+  const auto idAt = [](std::uint32_t place) {
+    return lobby::AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place);
+  };
   std::uint32_t place = 1;
-  while (player.itemNumber("tr_" + std::to_string(place)) > 0) ++place;
-  if (player.itemNumber(lobby::BuildingType::WAREHOUSE) == 0) {
+  while (player.itemNumber(idAt(place)) > 0) ++place;
+  if (player.itemNumber(BuildingType::WAREHOUSE) == 0) {
     chest["error"] = "missing_building";
-  } else if (place > freePlaces + player.itemNumber("warehouse_slot")) {
+  } else if (place > FREE_TROPHY_CHEST_SLOTS + player.itemNumber(WAREHOUSE_SLOT_ID)) {
     chest["error"] = "no_free_slot";
   } else {
-    const std::string id = "tr_" + std::to_string(place);
+    const std::string id = idAt(place);
     player.user()["inv_items"]["items"][id] = {
         {"N", 1}, {"c", size}, {"ct", content[0]}, {"n", content[1]}, {"T", end}};
     player.count("trophies_got");

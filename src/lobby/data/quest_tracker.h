@@ -3,12 +3,12 @@
 
 #include <array>
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "core/language.h"
+#include "lobby/rules/daily_quest.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -25,9 +25,7 @@ struct QuestType {
 };
 
 // One quest. The server counts; its answers bring the progress here.
-struct QuestTracker {
-  static constexpr std::int32_t CONSUMED = std::numeric_limits<std::int32_t>::max();
-
+struct QuestTracker : DailyQuest {
   QuestTracker(std::string id, const runtime::Record& entry);  // as the session record lists it
 
   std::string id;

@@ -14,7 +14,8 @@
 
 namespace lobby {
 
-using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID;
+using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
+    platform::StaticConfig::PORTAL_SEAL_SHARDS;
 
 // Exploration points
 std::uint32_t User::withVip(std::int32_t cap) {
@@ -68,7 +69,7 @@ void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
 
 // The portal
 RegeneratingPool::Rate User::portalShardRate() const {
-  return {4, static_cast<double>(session_->server_vars.PORTAL_SHARD_REGEN_PERIOD)};
+  return {PORTAL_SEAL_SHARDS, static_cast<double>(session_->server_vars.PORTAL_SHARD_REGEN_PERIOD)};
 }
 std::uint32_t User::regeneratedPortalShards() const {
   return portal_shards_.regenerated(session_->clock.now(), portalShardRate());

@@ -55,7 +55,7 @@ Screen_Trophies::Chests Screen_Trophies::chestsOf(const GameSession& session) {
 
 void Screen_Trophies::reconstruct(const GameSession& session) {
   chests_ = chestsOf(session);
-  static constexpr std::size_t free = 2;
+  static constexpr std::size_t free = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS;
   const InventoryItem* bought = session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
   const std::size_t usable = free + (bought ? bought->amount : 0);
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {

@@ -1,0 +1,14 @@
+// What the game server writes of a day's quests.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+
+namespace lobby {
+
+struct DailyQuest {
+  // In place of its progress, once the reward has been collected
+  static constexpr std::int32_t CONSUMED = std::numeric_limits<std::int32_t>::max();
+};
+
+}  // namespace lobby
