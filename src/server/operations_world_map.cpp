@@ -18,8 +18,8 @@
 #include "server/operations.h"
 #include "server/trophies.h"
 
-using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
-    runtime::toText, runtime::toUnsigned;
+using core::Cell, core::CellWord, lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger,
+    runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -167,14 +167,10 @@ static constexpr double kindShares[] = {0, 0.29, 0.31, 0.16};  // by Cell::Encou
 
 using Found = std::array<std::uint32_t, std::size(lobby::finds)>;
 
-static std::size_t findOf(const Cell& cell) {
-  const std::uint32_t value =
-      cell.encounter == Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
-  const auto find = std::ranges::find_if(lobby::finds, [&](const lobby::Find& find) {
-    return find.encounter == cell.encounter && find.value == value;
-  });
-  demand(find != std::end(lobby::finds), "no such find");
-  return static_cast<std::size_t>(find - std::begin(lobby::finds));
+static const lobby::Find& findOf(const Cell& cell) {
+  const lobby::Find* find = lobby::findOf(cell);
+  demand(find, "no such find");
+  return *find;
 }
 
 static double shareOf(const lobby::Find& find) {  // of all fields
@@ -240,7 +236,7 @@ static void changeField(World& world, std::uint32_t slot, std::uint32_t word, Ch
     if (cell.content != Cell::CONTENT_WILDERNESS) {
       demand(cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER,
              "nothing can be there yet");
-      ++changes.found[findOf(cell)];
+      ++changes.found[static_cast<std::size_t>(&findOf(cell) - lobby::finds)];
     }
   }
   world.put(slot, word);
@@ -295,7 +291,6 @@ static std::uint32_t byPower(const Rules& rules, const char* rule, double power)
 }
 
 static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoord place) {
-  static constexpr const char* rewards[] = {"runes", "chestkeys", "tomes"};
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   demand(countFight(request.game, player), "he stays where he is");
@@ -304,8 +299,8 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   std::string reward = toText(request["reward"]);
   if (cell.bossReward() < Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
-    demand(reward == rewards[cell.bossReward()], "another reward");
-  } else if (reward != "chestkeys") {  // those are for who has the card already
+    demand(reward == findOf(cell).name, "another reward");
+  } else if (reward != ResourceType::CHESTKEYS) {  // those are for who has the card already
     const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(reward);
     demand(card && card->subtier == lobby::CardSubtierType::SUBTIER_BOSS && !player.ownsCard(reward),
            "no such card");
@@ -323,11 +318,9 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
 }
 
 static Record takeResource(const Request& request, const Cell& cell) {
-  static constexpr const char* kinds[] = {"coins", "catalysts", "emeralds"};
   Player& player = request.player();
   Game& game = request.game;
-  demand(cell.encounter_value < std::size(kinds), "no such resource");
-  const char* kind = kinds[cell.encounter_value];
+  const char* kind = findOf(cell).name;
   demand(request["resource_type"] == kind, "another resource");
   const Record& range = game.rules.of(std::string("rules.resources.") + kind);
   const std::uint32_t least = toUnsigned(range[0]),
@@ -343,9 +336,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
 
 // Without a place in the warehouse it stays where it is.
 static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
-  static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
-  demand(cell.encounter_value < std::size(sizes), "no such chest");
-  const char* size = sizes[cell.encounter_value];
+  const char* size = findOf(cell).name;
   demand(request["chest_type"] == size, "another chest");
   Record answer = {{"worldmap_chest", true}};
   taken = giveTrophyChest(request.game, request.player(), size, answer);

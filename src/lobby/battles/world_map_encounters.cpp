@@ -64,8 +64,7 @@ void WorldMapEncounters::consume(const Encounter& encounter, Record params,
 }
 
 void WorldMapEncounters::openChest(const Encounter& encounter) {
-  static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
-  const Record params = {{"encounter_type", "chest"}, {"chest_type", sizes[encounter.cell.encounter_value]}};
+  const Record params = {{"encounter_type", "chest"}, {"chest_type", findOf(encounter.cell)->name}};
   consume(encounter, params, [this, encounter](const RecordPtr& answer) {
     if (!answer) return;
     const bool stored = checkAndShowNewTrophyChest(client_, *answer);  // otherwise it stays where it is
@@ -77,31 +76,28 @@ void WorldMapEncounters::openChest(const Encounter& encounter) {
 
 void WorldMapEncounters::emptyMine(const Encounter& encounter) {
   static constexpr struct {
-    const char* kind;
     Text text;
     std::uint32_t metric;
   } mines[] = {
-      {ResourceType::COINS,
-       {"Вы нашли заброшенную шахту со звонкими монетами и пожелали оставить их себе.",
+      {{"Вы нашли заброшенную шахту со звонкими монетами и пожелали оставить их себе.",
         "You've found an abandoned gold mine with a stack of coins inside."},
        Metric::WORLDMAP_GOLDMINE_CONSUMED},
-      {ResourceType::CATALYSTS,
-       {"Вы нашли заброшенную шахту с мерцающими катализаторами. Удача на вашей стороне!",
+      {{"Вы нашли заброшенную шахту с мерцающими катализаторами. Удача на вашей стороне!",
         "You've found an abandoned catalyst mine with a pile of catalysts inside."},
        Metric::WORLDMAP_CATALYSTMINE_CONSUMED},
-      {ResourceType::EMERALDS,
-       {"Вы нашли заброшенную шахту со сверкающими изумрудами. Казначей оценит находку.",
+      {{"Вы нашли заброшенную шахту со сверкающими изумрудами. Казначей оценит находку.",
         "You've found an abandoned emerald mine with a pile of emeralds inside."},
        Metric::WORLDMAP_EMERALDMINE_CONSUMED},
   };
   const auto& mine = mines[encounter.cell.encounter_value];
-  const Record params = {{"encounter_type", "resource"}, {"resource_type", mine.kind}};
-  consume(encounter, params, [this, encounter, &mine](const RecordPtr& answer) {
+  const char* resource = findOf(encounter.cell)->name;
+  const Record params = {{"encounter_type", "resource"}, {"resource_type", resource}};
+  consume(encounter, params, [this, encounter, &mine, resource](const RecordPtr& answer) {
     if (!answer) return;
     encounter.map->putStorageCellUnsafe(encounter.x, encounter.y, taken(encounter));
     const std::uint32_t miners = toUnsigned(member(*answer, "new_miners"));
     showCollectedResources(
-        client_, client_.language.tr(mine.text), mine.kind, toUnsigned(member(*answer, "resource_gain")),
+        client_, client_.language.tr(mine.text), resource, toUnsigned(member(*answer, "resource_gain")),
         [this, miners] {
           if (miners == 0) return;
           showCollectedResources(

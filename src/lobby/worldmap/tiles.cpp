@@ -80,6 +80,14 @@ constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sa
 
 std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
 
+const Find* findOf(const core::Cell& cell) {
+  const std::uint32_t value =
+      cell.encounter == core::Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
+  const auto* find = std::ranges::find_if(
+      finds, [&](const Find& find) { return find.encounter == cell.encounter && find.value == value; });
+  return find == std::end(finds) ? nullptr : find;
+}
+
 const RollTable& rollTableOf(std::uint32_t setting) { return rollTables.at(setting); }
 
 }  // namespace lobby

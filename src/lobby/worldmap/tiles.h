@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "core/cell.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
 
@@ -25,22 +26,27 @@ inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the calm b
 // weights, and the game server believes nobody who finds more. It counts in this order: new ones only go to
 // the end.
 struct Find {
-  std::uint32_t encounter, value, weight;
+  std::uint32_t encounter, value;
+  const char* name;  // as requests tell it; a card has its own
+  std::uint32_t weight;
   std::uint32_t in_lair = weight;  // on the tile where most bosses live
 };
+// clang-format off
 inline constexpr Find finds[] = {
-    // encounter, value, weight
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_COINS, 35},
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, 15},
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, 10},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_RUNE, 1},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_KEY, 50},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_TOME, 5},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, 35},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_SMALL, 30},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_MEDIUM, 20},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, 20, 5},
+    // encounter, value, name, weight
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_COINS, ResourceType::COINS, 35},
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, ResourceType::CATALYSTS, 15},
+    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, ResourceType::EMERALDS, 10},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_RUNE, ResourceType::RUNES, 1},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_KEY, ResourceType::CHESTKEYS, 50},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_TOME, ResourceType::TOMES, 5},
+    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, "", 35},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_SMALL, TrophyChestType::SMALL, 30},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_MEDIUM, TrophyChestType::MEDIUM, 20},
+    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
 };
+// clang-format on
+const Find* findOf(const core::Cell& cell);  // null: nothing that could be there
 
 // A setting's tiles in 200 slots, as often as their roll powers say
 using RollTable = std::array<std::uint8_t, 200>;
