@@ -528,8 +528,7 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   wait(100);
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
   press(*boris, "CREATE");
-  wait(100);
-  EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible)
+  EXPECT_TRUE(until([&] { return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible; }))
       << "the room is heard again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
