@@ -19,6 +19,7 @@
 #include "server/operations.h"
 #include "tests/folders.h"
 #include "tests/lobby/line.h"
+#include "tests/port.h"
 #include "tests/sent.h"
 #include "tools/login/report.h"
 
@@ -38,7 +39,7 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::Rules> rules =
       std::make_unique<server::Rules>(applicationFolder() / "assets", networks);
   std::unique_ptr<server::GameServer> server;
-  std::uint16_t port = 0;
+  const Port port;
   std::unique_ptr<Line> line;  // to the server; none: the devices stand beside it
   std::string newPlayersAre = "new";
   bool hasDailyBonus = true;       // whoever begins rich; its dialog covers what he opens
@@ -98,13 +99,10 @@ struct LobbyFixture : testing::Test {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
         server::GameServer::Options{.publicAddress = line ? line->address() : "",
-                                    .port = port,
+                                    .port = port.number,
                                     .database = (folder / "server.db").string(),
                                     .testStore = hasStore,
                                     .like = newPlayersAre});
-    if (line) return;
-    const std::string address = server->address();
-    port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
   }
 
   // What a network says of a player whom it has let in
@@ -147,7 +145,7 @@ struct LobbyFixture : testing::Test {
                                       .userFolder = home});
     device.application->log.sink = [&device](const std::string& line) { device.log.push_back(line); };
     device.client = std::make_unique<Client>(
-        *device.application, Client::Options{.server = "http://127.0.0.1:" + std::to_string(port),
+        *device.application, Client::Options{.server = "http://127.0.0.1:" + std::to_string(port.number),
                                              .analytics = home / "reports",
                                              .test_adverts = hasAdverts,
                                              .test_subscriptions = sellsSubscriptions});

@@ -15,7 +15,7 @@ struct SleepTest : ViewsFixture {
   // Everybody enters from afar.
   void moveAway(double round_trip) {
     leave();
-    line = std::make_unique<Line>(port);
+    line = std::make_unique<Line>(port.number);
     line->round_trip = round_trip;
     server.reset();
     startServer();

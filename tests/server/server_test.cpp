@@ -14,6 +14,7 @@
 #include "runtime/text.h"
 #include "server/patient_clock.h"
 #include "server/pictures.h"
+#include "tests/port.h"
 
 using testing::Contains, testing::HasSubstr, testing::IsEmpty;
 
@@ -50,15 +51,14 @@ struct ServerTest : GameFixture {
 };
 
 TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
-  const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
+  const Port port;
+  const server::GameServer::Options options{.port = port.number, .database = (folder / "server.db").string()};
   server.reset();
   start(options);
   Client& anna = logIn("anna");
   const Record paid = command(anna, "misc", "practice_reward");
-  const std::string address = server->address();
   server.reset();
-  start({.port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1))),
-         .database = options.database});
+  start(options);
   // The client finds it again by itself, and logs in anew.
   Record answer;
   for (int i = 0; i < 100 && answer.is_null(); ++i) {
