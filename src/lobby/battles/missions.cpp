@@ -2,6 +2,7 @@
 
 #include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
+#include "lobby/lessons/long_lesson.h"
 #include "platform/static_config.h"
 #include "runtime/log.h"
 

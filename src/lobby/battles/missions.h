@@ -5,7 +5,6 @@
 
 namespace lobby {
 
-inline constexpr unsigned NUM_MISSIONS = 3;
 BattleData mission(const GameSession& session, unsigned mission_idx);
 
 }  // namespace lobby

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <concepts>
 
-#include "lobby/battles/missions.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/rules/enums.h"

@@ -7,6 +7,7 @@ namespace lobby {
 
 extern const std::span<const Lesson::Step> longLesson;
 
+inline constexpr unsigned NUM_MISSIONS = 3;
 unsigned missionsOver(unsigned steps);  // within its first steps
 
 bool longLessonCanGoOn(Client& client);      // he can pay for what is left of it
