@@ -18,7 +18,7 @@ class StartupChecklist {
 
   // What finds something shows it, and the next thing comes when the player has dealt with that.
   void dealWithStartupParams();
-  // The same for who never closes the game: its bonus, once he does nothing in his kingdom
+  // For who never closes the game: the bonus of the new day, once he does nothing in his kingdom
   void greetNewDay();
 
  private:

@@ -12,8 +12,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 namespace net {
 
-static constexpr int maxBackoff = 5000;          // milliseconds
-static constexpr std::size_t mostMessages = 20;  // that a server takes in one request
+static constexpr int maxBackoff = 5000;  // milliseconds
 
 // Whether it names neither a query nor a file
 static bool isFolder(std::string_view url) {

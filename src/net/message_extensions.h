@@ -1,6 +1,7 @@
 // What a session adds to its messages: how much of the answers arrived, and a signature over the data.
 #pragma once
 
+#include <cstddef>
 #include <string>
 
 #include "runtime/record.h"
@@ -8,6 +9,8 @@
 namespace net {
 
 class BayeuxClient;
+
+inline constexpr std::size_t mostMessages = 20;  // that a server takes in one request
 
 // Sees every message before it leaves and as it comes in.
 class MessageExtension {

@@ -5,6 +5,7 @@
 
 #include "core/duel_signature.h"
 #include "lobby/rules/card_rules.h"
+#include "lobby/rules/player_records.h"
 #include "server/first_clans.h"
 #include "server/operations.h"
 #include "server/secret.h"

@@ -16,7 +16,6 @@ namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostMessages = 20;  // in a request
 static constexpr std::size_t mostWaiting = 8 << 20,
                              mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
 static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait when more are missed
@@ -99,7 +98,7 @@ bool Sessions::take(Request& request) {
     } else {
       const Record messages = messagesOf(*request.exchange);
       if (messages.size() == 1 && polls(messages[0], request.exchange)) return false;
-      if (messages.size() > mostMessages) {
+      if (messages.size() > net::mostMessages) {
         if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
         throw std::runtime_error("too many messages");
       }

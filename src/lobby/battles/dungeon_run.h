@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lobby/battles/battle_data.h"
+#include "runtime/signal.h"
 
 namespace lobby {
 

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "battle/board/ui_button.h"
+#include "battle/dungeon/dungeon.h"
 
 namespace battle {
 
