@@ -4,11 +4,13 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "server/duel_rewards.h"
 #include "server/game.h"
 
+using lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -70,12 +72,12 @@ Record Arena::accept(const std::string& player, const Record& request) {
 
 void Arena::offer(Seeker seeker) {
   const Player& player = game_.player(seeker.player);
-  const Record& name = member(member(player.session(), "personal_data"), "name");
+  const Record& name = member(member(player.session(), UserKey::PERSONAL_DATA), "name");
   const std::uint32_t key = game_.pick(1u << 31);
   Record shown = {seeker.player,
                   name,
-                  toUnsigned(member(player.user(), "rating")),
-                  toUnsigned(member(player.user(), "rating_elo")),
+                  toUnsigned(member(player.user(), UserKey::RATING)),
+                  toUnsigned(member(player.user(), UserKey::RATING_ELO)),
                   seeker.bet,
                   key};
   game_.publish("/arena/newoffers", {{"offer", shown.dump()}});

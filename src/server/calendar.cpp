@@ -7,9 +7,12 @@
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/player.h"
 #include "server/rules.h"
 
+using lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {
@@ -47,12 +50,12 @@ Calendar::Event Calendar::at(double unixTime) const {
 
 void Calendar::announce(Player& player) const {
   // His clock counts from his registration.
-  const double registered = toNumber(member(player.user(), "reg_date")), now = registered + player.now;
+  const double registered = toNumber(member(player.user(), UserKey::REG_DATE)), now = registered + player.now;
   const Event event = at(now);
-  player.session().erase("weeklyevent");
+  player.session().erase(LoginKey::WEEKLYEVENT);
   if (!event.type.empty()) {
-    player.session()["weeklyevent"] = {{"type", event.type},
-                                       {"finish_time_ms", event.end - attempt - registered}};
+    player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type},
+                                               {"finish_time_ms", event.end - attempt - registered}};
   }
 
   openLottery(player, now);
@@ -60,8 +63,8 @@ void Calendar::announce(Player& player) const {
   const double number = std::floor((now - monday) / week);
   if (member(player.record, "chest_week") == number) return;
   player.record["chest_week"] = number;
-  if (player.user().contains("secret_end_time_ms")) return;
-  player.user()["secret_end_time_ms"] =
+  if (player.user().contains(LoginKey::SECRET_END_TIME_MS)) return;
+  player.user()[LoginKey::SECRET_END_TIME_MS] =
       player.now + toNumber(rules_.of("rules.events.secret_chest.wait")) * 1000;
 }
 
@@ -73,8 +76,8 @@ void Calendar::openLottery(Player& player, double now) const {
   const int date = static_cast<int>(static_cast<unsigned>(std::chrono::year_month_day(today).day()));
   if (date > lastDay) return;
   const int after = (today + std::chrono::days(lastDay + 1 - date)).time_since_epoch().count();
-  const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), "reg_date"));
-  Record& known = player.user()["lottery_end_time_ms"];  // a newcomer's first days may last longer
+  const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), UserKey::REG_DATE));
+  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // a newcomer's first days may last longer
   known = std::max(end, toNumber(known));
 }
 

@@ -7,6 +7,7 @@
 
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
 #include "server/game.h"
@@ -14,6 +15,7 @@
 
 using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
+using lobby::ItemKey, lobby::UserKey;
 using Table = server::Database::Table;
 
 namespace server {
@@ -33,9 +35,9 @@ static ClanWars::Powers powersOf(const Player& player) {
   for (const lobby::ItemIds* cards : {&items.unit_cards, &items.spell_cards, &items.weapon_cards}) {
     for (const std::string& card : *cards) {
       if (!player.ownsCard(card)) continue;
-      const auto added =
-          lobby::clanWarPowers(*items.find<lobby::InventoryCardSKU>(card), player.itemNumber(card, "L"),
-                               player.itemNumber(card, "M"), player.league());
+      const auto added = lobby::clanWarPowers(*items.find<lobby::InventoryCardSKU>(card),
+                                              player.itemNumber(card, ItemKey::LEVEL),
+                                              player.itemNumber(card, ItemKey::LIMIT_BONUS), player.league());
       for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
     }
   }
@@ -44,19 +46,19 @@ static ClanWars::Powers powersOf(const Player& player) {
 
 void ClanWars::enlist(Player& player, Clan& clan) {
   expect(clan.building(ClanBuildingType::GATES).has_value(), "no_gates");
-  expect(member(player.user(), "clanwar_id").is_null(), "in_war");
-  expect(member(player.user(), "clanwar_reg").is_null(), "registered_already");
+  expect(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
+  expect(member(player.user(), UserKey::CLANWAR_REG).is_null(), "registered_already");
   const Powers powers = powersOf(player);
   expect(powers[0] > 0, "no_army");
   clan.change()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
-  player.user()["clanwar_reg"] = clan.tag();
+  player.user()[UserKey::CLANWAR_REG] = clan.tag();
   seekEnemy(clan);
 }
 
 void ClanWars::dismiss(Player& player, Clan& clan) {
-  expect(member(player.user(), "clanwar_id").is_null(), "in_war");
-  if (member(player.user(), "clanwar_reg").is_null()) return;
-  player.user().erase("clanwar_reg");
+  expect(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
+  if (member(player.user(), UserKey::CLANWAR_REG).is_null()) return;
+  player.user().erase(UserKey::CLANWAR_REG);
   removeRegistration(clan, player.id);
 }
 
@@ -218,8 +220,8 @@ void ClanWars::begin(Clan& blue, Clan& red) {
       if (playsByHimself(player)) continue;
       removeRegistration(clan, player);
       Record& user = game_.player(player).user();
-      user.erase("clanwar_reg");
-      user["clanwar_id"] = war.id();
+      user.erase(UserKey::CLANWAR_REG);
+      user[UserKey::CLANWAR_ID] = war.id();
       game_.push(player, {{"__cmd", "clanwar.started"}, {"id", war.id()}});
       writeMail(game_, player,
                 {.kind = "CLANWAR_STARTED",
@@ -350,7 +352,7 @@ void ClanWars::release(const ClanWar& war) {
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (playsByHimself(fighter.id)) continue;
     Player& player = game_.player(fighter.id);
-    player.user().erase("clanwar_id");
+    player.user().erase(UserKey::CLANWAR_ID);
     player.record[warEnded] = true;
     game_.push(fighter.id, {{"__cmd", "clanwar.finished"}, {"clan", clans[fighter.team]}});
   }
@@ -393,10 +395,10 @@ void ClanWars::turn() {
 }
 
 void ClanWars::greet(const Player& player) {
-  if (member(player.user(), "clanwar_id").is_null() && !player.record.contains(warEnded)) return;
+  if (member(player.user(), UserKey::CLANWAR_ID).is_null() && !player.record.contains(warEnded)) return;
   await(0, [this, id = player.id] {  // he hears nothing until he is logged in
     Player& player = game_.player(id);
-    if (const Record& war = member(player.user(), "clanwar_id"); !war.is_null()) {
+    if (const Record& war = member(player.user(), UserKey::CLANWAR_ID); !war.is_null()) {
       return game_.push(id, {{"__cmd", "clanwar.started"}, {"id", war}});
     }
     player.record.erase(warEnded);

@@ -6,8 +6,10 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
 
+using lobby::UserKey;
 using runtime::member, runtime::Record;
 
 #include "runtime/lists.h"
@@ -22,7 +24,7 @@ static const char* nameOf(Database::Table table) {
 }
 
 static std::uint32_t ratingOf(const Record& player) {
-  return runtime::toUnsigned(member(member(player, "user"), "rating"));
+  return runtime::toUnsigned(member(member(player, "user"), UserKey::RATING));
 }
 
 // One command with its values; whatever goes wrong names the file. What SQLite makes of the command is kept

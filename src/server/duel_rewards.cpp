@@ -5,12 +5,15 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/duel.h"
 #include "server/game.h"
 #include "server/trophies.h"
 
+using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
@@ -42,9 +45,9 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
   if (player.league() != league) answer["new_league"] = player.league();
   const std::int32_t change = toInteger(duel["elo"]);
   const std::int32_t elo =
-      std::max(toInteger(player.user()["rating_elo"]) + (fought ? change : std::min(change, 0)), 0);
-  answer["rating_elo_gain"] = elo - toInteger(player.user()["rating_elo"]);
-  player.user()["rating_elo"] = elo;
+      std::max(toInteger(player.user()[UserKey::RATING_ELO]) + (fought ? change : std::min(change, 0)), 0);
+  answer["rating_elo_gain"] = elo - toInteger(player.user()[UserKey::RATING_ELO]);
+  player.user()[UserKey::RATING_ELO] = elo;
 
   std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
   const bool hasLeft = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
@@ -74,7 +77,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
     }
     if (!runtime::holds(rules.items.special_cards, card)) continue;
     specials.push_back(card);
-    const bool black = player.itemNumber(card, "L") > 0;
+    const bool black = player.itemNumber(card, ItemKey::LEVEL) > 0;
     if (black || player.itemNumber(card) == 0) continue;
     if (const std::uint32_t copies = deck.getCardsNumber(card)) deck.setCardsNumber(card, copies - 1);
     player.setDeck(deck);
@@ -85,18 +88,18 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
     answer["adjusted_deck"] = player.deck().serialize();
   }
 
-  player.user()["bonus_hp"] = 0;
+  player.user()[UserKey::BONUS_HP] = 0;
   const bool won = toNumber(duel["score"]) == 1;
-  player.count("duels_played", fought);
-  if (won) player.count("duel_victories", fought);
+  player.count(StatisticKey::DUELS_PLAYED, fought);
+  if (won) player.count(StatisticKey::DUEL_VICTORIES, fought);
   if (!fought) return;
 
   // The first victory of a day
   if (won) {
-    if (player.now >= toNumber(member(player.user(), "next_first_victory_ms"))) {
+    if (player.now >= toNumber(member(player.user(), LoginKey::NEXT_FIRST_VICTORY_MS))) {
       player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));
     }
-    player.user()["next_first_victory_ms"] =
+    player.user()[LoginKey::NEXT_FIRST_VICTORY_MS] =
         player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
   }
 
@@ -162,18 +165,18 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"opponent_rating", opponent["rating"]}}}};
     // At once: the next login shows it all.
     earn(game, player, player.record["duel"], fought, battle[player.id]["deck"]);
-    player.session()["last_duel_uuid"] = duel.uuid;
+    player.session()[LoginKey::LAST_DUEL_UUID] = duel.uuid;
   }
 }
 
 Record duelResults(Player& player, const std::string& uuid) {
   const Record& duel = member(player.record, "duel");
   if (member(duel, "uuid") != uuid) return Record::object();
-  player.session().erase("last_duel_uuid");
+  player.session().erase(LoginKey::LAST_DUEL_UUID);
   Record answer = duel["answer"];
   for (const char* total : {"softcurrency", "hardcurrency"}) answer[total] = player.total(total);
-  answer["new_rating"] = player.user()["rating"];
-  answer["new_rating_elo"] = player.user()["rating_elo"];
+  answer["new_rating"] = player.user()[UserKey::RATING];
+  answer["new_rating_elo"] = player.user()[UserKey::RATING_ELO];
   return answer;
 }
 

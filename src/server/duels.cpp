@@ -8,6 +8,7 @@
 #include "core/formats.h"
 #include "core/numbers.h"
 #include "lobby/rules/card_rules.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
@@ -17,6 +18,7 @@
 #include "server/game.h"
 #include "server/secret.h"
 
+using lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
@@ -161,23 +163,23 @@ Record Duels::drawHand(const lobby::DeckPreset& deck) {
 // As the battle module wants to know him
 Record Duels::describe(const Player& player) {
   const lobby::DeckPreset deck = player.deck();
-  const Record& shown = member(player.session(), "personal_data");
+  const Record& shown = member(player.session(), UserKey::PERSONAL_DATA);
   const Record& health = game_.rules.of("session.hp_tab");
   Record levels = Record::object(), skilled = Record::array();
   for (const auto& [card, copies] : deck.allIds()) {
     if (runtime::holds(game_.rules.items.special_cards, card)) continue;
-    if (const std::uint32_t level = player.itemNumber(card, "L")) levels[card] = level;
-    if (player.itemNumber(card, "S") > 0) skilled.push_back(card);
+    if (const std::uint32_t level = player.itemNumber(card, ItemKey::LEVEL)) levels[card] = level;
+    if (player.itemNumber(card, ItemKey::SKILL) > 0) skilled.push_back(card);
   }
-  return {
-      {"name", member(shown, "name")},
-      {"avatar", GetAvatarUrl(player.id, game_.pictures.shown(toText(member(shown, "avatar_url"))))},
-      {"rating", toUnsigned(member(player.user(), "rating"))},
-      {"deck", deck.serialize()},
-      {"grinds", levels},
-      {"hand", drawHand(deck)},
-      {"hp", toUnsigned(health.at(player.league())) + (toUnsigned(member(player.user(), "bonus_hp")) > 0)},
-      {"skilled_units", skilled}};
+  return {{"name", member(shown, "name")},
+          {"avatar", GetAvatarUrl(player.id, game_.pictures.shown(toText(member(shown, "avatar_url"))))},
+          {"rating", toUnsigned(member(player.user(), UserKey::RATING))},
+          {"deck", deck.serialize()},
+          {"grinds", levels},
+          {"hand", drawHand(deck)},
+          {"hp", toUnsigned(health.at(player.league())) +
+                     (toUnsigned(member(player.user(), UserKey::BONUS_HP)) > 0)},
+          {"skilled_units", skilled}};
 }
 
 // For each unit and support of his a plain one of the same tier and level; for those without a tier one of
@@ -200,8 +202,8 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
     if (choice.empty()) choice = std::move(taken);
     const std::string& card = choice[game.pick(choice.size())];
     deck.appendCard(card, copies);
-    sums[card].levels += player.itemNumber(id, "L") * copies;
-    if (player.itemNumber(id, "S") > 0) sums[card].skills += copies;
+    sums[card].levels += player.itemNumber(id, ItemKey::LEVEL) * copies;
+    if (player.itemNumber(id, ItemKey::SKILL) > 0) sums[card].skills += copies;
   };
   const lobby::DeckPreset his = player.deck();
   for (const auto& [id, copies] : his.allIds()) {
@@ -213,8 +215,8 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
   }
   const Record& skills = game.rules.of("rules.duel.computers_skills");
   const auto percent = static_cast<std::uint32_t>(core::remap(
-      toNumber(member(player.user(), "rating_elo")), toNumber(skills["mmr"][0]), toNumber(skills["mmr"][1]),
-      toNumber(skills["percent"][0]), toNumber(skills["percent"][1])));
+      toNumber(member(player.user(), UserKey::RATING_ELO)), toNumber(skills["mmr"][0]),
+      toNumber(skills["mmr"][1]), toNumber(skills["percent"][0]), toNumber(skills["percent"][1])));
   for (const auto& [card, sum] : sums) {
     const std::uint32_t copies = deck.getCardsNumber(card);
     const std::uint32_t highest =
@@ -234,8 +236,8 @@ Record Duels::standIn(Player& player) {
     const Player& shown = game_.player(id);
     opponent["name"] = shown.name();
     opponent["avatar"] =
-        GetAvatarUrl(id, toText(member(member(shown.session(), "personal_data"), "avatar_url")));
-    opponent["rating"] = toUnsigned(member(shown.user(), "rating"));
+        GetAvatarUrl(id, toText(member(member(shown.session(), UserKey::PERSONAL_DATA), "avatar_url")));
+    opponent["rating"] = toUnsigned(member(shown.user(), UserKey::RATING));
   } else {
     const Record& names = game_.rules.of("rules.opponents");
     opponent["name"] = names[game_.pick(names.size())];

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -13,6 +14,7 @@
 #include "server/game.h"
 #include "server/login_record.h"
 
+using lobby::ItemKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -43,22 +45,22 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
   Record& user = player["user"];
-  user["reg_date"] = unixTime - age;
-  user["last_login_ms"] = age;
-  user["clan_tag"] = tag;
+  user[UserKey::REG_DATE] = unixTime - age;
+  user[UserKey::LAST_LOGIN_MS] = age;
+  user[UserKey::CLAN_TAG] = tag;
   const std::uint32_t rating = toUnsigned(member(of, "rating"));
-  user["rating"] = rating;
-  user["rating_elo"] = toUnsigned(member(of, "rating_elo"));
+  user[UserKey::RATING] = rating;
+  user[UserKey::RATING_ELO] = toUnsigned(member(of, "rating_elo"));
   std::uint32_t league = 0;
   for (const std::string& least :
        runtime::split(toText(member(member(file, "session"), "league_thresholds")), ",")) {
     if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(least)))) ++league;
   }
-  user["league"] = league;
+  user[UserKey::LEAGUE] = league;
   if (const std::uint32_t rank = toUnsigned(member(of, "rank"))) {
-    user["inv_items"]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{"N", rank}};
+    user[UserKey::INV_ITEMS]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{ItemKey::AMOUNT, rank}};
   }
-  player["session"]["personal_data"].update(
+  player["session"][UserKey::PERSONAL_DATA].update(
       {{"name", name}, {"avatar_url", platform::StaticConfig::GenerateDefaultAvatarUrl(id)}});
   return player;
 }
@@ -75,13 +77,13 @@ void noteMet(Player& player, const std::string& opponent) {
 
 bool looksLike(const Player& player, const std::string& id) {
   using platform::StaticConfig::GenerateDefaultAvatarUrl;
-  const std::string chosen = toText(member(member(player.session(), "personal_data"), "avatar_url"));
+  const std::string chosen = toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"));
   return GenerateDefaultAvatarUrl(id) == (chosen.size() > 1 ? chosen : GenerateDefaultAvatarUrl(player.id));
 }
 
 std::string memberFor(Game& game, Player& player) {
   static constexpr std::size_t most = 10;
-  const std::uint32_t rating = toUnsigned(member(player.user(), "rating"));
+  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
   std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
   for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
     for (const auto& [name, of] : member(clan, "members").items()) {
@@ -114,7 +116,7 @@ static Looks looksOf(const Record& player) {
 }
 
 Record clanOfModel(const Record& file, const Record& player, const std::string& qvuid) {
-  const std::string tag = toText(member(member(player, "user"), "clan_tag"));
+  const std::string tag = toText(member(member(player, "user"), UserKey::CLAN_TAG));
   if (!member(file, "clans").contains(tag)) return nullptr;
   Record clan = clanOfFile(file, tag);
   clan["snapshot"]["leader_qvuid"] = qvuid;
@@ -128,13 +130,13 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
 }
 
 void enrol(Game& game, Player& player) {
-  const std::string tag = toText(member(player.user(), "clan_tag"));
+  const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
   const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
   player.record.erase("deposit");
   if (tag.empty()) return;
   Clan* clan = game.clan(tag);
   if (!clan || clan->room() == 0) {
-    player.user().erase("clan_tag");
+    player.user().erase(UserKey::CLAN_TAG);
     return;
   }
   clan->add(player.id, deposit);
@@ -148,7 +150,7 @@ static void shareOldClans(Database& database, std::map<std::string, Record>& cla
     Record player = database.find(Database::Table::players, id).value();
     Record old = member(player["session"], "clan");
     player["session"].erase("clan");
-    const std::string tag = toText(player["user"]["clan_tag"]);
+    const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
     Record& clan = clans[Clan::keyOf(tag)];
     if (clan.is_null()) clan = Clan::found(tag, id, unixTime);
     if (clan["members"].empty() && old.is_object()) {

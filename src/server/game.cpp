@@ -2,7 +2,10 @@
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/user_keys.h"
 #include "server/secret.h"
+
+using lobby::UserKey;
 
 namespace server {
 
@@ -37,7 +40,7 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   }
   unlessSaved_.clear();
   for (const auto& [id, player] : players_) {
-    const Record& clan = runtime::member(player.user(), "clan_tag");
+    const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
     if (!player.formerClan.empty() && clan != player.formerClan) {
       silence(id, std::string(Chat::channels) + player.formerClan);
     }
@@ -66,7 +69,7 @@ Player& Game::player(const std::string& id) {
   Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
   player.pledged = std::max(arena.betOf(id), duels.betOf(id));
   player.clan = [this, &player]() -> Clan* {
-    const std::string tag = runtime::toText(runtime::member(player.user(), "clan_tag"));
+    const std::string tag = runtime::toText(runtime::member(player.user(), UserKey::CLAN_TAG));
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;
   };

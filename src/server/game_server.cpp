@@ -5,6 +5,8 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "net/http.h"
 #include "platform/login_platform.h"
 #include "runtime/bytes.h"
@@ -18,6 +20,7 @@
 #include "server/restrictions.h"
 #include "server/store.h"
 
+using lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
@@ -191,7 +194,8 @@ static bool isOlder(const std::string& version, const std::string& other) {
 
 static Record newPlayer(const Record& model, double unixTime) {
   Record player = model;
-  player["user"]["reg_date"] = unixTime - runtime::toNumber(member(model, "age_days")) * core::MS_IN_DAY;
+  player["user"][UserKey::REG_DATE] =
+      unixTime - runtime::toNumber(member(model, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
   player["registered"] = unixTime;
   player["session"].erase("clan");  // it has a record of its own
@@ -231,7 +235,7 @@ void GameServer::admitNewcomer(const std::string& origin) {
 // Made-up accounts haven't.
 static bool hasFought(const Player& player) {
   static constexpr std::uint32_t enough = 10;
-  return player.counted("duels_played") >= enough;
+  return player.counted(StatisticKey::DUELS_PLAYED) >= enough;
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const std::string& origin) {
@@ -275,10 +279,10 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
       player.record.erase("mail");
       fillMailbox(game_, login.player, letters);
     }
-    player.session()["has_mail_to_fetch"] = hasNewMail(game_, player);
-    player.session()["seasons"] = game_.ranking.seasons();
-    player.session()["ban"] = banOf(player);
-    player.user()["last_login_ms"] = player.now;
+    player.session()[LoginKey::HAS_MAIL_TO_FETCH] = hasNewMail(game_, player);
+    player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
+    player.session()[LoginKey::BAN] = banOf(player);
+    player.user()[UserKey::LAST_LOGIN_MS] = player.now;
     game_.calendar.announce(player);
     game_.wars.greet(player);
     known_[login.player] = {clock_.unixTime() - player.now, hasFought(player)};
@@ -315,11 +319,11 @@ void GameServer::request(const std::string& player, const Record& data) {
           answer = answerOnce(*operation, {game_, player, data});
           const Player& asker = game_.player(player);
           known_[player].hasFought = hasFought(asker);
-          answer["__a"] = runtime::toUnsigned(member(asker.user(), "achievements"));
+          answer["__a"] = runtime::toUnsigned(member(asker.user(), UserKey::ACHIEVEMENTS));
           answer["__m"] = hasNewMail(game_, asker);
           if (const Clan* clan = asker.clan()) {
             answer["__ct"] = clan->treasury();
-            answer["__ph"] = runtime::toUnsigned(member(asker.user(), "pending_honor_x100"));
+            answer["__ph"] = runtime::toUnsigned(member(asker.user(), UserKey::PENDING_HONOR_X100));
           }
         },
         [&] { reply(std::move(answer)); });

@@ -5,9 +5,13 @@
 
 #include "core/formats.h"
 #include "lobby/rules/building_kinds.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
+
+using lobby::LoginKey, lobby::UserKey;
 
 namespace server {
 
@@ -54,12 +58,12 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
                    const std::string& packedConfig) {
   Record user = member(player, "user"), session = member(file, "session");
   session.update(member(player, "session"));
-  if (!user.contains("reg_date")) {
-    user["reg_date"] = unixTime - runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
+  if (!user.contains(UserKey::REG_DATE)) {
+    user[UserKey::REG_DATE] = unixTime - runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   }
   // The game clock counts from the registration.
-  const double gameTime = unixTime - runtime::toNumber(user["reg_date"]);
-  session["g_time_ms"] = gameTime;
+  const double gameTime = unixTime - runtime::toNumber(user[UserKey::REG_DATE]);
+  session[LoginKey::G_TIME_MS] = gameTime;
   setDates(session, unixTime);
 
   const auto text = [&](const Record& record) { return packedConfig.empty() ? record.dump() : pack(record); };

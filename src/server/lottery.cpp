@@ -5,7 +5,9 @@
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/user_keys.h"
 
+using lobby::ItemKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -35,7 +37,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   }
   if (prize == "black_card") {
     for (const std::string& card : items.special_cards) {
-      if (player.itemNumber(card, "L") == 0) cards.push_back(card);
+      if (player.itemNumber(card, ItemKey::LEVEL) == 0) cards.push_back(card);
     }
   }
   return cards;
@@ -70,7 +72,7 @@ static Record drawSlots(Game& game, Player& player) {
 }
 
 static bool owns(const Player& player, const std::string& prize, const std::string& card) {
-  return prize == "black_card" ? player.itemNumber(card, "L") > 0 : player.ownsCard(card);
+  return prize == "black_card" ? player.itemNumber(card, ItemKey::LEVEL) > 0 : player.ownsCard(card);
 }
 
 // The same until he has spun, but for cards that he owns by now: nobody picks his prizes.
@@ -103,7 +105,8 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
     const std::string card = toText(value);
     const bool isBlack = prize == "black_card";
     if (!isBlack && player.ownsCard(card)) return;  // he has got it since he saw the prizes
-    player.user()["inv_items"]["items"][card] = {{"N", 1}, {isBlack ? "L" : "S", 1}};
+    player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1},
+                                                        {isBlack ? ItemKey::LEVEL : ItemKey::SKILL, 1}};
     game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
@@ -124,7 +127,7 @@ Record spinLottery(Game& game, Player& player) {
   const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
   const Record slots = member(player.record, "lottery_slots");
   demand(slots.size() == places, "he hasn't seen the prizes");
-  Record& tickets = player.user()["lottery_tickets"];
+  Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   demand(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
   player.paid[lobby::ResourceType::LOTTERYTICKETS] += price;
@@ -142,7 +145,7 @@ Record spinLottery(Game& game, Player& player) {
   Record answer{{"prize_type", won.key()},
                 {"prize_value", won.value()},
                 {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())},
-                {"tickets", player.user()["lottery_tickets"]},
+                {"tickets", player.user()[UserKey::LOTTERY_TICKETS]},
                 {"slots", drawSlots(game, player)}};
   for (const lobby::Resource& resource : lobby::resources)
     answer[resource.total] = player.total(resource.name);

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/game.h"
 #include "server/login_record.h"
 #include "server/secret.h"
 
+using lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 using Table = server::Database::Table;
 
@@ -31,7 +34,8 @@ static Record letter(const Game& game, const Mail& mail) {
 }
 
 Mail::Sender senderOf(const Player& player) {
-  return {player.id, player.name(), toText(member(member(player.session(), "personal_data"), "avatar_url"))};
+  return {player.id, player.name(),
+          toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"))};
 }
 
 Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string(clan.insignia())}; }
@@ -39,7 +43,7 @@ Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string
 // Writing
 
 void writeMail(Game& game, const std::string& to, const Mail& mail) {
-  game.player(to).session()["has_mail_to_fetch"] = true;
+  game.player(to).session()[LoginKey::HAS_MAIL_TO_FETCH] = true;
   Record letters = lettersTo(game, to);
   letters.insert(letters.begin(), letter(game, mail));
   if (letters.size() > mostMails) {  // the oldest one goes that brings nothing
@@ -75,7 +79,7 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
     if (text.is_null()) mail["attachment"].erase("text");
   }
   game.database.save(Table::mailboxes, player, letters);
-  game.player(player).session()["has_mail_to_fetch"] = !letters.empty();
+  game.player(player).session()[LoginKey::HAS_MAIL_TO_FETCH] = !letters.empty();
 }
 
 // Reading
@@ -95,7 +99,7 @@ static Record broadcastsTo(Game& game, const Player& player) {
 }
 
 bool hasNewMail(Game& game, const Player& player) {
-  if (member(player.session(), "has_mail_to_fetch") == true) return true;
+  if (member(player.session(), LoginKey::HAS_MAIL_TO_FETCH) == true) return true;
   const double fetched = toNumber(member(player.record, "mail_fetched"));
   return std::ranges::any_of(broadcastsTo(game, player),
                              [&](const Record& sent) { return sent["time"] > fetched; });
@@ -111,7 +115,7 @@ Record mailOf(Game& game, const Player& player) {
 }
 
 void endNews(Game& game, Player& player) {
-  player.session()["has_mail_to_fetch"] = false;
+  player.session()[LoginKey::HAS_MAIL_TO_FETCH] = false;
   player.record["mail_fetched"] = game.clock.unixTime();
 }
 

@@ -1,3 +1,5 @@
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -10,6 +12,7 @@
 #include "server/mail.h"
 #include "server/restrictions.h"
 
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
     runtime::toText, runtime::toUnsigned;
 
@@ -21,7 +24,7 @@ static Record fault(const char* text) { return {{"error_msg", text}}; }
 
 template <Record (*run)(const Request& request, Player& player)>
 static Record onPlayer(const Request& request) {
-  demand(!member(request.player().session(), "superuser").is_null(), "only for superusers");
+  demand(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
   const std::string id = request.idOf(request["uid"]);
   if (!request.game.database.find(Database::Table::players, id)) return fault("unknown player");
   return run(request, request.game.player(id));
@@ -29,13 +32,13 @@ static Record onPlayer(const Request& request) {
 
 template <Record (*run)(const Request& request)>
 static Record forSuperusers(const Request& request) {
-  demand(!member(request.player().session(), "superuser").is_null(), "only for superusers");
+  demand(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
   return run(request);
 }
 
 static Record showPlayer(const Request&, Player& player) {
-  Record session = player.session(), personal = member(session, "personal_data");
-  session.erase("personal_data");
+  Record session = player.session(), personal = member(session, UserKey::PERSONAL_DATA);
+  session.erase(UserKey::PERSONAL_DATA);
   return {{"session", session.dump()},
           {"info", player.user().dump()},
           {"personal", personal.dump()},
@@ -64,9 +67,10 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
 static void giveSupportCards(const Request& request, Player& player) {
   for (const auto& [card, level] : request["support_cards"].items()) {
     if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) continue;
-    Record& item = player.user()["inv_items"]["items"][card];
-    item["N"] = std::max(toUnsigned(member(item, "N")), 1u);
-    item["L"] = std::max(toUnsigned(member(item, "L")), std::min(toUnsigned(level), 5u));
+    Record& item = player.user()[UserKey::INV_ITEMS]["items"][card];
+    item[ItemKey::AMOUNT] = std::max(toUnsigned(member(item, ItemKey::AMOUNT)), 1u);
+    item[ItemKey::LEVEL] =
+        std::max(toUnsigned(member(item, ItemKey::LEVEL)), std::min(toUnsigned(level), 5u));
   }
 }
 
@@ -86,11 +90,11 @@ static Record addResource(const Request& request, Player& player) {
     result += result.empty() ? "support cards" : ", support cards";
   } else if (name == "rating") {
     player.rate(amount);
-    result = "rating: " + player.user()["rating"].dump();
+    result = "rating: " + player.user()[UserKey::RATING].dump();
   } else if (name == "league") {
-    player.user()["league"] = std::clamp(
+    player.user()[UserKey::LEAGUE] = std::clamp(
         static_cast<std::int32_t>(player.league()) + std::clamp(amount, -topLeague, topLeague), 0, topLeague);
-    result = "league: " + player.user()["league"].dump();
+    result = "league: " + player.user()[UserKey::LEAGUE].dump();
   }
   return result.empty() ? fault("unknown resource") : Record{{"result", result}};
 }
@@ -99,7 +103,7 @@ static Record addCard(const Request& request, Player& player) {
   const std::string card = toText(request["card_id"]);
   if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return fault("unknown card");
   player.give(card);
-  if (request["skilled"] == true) player.user()["inv_items"]["items"][card]["S"] = 1;
+  if (request["skilled"] == true) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   return Record::object();
 }
 
@@ -118,7 +122,7 @@ static Record copyUser(const Request& request, Player& model) {
   belongings.erase("next");
   belongings["registered"] = request.player().registered();
   // Nobody becomes a superuser, or stops being one, by this.
-  belongings["session"]["superuser"] = member(request.player().session(), "superuser");
+  belongings["session"][LoginKey::SUPERUSER] = member(request.player().session(), LoginKey::SUPERUSER);
   replaceAtLogin(request.player(), std::move(belongings));
   return Record::object();
 }

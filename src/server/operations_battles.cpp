@@ -1,3 +1,5 @@
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -10,6 +12,7 @@
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
+using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
     platform::StaticConfig::PORTAL_SEAL_SHARDS;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
@@ -41,7 +44,7 @@ static Record rewardPractice(const Request& request) {
 // Whoever has entered on another device since gets no other run free for it.
 static void keepRun(Player& player, const std::string& number) {
   const Record& run = member(player.record, "dungeon");
-  if (member(run, "number") == number) player.session()["dungeon_is_paid"] = true;
+  if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
 // The lobby sums it up alike and makes the heroes' health of it.
@@ -52,7 +55,7 @@ static double powerOfUnits(const Player& player) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);
     if (!player.ownsCard(id) || kind->tier > player.league() + 1) continue;
     lobby::InventoryUnitCard card(*kind);
-    card.setLevel(player.itemNumber(id, "L"));
+    card.setLevel(player.itemNumber(id, ItemKey::LEVEL));
     power += card.cornersPower();
   }
   return power;
@@ -78,13 +81,14 @@ static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   demand(player.clan(), "only for clans");
-  if (player.session().erase("dungeon_is_paid") > 0 && player.record.contains("dungeon")) {
+  if (player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0 && player.record.contains("dungeon")) {
     player.record["dungeon"]["number"] = request["__once"];
     Record run = player.record["dungeon"];
     run["hardcurrency"] = player.total("hardcurrency");
     return run;
   }
-  const std::vector<std::string> known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
+  const std::vector<std::string> known =
+      runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
   std::vector<std::string> recipes;
   std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),
                        [&](const std::string& card) { return !runtime::holds(known, card); });
@@ -117,7 +121,7 @@ static Record exitDungeon(const Request& request) {
   const Record run = member(player.record, "dungeon");
   demand(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
-  player.session().erase("dungeon_is_paid");
+  player.session().erase(LoginKey::DUNGEON_IS_PAID);
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
   const auto most =
@@ -133,8 +137,8 @@ static Record exitDungeon(const Request& request) {
       {"mobs_reward", player.earn("softcurrency", beaten * rules.number("rules.dungeon.coins_per_mob"))}};
   if (hadTime && request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
     const std::string recipe = toText(run["target_recipe"]),
-                      known = toText(member(player.user(), "fuse2_recipes"));
-    player.user()["fuse2_recipes"] = known.empty() ? recipe : known + ";" + recipe;
+                      known = toText(member(player.user(), UserKey::FUSE2_RECIPES));
+    player.user()[UserKey::FUSE2_RECIPES] = known.empty() ? recipe : known + ";" + recipe;
     answer["recipe_reward"] = recipe;
   }
   if (hadTime && request["chest_received"] == true && toInteger(run["chest_encounter_room"]) >= 0) {
@@ -173,7 +177,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
     player.give(seals[trial + 1]);
     return answer;
   }
-  player.count("portals_completed");
+  player.count(StatisticKey::PORTALS_COMPLETED);
   std::vector<std::string> cards;  // that can still be won
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
@@ -197,9 +201,9 @@ static Record endTrial(const Request& request) {
   demand(trial < std::size(seals), "no such trial");
   demand(isWhole(player, trial), "the seal isn't whole");
   if (trial == 0) {
-    player.user()["portal_shard_regen_start_ms"] = player.now;
+    player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {
-    player.user()["inv_items"]["items"].erase(seals[trial]);
+    player.user()[UserKey::INV_ITEMS]["items"].erase(seals[trial]);
   }
   return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
 }
@@ -209,7 +213,7 @@ static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
   if (!isWhole(player, 0)) {
     player.pay("hardcurrency", player.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
-    player.user().erase("portal_shard_regen_start_ms");
+    player.user().erase(UserKey::PORTAL_SHARD_REGEN_START_MS);
   }
   return {{"hardcurrency", player.total("hardcurrency")}};
 }

@@ -1,3 +1,4 @@
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -11,6 +12,7 @@
 #include "runtime/text.h"
 #include "server/trophies.h"
 
+using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -30,7 +32,7 @@ static Record saveDecks(const Request& request) {
       const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
       expect(card && player.ownsCard(id), "card_not_owned");
       expect(card->tier <= player.league() + 1, "card_of_higher_league");
-      expect(copies <= card->limit + player.itemNumber(id, "M"), "too_many_copies");
+      expect(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
     }
     expect(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
                deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
@@ -40,7 +42,7 @@ static Record saveDecks(const Request& request) {
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
     demand(toUnsigned(current) < 3, "no such deck");
-    player.user()["curr_deck_preset"] = toUnsigned(current);
+    player.user()[UserKey::CURR_DECK_PRESET] = toUnsigned(current);
   }
   return Record::object();
 }
@@ -56,14 +58,14 @@ static const Kind& ownCard(const Request& request, const char* field) {
 
 // Everybody has the base cards, but they get an entry only when something of them changes.
 static Record& entryOf(Player& player, const std::string& card) {
-  Record& entry = player.user()["inv_items"]["items"][card];
-  if (toUnsigned(member(entry, "N")) == 0) entry["N"] = 1;
+  Record& entry = player.user()[UserKey::INV_ITEMS]["items"][card];
+  if (toUnsigned(member(entry, ItemKey::AMOUNT)) == 0) entry[ItemKey::AMOUNT] = 1;
   return entry;
 }
 
 static std::optional<std::uint32_t> buildingLevel(const Player& player, const std::string& building) {
   if (player.itemNumber(building) == 0) return std::nullopt;
-  return player.itemNumber(building, "L");
+  return player.itemNumber(building, ItemKey::LEVEL);
 }
 
 // Upgrades
@@ -72,8 +74,9 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
   return request["tutorial"] == true && player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0 &&
-         std::ranges::none_of(request.game.rules.items.unit_cards,
-                              [&](const std::string& card) { return player.itemNumber(card, "L") > 0; });
+         std::ranges::none_of(request.game.rules.items.unit_cards, [&](const std::string& card) {
+           return player.itemNumber(card, ItemKey::LEVEL) > 0;
+         });
 }
 
 static std::uint32_t catalystBonus(const Player& player) {
@@ -87,7 +90,7 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
                       bool isLesson = false) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = request.game.rules.variables;
-  const std::uint32_t level = player.itemNumber(card.id, "L");
+  const std::uint32_t level = player.itemNumber(card.id, ItemKey::LEVEL);
   const lobby::CardUpgrade attempt =
       lobby::cardUpgrade(variables, card, level, buildingLevel(player, lobby::workshopOf(card)));
   demand(attempt.price > 0, "no upgrade is possible");
@@ -106,8 +109,8 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   } else if (!isCatalysed && !player.vip() && level > 0 && happens(attempt.downgrade_chance)) {
     answer["new_level"] = level - 1;
   }
-  if (answer.contains("new_level")) entryOf(player, card.id)["L"] = answer["new_level"];
-  player.count("card_upgrade_attempts");
+  if (answer.contains("new_level")) entryOf(player, card.id)[ItemKey::LEVEL] = answer["new_level"];
+  player.count(StatisticKey::CARD_UPGRADE_ATTEMPTS);
   if (Record quest = player.progress("daily_upgrades"); !quest.is_null()) answer["quest_update"] = quest;
   if (!isLesson) findTrophyChest(request.game, player, "card_upgrade", answer);
   return answer;
@@ -128,12 +131,12 @@ static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
-  demand(player.itemNumber(card.id, "S") == 0, "it has its skill already");
+  demand(player.itemNumber(card.id, ItemKey::SKILL) == 0, "it has its skill already");
   demand(tomes <= card.tier, "too many tomes");
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
-  entryOf(player, card.id)["S"] = 1;
-  player.count("unit_skills_unlocked");
+  entryOf(player, card.id)[ItemKey::SKILL] = 1;
+  player.count(StatisticKey::UNIT_SKILLS_UNLOCKED);
   return answer;
 }
 
@@ -143,9 +146,9 @@ static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
   demand(!card.tierless() || !dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "there is only one");
-  demand(player.itemNumber(card.id, "M") == 0, "its limit has been raised already");
+  demand(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "its limit has been raised already");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
-  entryOf(player, card.id)["M"] = 1;
+  entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
   return {{"limit_bonus", 1}, {"runes", runes}};
 }
 
@@ -158,7 +161,7 @@ static Record dissipate(const Request& request) {
   Player& player = request.player();
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
-  demand(player.itemNumber(card.id, "L") == 0, "a black card stays");
+  demand(player.itemNumber(card.id, ItemKey::LEVEL) == 0, "a black card stays");
   const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
   for (std::uint32_t i = 0; i < number; ++i) player.take(card.id);
   const std::uint32_t scrolls = number * request.game.rules.number("rules.scrolls_per_card");
@@ -179,24 +182,24 @@ static Record fuse(const Request& request) {
   demand(toText(request["recipe"]) == base + "+" + special, "another recipe");
   demand(!player.ownsCard(id), "he has this card");
   const bool isSecond = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
-  const auto known = runtime::split(toText(member(player.user(), "fuse2_recipes")), ";");
+  const auto known = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
   demand(!isSecond || runtime::holds(known, id), "this recipe is still to be found");
 
   const char* lab = lobby::BuildingType::ALCHEMYLAB;
   const auto labLevel = buildingLevel(player, lab);
   const auto tier = static_cast<std::int32_t>(card->tier);
   demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier, "the laboratory is too low");
-  demand(player.ownsCard(base) && player.itemNumber(base, "L") + 1 >= card->tier,
+  demand(player.ownsCard(base) && player.itemNumber(base, ItemKey::LEVEL) + 1 >= card->tier,
          "the base card is too weak");
   const std::uint32_t amount = card->tier * (isSecond ? rules.variables.FUSE2_RESOURCES_MOD : 1);
-  const bool isBlack = player.itemNumber(special, "L") > 0;
+  const bool isBlack = player.itemNumber(special, ItemKey::LEVEL) > 0;
   demand(isBlack || player.itemNumber(special) >= amount, "too few golden cards");
 
   demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
   for (std::uint32_t i = 0; i < amount && !isBlack; ++i) player.take(special);
   player.give(id);
-  player.count("cards_fused");
+  player.count(StatisticKey::CARDS_FUSED);
   return {{"coins", coins}};
 }
 

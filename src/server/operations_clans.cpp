@@ -1,4 +1,5 @@
 // What players do in their clan. Most refusals are answers that clients tell in their own words.
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@
 
 using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
     runtime::toUnsigned;
+using lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::MILITARY_RANK_ID;
 
 namespace server {
@@ -204,7 +206,7 @@ static Record deposit(const Request& request) {
 // Whole points; the rest goes on growing.
 static Record collectHonor(const Request& request) {
   Player& player = request.player();
-  Record& pending = player.user()["pending_honor_x100"];
+  Record& pending = player.user()[UserKey::PENDING_HONOR_X100];
   const std::uint32_t honor = toUnsigned(pending) / 100;
   pending = toUnsigned(pending) % 100;
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
@@ -251,7 +253,7 @@ static Record payWithHonor(const Request& request) {
     const auto vial = variables.pack_amounts.find(id);
     expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
            "no_such_goods");
-    raise(player.user()["respts_extra"], vial->second);
+    raise(player.user()[UserKey::RESPTS_EXTRA], vial->second);
     answer["ressurection_points_gain"] = vial->second;
   }
   answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));
@@ -266,20 +268,20 @@ static Record sacrifice(const Request& request) {
   const std::string id = toText(request["id"]), victim = toText(request["victim_id"]);
   const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
              *other = rules.items.find<lobby::InventoryUnitCardSKU>(victim);
-  const std::uint32_t level = player.itemNumber(id, "L"),
+  const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
                       highest = lobby::sacrificedMaxLevel(rules.variables);
   expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
   expect(card && other && card != other && !card->tierless() && card->tier == other->tier &&
              card->subtier == other->subtier,
          "no_such_cards");
-  expect(level > 0 && level < highest && player.itemNumber(victim, "L") == level, "wrong_level");
+  expect(level > 0 && level < highest && player.itemNumber(victim, ItemKey::LEVEL) == level, "wrong_level");
   expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
   const std::uint32_t price =
       lobby::ServerVariables::at(rules.variables.ALTAR_PRICELIST, static_cast<std::size_t>(level - 1));
   const std::uint32_t honor = player.pay("honor", clan.discounted(price, ClanBuildingType::ALTAR));
-  Record& items = player.user()["inv_items"]["items"];
-  items[id]["L"] = level + 1;
-  items[victim]["L"] = 0;
+  Record& items = player.user()[UserKey::INV_ITEMS]["items"];
+  items[id][ItemKey::LEVEL] = level + 1;
+  items[victim][ItemKey::LEVEL] = 0;
   return {{"new_level", level + 1}, {"honor", honor}};
 }
 
@@ -291,8 +293,8 @@ static Record enlist(const Request& request) {
   Clan& clan = clanOf(player);
   wars.enlist(player, clan);
   return {{"regqueue_size", wars.volunteers(clan)},
-          {"reg", toText(member(player.user(), "clanwar_reg"))},
-          {"started_war_id", toText(member(player.user(), "clanwar_id"))}};
+          {"reg", toText(member(player.user(), UserKey::CLANWAR_REG))},
+          {"started_war_id", toText(member(player.user(), UserKey::CLANWAR_ID))}};
 }
 
 static Record countVolunteers(const Request& request) {

@@ -1,3 +1,5 @@
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -6,6 +8,7 @@
 #include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 
+using lobby::LoginKey, lobby::UserKey;
 using lobby::WeeklyEventType;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
@@ -15,9 +18,9 @@ namespace server {
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  const Record slot = member(player.session(), "dailybonus_slot");
+  const Record slot = member(player.session(), LoginKey::DAILYBONUS_SLOT);
   demand(!slot.is_null(), "no bonus today");
-  player.session().erase("dailybonus_slot");
+  player.session().erase(LoginKey::DAILYBONUS_SLOT);
   player.record["bonuses"] = toUnsigned(slot) + 1;
   const auto& [kind, amount] = game.rules.variables.dailybonus_tab.at(toUnsigned(slot));
   if (kind == "SOFTCURRENCY") {
@@ -43,9 +46,10 @@ static Record begin(const Request& request, std::string_view type, Record answer
   const double now = request.game.clock.unixTime();
   const Calendar::Event event = request.game.calendar.at(now);
   demand(event.type == type && now < event.end - Calendar::attempt, "no such event now");
-  demand(player.now + clockFault > toNumber(member(player.user(), "weeklyevent_cd_end_ms")), "too early");
+  demand(player.now + clockFault > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
+         "too early");
   const double end = player.now + toNumber(request.game.rules.of("rules.events.wait")) * 1000;
-  player.user()["weeklyevent_cd_end_ms"] = answer["new_cd_ms"] = end;
+  player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = answer["new_cd_ms"] = end;
   return answer;
 }
 
@@ -70,7 +74,7 @@ static Record askRiddle(const Request& request) {
 static void giveRiddleBack(Player& player, const std::string&) {
   if (!member(player.record, "event_attempt").contains("prize")) return;
   player.record.erase("event_attempt");
-  player.user().erase("weeklyevent_cd_end_ms");
+  player.user().erase(UserKey::WEEKLYEVENT_CD_END_MS);
 }
 
 // That the riddle was solved is the client's word.
@@ -107,10 +111,10 @@ static Record playWarlock(const Request& request) {
 
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
-  const Record& due = member(player.user(), "secret_end_time_ms");
+  const Record& due = member(player.user(), LoginKey::SECRET_END_TIME_MS);
   demand(due.is_number(), "no chest");
   demand(player.now + clockFault >= toNumber(due), "too early");
-  player.user().erase("secret_end_time_ms");
+  player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
   return {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};

@@ -5,7 +5,9 @@
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
+#include "lobby/rules/login_keys.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -14,6 +16,7 @@
 
 using lobby::BuildingType, lobby::ClanBuildingType, lobby::InventoryBuildingMine, lobby::ResourceType,
     lobby::ServerVariables;
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -25,11 +28,11 @@ static double endOf(const Player& player, double minutes) { return player.now * 
 
 static Record& itemOf(Player& player, const std::string& id) {
   demand(player.itemNumber(id) > 0, "he doesn't own that");
-  return player.user()["inv_items"]["items"][id];
+  return player.user()[UserKey::INV_ITEMS]["items"][id];
 }
 
 static Record& idleBuilding(Player& player, const std::string& id) {
-  demand(player.itemNumber(id, "U") == 0, "it is being upgraded");
+  demand(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "it is being upgraded");
   return itemOf(player, id);
 }
 
@@ -38,13 +41,13 @@ static Record& idleBuilding(Player& player, const std::string& id) {
 static Record upgradeBuilding(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), "L"));
+  const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), ItemKey::LEVEL));
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
   demand(upgrade && upgrade->time_minutes > 0, "there is no higher level");
-  demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, "L") > level,
+  demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
          "the castle must be higher");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
-  const Record ends = itemOf(player, id)["U"] = endOf(player, upgrade->time_minutes);
+  const Record ends = itemOf(player, id)[ItemKey::UPGRADE_END] = endOf(player, upgrade->time_minutes);
   Record answer = {{"upgrade_end_time", ends}, {"softcurrency", coins}};
   findTrophyChest(request.game, player, "building_upgrade", answer);
   return answer;
@@ -54,9 +57,9 @@ static Record speedUpUpgrade(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   const Record& building = itemOf(player, id);
-  if (const double end = runtime::toNumber(member(building, "U")); end > 0) {
+  if (const double end = runtime::toNumber(member(building, ItemKey::UPGRADE_END)); end > 0) {
     const ServerVariables& variables = player.rules.variables;
-    const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, "L")));
+    const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, ItemKey::LEVEL)));
     demand(upgrade, "there is no such level");
     player.pay("hardcurrency", ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes,
                                                              end - player.now * 0.001));
@@ -70,7 +73,7 @@ static Record speedUpUpgrade(const Request& request) {
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
   demand(runtime::holds(player.rules.items.mines, id), "that is no mine");
   InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
-                             player.itemNumber(id, "L"), player.rules.variables.buildingRows(id));
+                             player.itemNumber(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
   mine.deserialize(toText(member(player.session(), id.c_str())));
   return mine;
 }
@@ -88,14 +91,15 @@ static Record collectFromMine(const Request& request) {
   const std::string id = toText(request["building_id"]);
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
-  demand(toUnsigned(member(building, "T")) == 0, "it is still working");
+  demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "it is still working");
   double minutes = variables.buildingValue(id, mine.level(), 1);
   demand(minutes > 0, "it can't work");
   if (const auto masonry = player.clanBuilding(ClanBuildingType::MASONRY)) {
     minutes *=
         (100 - std::clamp(variables.buildingValue(ClanBuildingType::MASONRY, *masonry), 0, 100)) / 100.0;
   }
-  const Record ends = building["T"] = endOf(player, minutes);  // the gain below may move the record
+  // The gain below may move the record.
+  const Record ends = building[ItemKey::TIMER_END] = endOf(player, minutes);
   const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
   const std::uint32_t gain =
       player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
@@ -149,11 +153,11 @@ static Record openChest(const Request& request) {
   demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
   const Record chest = itemOf(player, id);
-  demand(toUnsigned(member(chest, "T")) == 0, "it is still locked");
-  player.user()["inv_items"]["items"].erase(id);
+  demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "it is still locked");
+  player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
-  const std::string type = toText(member(chest, "ct"));
-  const std::uint32_t amount = toUnsigned(member(chest, "n"));
+  const std::string type = toText(member(chest, ItemKey::CONTENT));
+  const std::uint32_t amount = toUnsigned(member(chest, ItemKey::CONTENT_AMOUNT));
   Record answer = Record::object();
   if (type == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
     const lobby::ItemIds& all = player.rules.items.special_cards;
@@ -177,13 +181,13 @@ static Record speedUpChest(const Request& request) {
   demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
   const Record& chest = itemOf(player, id);
-  if (const double end = runtime::toNumber(member(chest, "T")); end > 0) {
+  if (const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END)); end > 0) {
     const auto& kinds = player.rules.variables.trophy_chests_info;
-    const auto kind = kinds.find(toText(member(chest, "c")));
+    const auto kind = kinds.find(toText(member(chest, ItemKey::CHEST)));
     demand(kind != kinds.end(), "there is no such size");
     const auto& [minutes, price] = kind->second;
     player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, end - player.now * 0.001));
-    itemOf(player, id)["T"] = 0;
+    itemOf(player, id)[ItemKey::TIMER_END] = 0;
   }
   return {{"chestkeys", player.total("chestkeys")}};
 }
@@ -219,7 +223,7 @@ static Record sendKey(const Request& request) {
   const std::uint32_t total = receiver.gain("chestkeys", 1);
   request.game.push(receiver.id,
                     {{"__cmd", "resource.add"}, {"resource", ResourceType::CHESTKEYS}, {"amount", total}});
-  receiver.session()["chestkey_senders"].push_back(sender);
+  receiver.session()[LoginKey::CHESTKEY_SENDERS].push_back(sender);
   return Record::object();
 }
 
@@ -229,19 +233,19 @@ static Record blackenCard(const Request& request) {
   Player& player = request.player();
   std::vector<std::string> cards;
   for (const std::string& card : player.rules.items.special_cards) {
-    if (player.itemNumber(card, "L") == 0) cards.push_back(card);
+    if (player.itemNumber(card, ItemKey::LEVEL) == 0) cards.push_back(card);
   }
   demand(!cards.empty(), "all golden cards are black");
   const std::string& card = cards[request.game.pick(cards.size())];
   if (player.itemNumber(card) == 0) player.give(card);
-  player.user()["inv_items"]["items"][card]["L"] = 1;
+  player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;
   return {{"card_id", card}};
 }
 
 static Record useLibrary(const Request& request) {
   enum Good : std::uint32_t { health, tome, rune, blackCard, numGoods };
   Player& player = request.player();
-  const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), "L")),
+  const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), ItemKey::LEVEL)),
                       good = toUnsigned(request["sku_idx"]);
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, good);
   demand(request["sku_idx"].is_number_unsigned() && good < numGoods && good <= level && price > 0,
@@ -249,8 +253,8 @@ static Record useLibrary(const Request& request) {
   player.pay("scrolls", static_cast<std::uint32_t>(price));
   Record answer = Record::object();
   if (good == health) {
-    demand(toUnsigned(member(player.user(), "bonus_hp")) == 0, "he has one already");
-    player.user()["bonus_hp"] = 1;
+    demand(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "he has one already");
+    player.user()[UserKey::BONUS_HP] = 1;
   } else if (good == blackCard) {
     answer = blackenCard(request);
   } else {

@@ -1,3 +1,5 @@
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <nlohmann/json.hpp>
@@ -12,6 +14,7 @@
 #include "server/login_record.h"
 #include "server/store.h"
 
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -27,15 +30,15 @@ static Record fetchOwnData(const Request& request) {
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, true);
   } else {
-    login["user"].erase("clan_tag");
+    login["user"].erase(UserKey::CLAN_TAG);
   }
-  login["session"]["seasons"] = request.game.ranking.seasons();
+  login["session"][LoginKey::SEASONS] = request.game.ranking.seasons();
   login["session"]["lottery_slots"] = member(player.record, "lottery_slots");
   Record answer = loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(),
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
-  if (isLogin) player.session().erase("chestkey_senders");  // now he knows
+  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // now he knows
   return answer;
 }
 
@@ -55,9 +58,9 @@ static Record shownData(const Game& game, Record data) {
 static Record updatePersonalData(const Request& request) {
   static constexpr std::size_t longestName = 40, longestCode = 10, longestUrl = 1000;
   Player& player = request.player();
-  Record& data = player.session()["personal_data"];
+  Record& data = player.session()[UserKey::PERSONAL_DATA];
   const bool fixate = request["fixate"] == true;
-  const bool isFixed = player.session().contains("last_pdata_set_ms");
+  const bool isFixed = player.session().contains(LoginKey::LAST_PDATA_SET_MS);
   if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
     const std::string seen = cleaned(toText(name), longestName);
     if (!seen.empty() || !data.contains("name")) data["name"] = seen;
@@ -70,7 +73,7 @@ static Record updatePersonalData(const Request& request) {
   if (const Record& url = request["avatar_url"]; url.is_string()) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
-  if (fixate) player.session()["last_pdata_set_ms"] = player.now;
+  if (fixate) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
   return Record::object();
 }
 
@@ -80,15 +83,17 @@ static Record fetchPlayer(const Request& request) {
   if (!request.game.database.find(Database::Table::players, id)) return {{"error", "unknown_player"}};
   const Player& player = request.game.player(id);
   Record user = Record::object();
-  for (const char* key : {"reg_date", "last_login_ms", "rating", "rating_elo", "league", "achievements",
-                          "bonus_hp", "clan_tag", "stats", "inv_items"}) {
+  for (const char* key :
+       {UserKey::REG_DATE, UserKey::LAST_LOGIN_MS, UserKey::RATING, UserKey::RATING_ELO, UserKey::LEAGUE,
+        UserKey::ACHIEVEMENTS, UserKey::BONUS_HP, UserKey::CLAN_TAG, UserKey::STATS, UserKey::INV_ITEMS}) {
     if (const Record& value = member(player.user(), key); !value.is_null()) user[key] = value;
   }
-  Record answer = {{"user", user.dump()},
-                   {"pdata", shownData(request.game, member(player.session(), "personal_data")).dump()}};
+  Record answer = {
+      {"user", user.dump()},
+      {"pdata", shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA)).dump()}};
   if (player.vip()) {  // by the clock of the one who asks
     answer["vip_ends_ms"] =
-        toNumber(member(player.session(), "vip_ends_ms")) - player.now + request.player().now;
+        toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now + request.player().now;
   }
   const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
   if (clan) answer["clan"] = clan->describe(request.game, false).dump();
@@ -131,19 +136,19 @@ static Record banInChat(const Request& request) {
   static constexpr std::size_t most = 200;
   const std::string id = toText(request["qvuid"]);
   Record& user = request.player().user();
-  std::vector<std::string> banned = listIn(user, "chat_banlist");
+  std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
   demand(id != request.sender && request.game.database.find(Database::Table::players, id), "whom?");
   demand(banned.size() < most, "too many");
   runtime::addOnce(banned, id);
-  user["chat_banlist"] = runtime::join(banned, ";");
+  user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");
   return Record::object();
 }
 
 static Record unbanInChat(const Request& request) {
   Record& user = request.player().user();
-  std::vector<std::string> banned = listIn(user, "chat_banlist");
+  std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
   std::erase(banned, toText(request["qvuid"]));
-  user["chat_banlist"] = runtime::join(banned, ";");
+  user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");
   return Record::object();
 }
 
@@ -151,12 +156,12 @@ static Record unbanInChat(const Request& request) {
 
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
-  demand(member(player.user(), "referrer").is_null(), "he has named somebody");
+  demand(member(player.user(), UserKey::REFERRER).is_null(), "he has named somebody");
   expect(referrer.registered() < player.registered(), "came_later");
-  player.user()["referrer"] = request["uid"];
-  std::vector<std::string> referrals = listIn(referrer.user(), "referrals");
+  player.user()[UserKey::REFERRER] = request["uid"];
+  std::vector<std::string> referrals = listIn(referrer.user(), UserKey::REFERRALS);
   runtime::addOnce(referrals, player.id);
-  referrer.user()["referrals"] = runtime::join(referrals, ";");
+  referrer.user()[UserKey::REFERRALS] = runtime::join(referrals, ";");
   return Record::object();
 }
 
@@ -164,7 +169,8 @@ static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   Player& player = request.player();
   demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "taken already");
-  demand(!member(player.user(), "referrer").is_null() && listIn(player.user(), "referrals").size() >= 2,
+  demand(!member(player.user(), UserKey::REFERRER).is_null() &&
+             listIn(player.user(), UserKey::REFERRALS).size() >= 2,
          "not complete");
   player.give(REFPROG_PRIZE_ID);
   const lobby::AllItemsDatabase& items = request.game.rules.items;
@@ -176,7 +182,7 @@ static Record takeReferralPrize(const Request& request) {
   }
   if (cards.empty()) return Record::object();
   const std::string card = cards[request.game.pick(cards.size())];
-  player.user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+  player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   return {{"card_id", card}};
 }
 
@@ -188,7 +194,7 @@ static Record takeTicket(const Request& request) {
   static constexpr std::size_t longest = 2000;
   static constexpr double pause = 20 * 3600e3;  // milliseconds, as lobbies allow it
   Player& player = request.player();
-  Record& last = player.user()["last_ticket_sent_ms"];
+  Record& last = player.user()[LoginKey::LAST_TICKET_SENT_MS];
   demand(!last.is_number() || player.now + clockFault >= toNumber(last) + pause, "too early for another one");
   last = player.now;
   request.game.report(player.id + " asks for help: " + quote(request["text"], longest));
@@ -208,7 +214,7 @@ static Record collectAchievements(const Request& request) {
   const std::uint32_t row = toUnsigned(request["row_index"]);
   const Record& slots = request["reward_slots"];
   demand(row < rewards.size() && !slots.empty(), "nothing to collect");
-  const std::uint32_t earned = toUnsigned(member(player.user(), "achievements"));
+  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
   for (const Record& slot : slots) {
     const std::string reward = AchievementsSet::rewardID(row, toUnsigned(slot));
     std::uint32_t bit = 0;

@@ -6,11 +6,13 @@
 #include "core/duel_signature.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/player_records.h"
+#include "lobby/rules/user_keys.h"
 #include "server/first_clans.h"
 #include "server/operations.h"
 #include "server/secret.h"
 #include "server/trophies.h"
 
+using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -30,23 +32,23 @@ static constexpr std::uint32_t mostGivenBack = 2;
 
 void refillRaids(Player& player) {
   player.record.erase(givenBack);
-  player.user()["raid_trials"] = mostAttempts(player);
-  player.user().erase("raid_trials_reset_ms");
+  player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
+  player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
 
 static void refillInTime(Player& player) {
-  const Record& reset = member(player.user(), "raid_trials_reset_ms");
+  const Record& reset = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
   if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refillRaids(player);
 }
 
 static void takeAttempt(Player& player) {
   refillInTime(player);
   Record& user = player.user();
-  const std::uint32_t left = toUnsigned(user["raid_trials"]);
+  const std::uint32_t left = toUnsigned(user[UserKey::RAID_TRIALS]);
   demand(left > 0, "no attempts left");
-  user["raid_trials"] = left - 1;
+  user[UserKey::RAID_TRIALS] = left - 1;
   if (left == 1)
-    user["raid_trials_reset_ms"] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
+    user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
 }
 
 // A bad line costs none. But whoever loses could say that he has never heard of the raid, too.
@@ -55,9 +57,9 @@ static void giveAttemptBack(Player& player, const std::string&) {
   if (!raid.contains("salt")) return;
   raid.erase("salt");
   if (raise(player.record[givenBack], 1) > mostGivenBack) return;
-  const std::uint32_t left = toUnsigned(player.user()["raid_trials"]);
-  player.user()["raid_trials"] = std::min(left + 1, mostAttempts(player));
-  if (left == 0) player.user().erase("raid_trials_reset_ms");
+  const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
+  player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
+  if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
 
 // Free if they have come back by now
@@ -65,7 +67,7 @@ static Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
   refillInTime(player);
-  const Record& reset = member(player.user(), "raid_trials_reset_ms");
+  const Record& reset = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
   if (!reset.is_number()) return {{"hardcurrency", player.total("hardcurrency")}};
   const std::uint32_t emeralds = player.pay(
       "hardcurrency",
@@ -85,14 +87,14 @@ static Record describe(const Game& game, const Player& player) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
     if (kind->fused && player.ownsCard(card)) units.push_back(card);
-    if (const std::uint32_t level = player.itemNumber(card, "L")) levels[card] = level;
+    if (const std::uint32_t level = player.itemNumber(card, ItemKey::LEVEL)) levels[card] = level;
   }
   Record record = {{"qvuid", player.id},
-                   {"rating", toUnsigned(member(player.user(), "rating"))},
+                   {"rating", toUnsigned(member(player.user(), UserKey::RATING))},
                    {"league", player.league()},
                    {"units", units},
                    {"grinds", levels}};
-  const Record& shown = member(player.session(), "personal_data");
+  const Record& shown = member(player.session(), UserKey::PERSONAL_DATA);
   if (const std::string name = toText(member(shown, "name"));
       !name.empty() && name != lobby::UserPersonalData::EMPTY)
     record["name"] = name;
@@ -105,7 +107,7 @@ static Player victim(Game& game, const std::string& id) {
   static constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items",
                                           "session.personal_data"};
   Record values = game.database.values(Database::Table::players, id, paths);
-  Record record = {{"user", {{"rating", values[0]}, {"league", values[1]}, {"inv_items", values[2]}}},
+  Record record = {{"user", {{"rating", values[0]}, {"league", values[1]}, {UserKey::INV_ITEMS, values[2]}}},
                    {"session", {{"personal_data", values[3]}}}};
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
@@ -216,7 +218,7 @@ static Record endRaid(const Request& request) {
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   noteEdge(player, victory);
-  player.count("raids_made");
+  player.count(StatisticKey::RAIDS_MADE);
   if (Record quest = player.progress("daily_raids"); !quest.is_null())
     answer["quest_update"] = std::move(quest);
   if (victory) findTrophyChest(request.game, player, "raid", answer);

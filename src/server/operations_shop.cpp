@@ -1,3 +1,5 @@
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -12,6 +14,7 @@
 #include "server/store.h"
 #include "server/trophies.h"
 
+using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -32,7 +35,7 @@ static Record sellBooster(const Request& request, const std::string& item) {
   std::vector<std::string> cards = drawBooster(request.game, item);
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   for (const std::string& card : cards) player.give(card);
-  player.count("boosters_got");
+  player.count(StatisticKey::BOOSTERS_GOT);
   return {{"resulting_cards", runtime::join(cards, ";")}};
 }
 
@@ -54,7 +57,7 @@ static Record sellCoins(const Request& request, const std::string& item) {
 
 static Record sellElixir(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  raise(request.player().user()["expts_extra"], amount);
+  raise(request.player().user()[UserKey::EXPTS_EXTRA], amount);
   return {{"exploration_points_gain", amount}};
 }
 
@@ -65,9 +68,10 @@ static Record sellVip(const Request& request, const std::string& item) {
 static Record sellBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
   demand(player.itemNumber(item) == 0, "it stands already");
-  Record& building = player.user()["inv_items"]["items"][item];
-  building = {{"N", 1}, {"L", 0}, {"U", 0}};
-  if (runtime::holds(request.game.rules.items.mines, item)) building["T"] = 0;  // which makes it a mine
+  Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
+  building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
+  if (runtime::holds(request.game.rules.items.mines, item))
+    building[ItemKey::TIMER_END] = 0;  // which makes it a mine
   return Record::object();
 }
 
@@ -76,7 +80,7 @@ static Record sellBuilding(const Request& request, const std::string& item) {
 static Record sellRating(const Request& request, const std::string&) {
   Player& player = request.player();
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
-  const std::int32_t rating = runtime::toInteger(member(player.user(), "rating"));
+  const std::int32_t rating = runtime::toInteger(member(player.user(), UserKey::RATING));
   demand(rating < top, "he stands as high already");
   player.rate(top - rating);
   return {{"rating", top}, {"league", player.league()}};
@@ -90,7 +94,7 @@ static Record sellFusedCards(const Request& request, const std::string& item) {
        item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards) {
     if (player.ownsCard(card)) continue;
     isMissing = true;
-    player.user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+    player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   }
   demand(isMissing, "he has all of them");
   return Record::object();
@@ -158,10 +162,10 @@ static Record watchVideo(const Request& request) {
 static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  const double ready = toNumber(member(player.user(), "dragonegg_regen_time_ms"));
+  const double ready = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
   if (player.now + clockFault < ready) return {{"error", "not_ready"}};
   const double next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
-  player.user()["dragonegg_regen_time_ms"] = next;
+  player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = next;
   const std::uint32_t coins = rules.number("rules.dragonegg.coins");
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.gain("softcurrency", coins)},

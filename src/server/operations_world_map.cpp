@@ -9,6 +9,7 @@
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/user_keys.h"
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/bytes.h"
@@ -20,6 +21,7 @@
 
 using core::Cell, core::CellWord, lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger,
     runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using lobby::StatisticKey, lobby::UserKey;
 
 namespace server {
 
@@ -179,8 +181,8 @@ static double shareOf(const lobby::Find& find) {  // of all fields
   return kindShares[find.encounter] * find.weight / kind;
 }
 
-// Luck goes so far, and no further. What bosses guard is left to it; how many there are varies less, since each
-// draw that misses them makes them likelier.
+// Luck goes so far, and no further. What bosses guard is left to it; how many there are varies less, since
+// each draw that misses them makes them likelier.
 static void countFinds(Player& player, const Found& found, std::uint32_t explored) {
   static constexpr double lucky = 6, luckyWithBosses = 3;  // standard deviations
   const auto demandLuck = [](std::uint32_t sum, double expected, double luck) {
@@ -273,7 +275,7 @@ static Record commitWorldMap(const Request& request) {
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
-    player.count("ressurections");
+    player.count(StatisticKey::RESSURECTIONS);
     raise(player.record["revived_bosses"], 1);
     revivedBosses(player).push_back(changes.revived);
   }
@@ -311,8 +313,8 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
     answer["resource_gain"] = rules.number("rules.bosses." + reward);
     answer[reward] = player.gain(reward, rules.number("rules.bosses." + reward));
   }
-  player.user()["bonus_hp"] = 0;
-  player.count("boss_kills");
+  player.user()[UserKey::BONUS_HP] = 0;
+  player.count(StatisticKey::BOSS_KILLS);
   if (Record quest = player.progress("daily_boss_fights"); !quest.is_null()) answer["quest_update"] = quest;
   return answer;
 }
@@ -408,8 +410,8 @@ static Record consumeRessurectedBoss(const Request& request) {
   const Record boss = takeRevivedOpponent(player);
   const double distance = boss.is_null() ? 0 : lobby::bossDistance(placeOf(toUnsigned(boss)));
   const std::uint32_t honor = byPower(request.game.rules, "rules.bosses.honor", distance);
-  player.user()["bonus_hp"] = 0;
-  player.count("resboss_kills");
+  player.user()[UserKey::BONUS_HP] = 0;
+  player.count(StatisticKey::RESBOSS_KILLS);
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 

@@ -8,13 +8,16 @@
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "server/clan.h"
 #include "server/rules.h"
 
 using lobby::DailyQuest, lobby::Resource, lobby::resourceOf, lobby::ResourceType;
+using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
@@ -22,9 +25,10 @@ namespace server {
 
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
-      now(unixTime - toNumber(member(member(saved, "user"), "reg_date"))),
-      formerClan(toText(member(member(saved, "user"), "clan_tag"))),
-      formerCoinsEarned(toUnsigned(member(member(member(saved, "user"), "stats"), "softcurrency_earned"))),
+      now(unixTime - toNumber(member(member(saved, "user"), UserKey::REG_DATE))),
+      formerClan(toText(member(member(saved, "user"), UserKey::CLAN_TAG))),
+      formerCoinsEarned(
+          toUnsigned(member(member(member(saved, "user"), UserKey::STATS), "softcurrency_earned"))),
       rules(rules),
       record(std::move(saved)) {
   beginDay();
@@ -36,16 +40,16 @@ Record& Player::session() { return record["session"]; }
 const Record& Player::user() const { return member(record, "user"); }
 const Record& Player::session() const { return member(record, "session"); }
 
-std::string Player::name() const { return toText(member(member(session(), "personal_data"), "name")); }
+std::string Player::name() const { return toText(member(member(session(), UserKey::PERSONAL_DATA), "name")); }
 
 std::uint32_t Player::coinsEarned() const {
-  return toUnsigned(member(member(user(), "stats"), "softcurrency_earned"));
+  return toUnsigned(member(member(user(), UserKey::STATS), "softcurrency_earned"));
 }
 
 // Players of the file have been there for long when they come first.
 double Player::registered() const {
   const Record& known = member(record, "registered");
-  return toNumber(known.is_null() ? member(user(), "reg_date") : known);
+  return toNumber(known.is_null() ? member(user(), UserKey::REG_DATE) : known);
 }
 
 std::uint32_t raise(Record& counter, std::uint32_t amount) {
@@ -93,7 +97,7 @@ std::uint32_t Player::total(std::string_view name) const {
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  if (resource.earned) raise(user()["stats"][resource.earned->name], amount);
+  if (resource.earned) raise(user()[UserKey::STATS][resource.earned->name], amount);
   if (resource.name == ResourceType::COINS) share(amount);
   return receive(name, amount);
 }
@@ -138,16 +142,16 @@ void Player::share(std::uint32_t coins) {
   Clan* clan = this->clan();
   if (!clan) return;
   clan->gain(coins / 10);
-  raise(user()["pending_honor_x100"], coins / 10);
+  raise(user()[UserKey::PENDING_HONOR_X100], coins / 10);
 }
 
 std::uint32_t Player::counted(const char* statistic) const {
-  return toUnsigned(member(member(user(), "stats"), statistic)) -
+  return toUnsigned(member(member(user(), UserKey::STATS), statistic)) -
          toUnsigned(member(member(record, "unearned"), statistic));
 }
 
 void Player::count(const char* statistic, bool earns) {
-  raise(user()["stats"][statistic], 1);
+  raise(user()[UserKey::STATS][statistic], 1);
   if (!earns) raise(record["unearned"][statistic], 1);
   const std::uint32_t earned = counted(statistic);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
@@ -164,30 +168,30 @@ void Player::count(const char* statistic, bool earns) {
 }
 
 void Player::achieve(std::uint32_t category, std::uint32_t reached) {
-  std::uint32_t achieved = toUnsigned(member(user(), "achievements"));
+  std::uint32_t achieved = toUnsigned(member(user(), UserKey::ACHIEVEMENTS));
   const auto& thresholds = rules.variables.achievement_thresholds[category];
   for (std::uint32_t tier = 0; tier < thresholds.size(); ++tier) {
     if (reached >= thresholds[tier]) achieved |= 1u << (3 * category + tier);
   }
-  user()["achievements"] = achieved;
+  user()[UserKey::ACHIEVEMENTS] = achieved;
 }
 
 // Items
 
 std::uint32_t Player::itemNumber(const std::string& item, const char* field) const {
-  return toUnsigned(member(member(member(member(user(), "inv_items"), "items"), item), field));
+  return toUnsigned(member(member(member(member(user(), UserKey::INV_ITEMS), "items"), item), field));
 }
 
 void Player::give(const std::string& item, std::uint32_t amount) {
-  raise(user()["inv_items"]["items"][item]["N"], amount);
+  raise(user()[UserKey::INV_ITEMS]["items"][item][ItemKey::AMOUNT], amount);
 }
 
 void Player::take(const std::string& item) {
   const std::uint32_t owned = itemNumber(item);
   demand(owned > 0, "no such item");
-  Record& items = user()["inv_items"]["items"];
+  Record& items = user()[UserKey::INV_ITEMS]["items"];
   if (owned > 1) {
-    items[item]["N"] = owned - 1;
+    items[item][ItemKey::AMOUNT] = owned - 1;
     return;
   }
   items.erase(item);
@@ -208,12 +212,12 @@ bool Player::giveShards(const std::string& card, std::uint32_t amount) {
   const std::string shards = lobby::AllItemsDatabase::ExtractShardId(card);
   give(shards, amount);
   if (itemNumber(shards) < rules.variables.CONQUEST_CARD_SHARDS_REQUIRED) return false;
-  user()["inv_items"]["items"][card] = {{"N", 1}, {"S", 1}};
+  user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   return true;
 }
 
 static std::string currentDeckOf(const Record& user) {
-  return "deck" + std::to_string(toUnsigned(member(user, "curr_deck_preset")) + 1);
+  return "deck" + std::to_string(toUnsigned(member(user, UserKey::CURR_DECK_PRESET)) + 1);
 }
 
 lobby::DeckPreset Player::deck() const {
@@ -227,8 +231,8 @@ void Player::setDeck(const lobby::DeckPreset& deck) { user()[currentDeckOf(user(
 // Standing
 
 bool Player::vip() const {
-  const double bonus = toNumber(member(user(), "vip_bonus_days")) * core::MS_IN_DAY;
-  return toNumber(member(session(), "vip_ends_ms")) + bonus > now;
+  const double bonus = toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY;
+  return toNumber(member(session(), UserKey::VIP_ENDS_MS)) + bonus > now;
 }
 
 void Player::renewSubscription() {
@@ -242,29 +246,29 @@ void Player::renewSubscription() {
   }
   if (ends <= now) ends += period * (std::floor((now - ends) / period) + 1);
   subscription["ends_ms"] = ends;
-  session()["vip_ends_ms"] = std::max(ends, toNumber(member(session(), "vip_ends_ms")));
+  session()[UserKey::VIP_ENDS_MS] = std::max(ends, toNumber(member(session(), UserKey::VIP_ENDS_MS)));
 }
 
 double Player::prolongVip(std::uint32_t days) {
-  double ends = toNumber(member(session(), "vip_ends_ms"));
+  double ends = toNumber(member(session(), UserKey::VIP_ENDS_MS));
   if (ends < now) {  // bonus days follow it once
-    ends = std::max(now, ends + toNumber(member(user(), "vip_bonus_days")) * core::MS_IN_DAY);
-    user()["vip_bonus_days"] = 0;
+    ends = std::max(now, ends + toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY);
+    user()[UserKey::VIP_BONUS_DAYS] = 0;
   }
   ends += days * core::MS_IN_DAY;
-  session()["vip_ends_ms"] = ends;
+  session()[UserKey::VIP_ENDS_MS] = ends;
   return ends;
 }
 
-std::uint32_t Player::league() const { return toUnsigned(member(user(), "league")); }
+std::uint32_t Player::league() const { return toUnsigned(member(user(), UserKey::LEAGUE)); }
 
 std::int32_t Player::rate(std::int32_t gain) {
-  const auto before = toInteger(member(user(), "rating")), rating = std::max(before + gain, 0);
-  user()["rating"] = rating;
+  const auto before = toInteger(member(user(), UserKey::RATING)), rating = std::max(before + gain, 0);
+  user()[UserKey::RATING] = rating;
   const auto reached = std::ranges::count_if(rules.variables.league_thresholds, [&](std::uint32_t threshold) {
     return static_cast<std::uint32_t>(rating) >= threshold;
   });
-  user()["league"] = std::max(league(), static_cast<std::uint32_t>(reached));
+  user()[UserKey::LEAGUE] = std::max(league(), static_cast<std::uint32_t>(reached));
   return rating - before;
 }
 
@@ -273,17 +277,16 @@ std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) c
   return clan ? clan->building(building) : std::nullopt;
 }
 
-// Times of the kingdom: an entry's "U" ends an upgrade, "T" a mine's work or a chest's lock.
-
 // Nobody waits for more than a few days. What ends later than this began while the machine's clock was ahead.
 static constexpr double mostAhead = 30 * core::MS_IN_DAY;
 
 void Player::settle() {
   renewSubscription();
   for (const char* wait :
-       {"dragonegg_regen_time_ms", "secret_end_time_ms", "weeklyevent_cd_end_ms", "next_first_victory_ms",
-        "raid_trials_reset_ms", "last_ticket_sent_ms", "lottery_end_time_ms", "expts_regen_start_ms",
-        "respts_regen_start_ms", "portal_shard_regen_start_ms"}) {
+       {LoginKey::DRAGONEGG_REGEN_TIME_MS, LoginKey::SECRET_END_TIME_MS, UserKey::WEEKLYEVENT_CD_END_MS,
+        LoginKey::NEXT_FIRST_VICTORY_MS, UserKey::RAID_TRIALS_RESET_MS, LoginKey::LAST_TICKET_SENT_MS,
+        LoginKey::LOTTERY_END_TIME_MS, UserKey::EXPTS_REGEN_START_MS, UserKey::RESPTS_REGEN_START_MS,
+        UserKey::PORTAL_SHARD_REGEN_START_MS}) {
     if (toNumber(member(user(), wait)) > now + mostAhead) user()[wait] = 0;
   }
   const auto ended = [this](const Record& time) {
@@ -291,20 +294,20 @@ void Player::settle() {
     return end > 0 && (now + clockFault >= end || end > now + mostAhead);
   };
   std::vector<std::string> risen;
-  for (auto& [id, item] : user()["inv_items"]["items"].items()) {
-    if (ended(member(item, "T"))) item["T"] = 0;
-    if (ended(member(item, "U"))) risen.push_back(id);
+  for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {
+    if (ended(member(item, ItemKey::TIMER_END))) item[ItemKey::TIMER_END] = 0;
+    if (ended(member(item, ItemKey::UPGRADE_END))) risen.push_back(id);
   }
   for (const std::string& building : risen) completeUpgrade(building);
 }
 
 void Player::completeUpgrade(const std::string& building) {
-  Record& item = user()["inv_items"]["items"][building];
-  item["U"] = 0;
-  item["L"] = toUnsigned(member(item, "L")) + 1;
+  Record& item = user()[UserKey::INV_ITEMS]["items"][building];
+  item[ItemKey::UPGRADE_END] = 0;
+  item[ItemKey::LEVEL] = toUnsigned(member(item, ItemKey::LEVEL)) + 1;
   std::uint32_t mines = ~0u;  // the level that all of them have
   for (const std::string& mine : rules.items.mines) {
-    mines = std::min(mines, itemNumber(mine) > 0 ? itemNumber(mine, "L") : 0);
+    mines = std::min(mines, itemNumber(mine) > 0 ? itemNumber(mine, ItemKey::LEVEL) : 0);
   }
   achieve(lobby::AchievementsSet::BUILDER, mines);
 }
@@ -334,47 +337,53 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
 }
 
-// Daily quests: lists of progress, threshold, emeralds, rating, coins, catalysts, quest to collect before
+// Daily quests
 
 // Days end for all at the same hour of the night, also those that were to last longer.
 void Player::beginDay() {
   const double hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
-                      std::ceil(toNumber(member(user(), "reg_date")));  // whole: it ends none early
+                      std::ceil(toNumber(member(user(), UserKey::REG_DATE)));  // whole: it ends none early
   const auto lastNight = [&](double time) {
     return std::floor((time - hour) / core::MS_IN_DAY) * core::MS_IN_DAY + hour;
   };
-  Record& next = session()["next_day_time_ms"];
+  Record& next = session()[LoginKey::NEXT_DAY_TIME_MS];
   const bool isOver = now >= lastNight(toNumber(next));
   next = lastNight(now) + core::MS_IN_DAY;
   if (!isOver) return;
-  session()["daily_quests"] = rules.of("players.new.session.daily_quests");  // as they are by now
+  session()[LoginKey::DAILY_QUESTS] = rules.of("players.new.session.daily_quests");  // as they are by now
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {
-    session()["dailybonus_slot"] = toUnsigned(member(record, "bonuses")) %
-                                   std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
+    session()[LoginKey::DAILYBONUS_SLOT] = toUnsigned(member(record, "bonuses")) %
+                                           std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
   }
 }
 
 Record Player::progress(const std::string& name) {
-  Record& quests = session()["daily_quests"];
+  Record& quests = session()[LoginKey::DAILY_QUESTS];
   if (!quests.contains(name)) return nullptr;
   Record& quest = quests[name];
-  const std::string before = quest.size() > 6 ? toText(quest[6]) : "";
-  if (toUnsigned(quest[0]) >= toUnsigned(quest[1])) return nullptr;
-  if (quests.contains(before) && quests[before][0] != DailyQuest::CONSUMED) return nullptr;
-  raise(quest[0], 1);
-  return {name, quest[0], session()["next_day_time_ms"]};
+  const std::string before =
+      quest.size() > DailyQuest::DEPENDS_ON ? toText(quest[DailyQuest::DEPENDS_ON]) : "";
+  Record& progress = quest[DailyQuest::PROGRESS];
+  if (toUnsigned(progress) >= toUnsigned(quest[DailyQuest::THRESHOLD])) return nullptr;
+  if (quests.contains(before) && quests[before][DailyQuest::PROGRESS] != DailyQuest::CONSUMED) return nullptr;
+  raise(progress, 1);
+  return {name, progress, session()[LoginKey::NEXT_DAY_TIME_MS]};
 }
 
 Record Player::collect(const std::string& name) {
-  Record& quests = session()["daily_quests"];
+  Record& quests = session()[LoginKey::DAILY_QUESTS];
   demand(quests.contains(name), "no such quest");
   Record& quest = quests[name];
-  demand(quest[0] != DailyQuest::CONSUMED && toUnsigned(quest[0]) >= toUnsigned(quest[1]), "not complete");
-  quest[0] = DailyQuest::CONSUMED;
-  count("quests_done");
+  Record& progress = quest[DailyQuest::PROGRESS];
+  demand(progress != DailyQuest::CONSUMED && toUnsigned(progress) >= toUnsigned(quest[DailyQuest::THRESHOLD]),
+         "not complete");
+  progress = DailyQuest::CONSUMED;
+  count(StatisticKey::QUESTS_DONE);
   Record answer;
-  const std::pair<const char*, int> rewards[] = {{"hardcurrency", 2}, {"softcurrency", 4}, {"catalysts", 5}};
+  const std::pair<const char*, unsigned> rewards[] = {{"hardcurrency", DailyQuest::EMERALDS},
+                                                      {"softcurrency", DailyQuest::COINS},
+                                                      {"catalysts", DailyQuest::CATALYSTS}};
   for (const auto& [resource, place] : rewards) {
     const std::uint32_t amount = toUnsigned(quest[place]);
     if (amount == 0) continue;
@@ -382,9 +391,10 @@ Record Player::collect(const std::string& name) {
     answer[resource] = total(resource);
   }
   const std::uint32_t leagueBefore = league();
-  if (const std::int32_t rating = leagueBefore == lobby::LeagueType::TOP_LEAGUE ? 0 : toInteger(quest[3])) {
+  if (const std::int32_t rating =
+          leagueBefore == lobby::LeagueType::TOP_LEAGUE ? 0 : toInteger(quest[DailyQuest::RATING])) {
     answer["rating_gain"] = rate(rating);
-    answer["rating"] = user()["rating"];
+    answer["rating"] = user()[UserKey::RATING];
     if (league() != leagueBefore) answer["new_league"] = league();
   }
   return answer;

@@ -12,6 +12,7 @@
 
 #include "lobby/rules/deck_preset.h"
 #include "lobby/rules/regenerating_pool.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/record.h"
 
 namespace server {
@@ -87,7 +88,7 @@ class Player {
   void updateTotals(runtime::Record& answer) const;      // those that stand in it, by either name
 
   // Items
-  std::uint32_t itemNumber(const std::string& id, const char* field = "N") const;
+  std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
   void give(const std::string& id, std::uint32_t amount = 1);
   void take(const std::string& id);            // one; with the last its place in the decks goes, too
   bool ownsCard(const std::string& id) const;  // also those that everybody has

@@ -8,12 +8,14 @@
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/bytes.h"
 #include "server/clean_text.h"
 #include "server/game.h"
 
 using lobby::ScoreTableType, runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber,
     runtime::toText, runtime::toUnsigned;
+using lobby::UserKey;
 
 namespace server {
 
@@ -93,7 +95,7 @@ Record Ranking::seasons() {
 void bookRatings(Database& database, const std::string& player, const Record& record) {
   static constexpr std::pair<const char*, const char*> ratings[] = {
       {ScoreTableType::RATING_CURRENT, "rating"}, {ScoreTableType::MMR, "rating_elo"}};
-  const std::string name = toText(member(member(member(record, "session"), "personal_data"), "name"));
+  const std::string name = toText(member(member(member(record, "session"), UserKey::PERSONAL_DATA), "name"));
   for (const auto& [table, value] : ratings) {
     database.setScore(table, {player, name, toUnsigned(member(member(record, "user"), value))});
   }
@@ -143,8 +145,7 @@ Record Ranking::fetch(const std::string& table, std::int32_t number) {
       std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id) != ScoreTableType::all.end(),
       "no such table");
   const Record state = this->state();
-  const int current = toInteger(member(state["current"], table)),
-            first = toInteger(rulesOf(game_, table)[1]);
+  const int current = toInteger(member(state["current"], table)), first = toInteger(rulesOf(game_, table)[1]);
   demand(number >= first && number <= first + current, "no such season");
   const int asked = number - first;
   const std::string text =

@@ -2,14 +2,16 @@
 
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/user_keys.h"
 #include "server/game.h"
 
+using lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber;
 
 namespace server {
 
 static double unixTimeOf(const Player& player) {
-  return player.now + toNumber(member(player.user(), "reg_date"));
+  return player.now + toNumber(member(player.user(), UserKey::REG_DATE));
 }
 
 static const Record& standing(const Player& player, const char* how) {
@@ -39,7 +41,8 @@ void renew(Game& game, const std::string& player, const std::function<Record()>&
     next.erase(kept);
     if (old.contains(kept)) next[kept] = old[kept];
   }
-  for (const char* kept : {"clan_tag", "clanwar_id", "clanwar_reg"}) {  // his clan still counts on him
+  for (const char* kept :
+       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // his clan still counts on him
     next["user"].erase(kept);
     if (old["user"].contains(kept)) next["user"][kept] = old["user"][kept];
   }

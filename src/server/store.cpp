@@ -4,6 +4,8 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/inapp_purchase.h"
 #include "platform/static_config.h"
 #include "runtime/file.h"
@@ -11,6 +13,7 @@
 #include "runtime/text.h"
 #include "server/operations.h"
 
+using lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -108,10 +111,10 @@ Record subscriptionsOf(const Player& player) {
         {"item_id", subscription["item_id"]},
         {"period_days", subscription["period_days"]},
         {"period_end_gametime_ms", ends},
-        {"period_end_unixtime_ms", ends + toNumber(member(player.user(), "reg_date"))},
+        {"period_end_unixtime_ms", ends + toNumber(member(player.user(), UserKey::REG_DATE))},
         {"pending_cancel", subscription["pending_cancel"]}};
   }
-  const Record& vip = member(player.session(), "vip_ends_ms");
+  const Record& vip = member(player.session(), UserKey::VIP_ENDS_MS);
   if (toNumber(vip) > player.now) answer["vip_ends_ms"] = vip;
   return answer;
 }
@@ -272,8 +275,8 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
 
   if ((*payment)["product"] != watchedVideo) {
     static constexpr std::uint32_t payer = 1 << 2;
-    user["flags"] = toUnsigned(member(user, "flags")) | payer;
-    user["last_donation_ms"] = (*payment)["time"];
+    user[UserKey::FLAGS] = toUnsigned(member(user, UserKey::FLAGS)) | payer;
+    user[LoginKey::LAST_DONATION_MS] = (*payment)["time"];
     price = toUnsigned(member(productOf(game.rules, toText((*payment)["product"])).entry, "price"));
   }
   static constexpr std::pair<const char*, const char*> gains[] = {{"starterpack_catalysts", "catalysts"},
@@ -286,7 +289,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   raise(user["paid_soft_currency"], toUnsigned(amount("starterpack_coins")));
   raise(user["paid_hard_currency"], toUnsigned(amount("pkg_emeralds")));
   raise(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
-  raise(user["lottery_tickets"], toUnsigned(amount("lottery_tickets")));
+  raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   for (const std::string& card : runtime::split(toText(amount("starterpack_special_cards")), ",")) {
     if (!card.empty()) player.give(card);

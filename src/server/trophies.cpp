@@ -4,10 +4,12 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "server/game.h"
 
 using lobby::BuildingType, runtime::Record, runtime::toUnsigned;
+using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 
 namespace server {
 
@@ -19,8 +21,8 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
   const auto kind = variables.trophy_chests_info.find(size);
   const double wait =
       kind == variables.trophy_chests_info.end() ? 0 : kind->second.time_to_open_minutes * 60.0;
-  const std::int32_t percent =
-      variables.buildingValue(BuildingType::WAREHOUSE, player.itemNumber(BuildingType::WAREHOUSE, "L"), 1);
+  const std::int32_t percent = variables.buildingValue(
+      BuildingType::WAREHOUSE, player.itemNumber(BuildingType::WAREHOUSE, ItemKey::LEVEL), 1);
   const double end = player.now * 0.001 + wait * (100 - std::clamp(percent, 0, 100)) / 100;
 
   Record chest = {
@@ -36,9 +38,12 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
     chest["error"] = "no_free_slot";
   } else {
     const std::string id = idAt(place);
-    player.user()["inv_items"]["items"][id] = {
-        {"N", 1}, {"c", size}, {"ct", content[0]}, {"n", content[1]}, {"T", end}};
-    player.count("trophies_got");
+    player.user()[UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1},
+                                                      {ItemKey::CHEST, size},
+                                                      {ItemKey::CONTENT, content[0]},
+                                                      {ItemKey::CONTENT_AMOUNT, content[1]},
+                                                      {ItemKey::TIMER_END, end}};
+    player.count(StatisticKey::TROPHIES_GOT);
     answer["trophy_sku_id"] = id;
   }
   const bool isStored = !chest.contains("error");

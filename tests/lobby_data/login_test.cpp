@@ -1,4 +1,5 @@
 // What players of the shipped server begin with, and logins whose records are damaged.
+#include <map>
 #include <sstream>
 
 #include "lobby_fixture.h"
@@ -11,6 +12,95 @@ std::string told(GameSession& session) {
   std::ostringstream text;
   report(session, text);
   return text.str();
+}
+
+// The rich player once he has met what only play brings: not even he may begin with it.
+Record loginAfterPlay(const Lobby& lobby) {
+  static const std::map<std::string, Record> met = {
+      {"session",
+       {{"superuser", "1"},
+        {"last_duel_uuid", "a duel"},
+        {"dungeon_is_paid", true},
+        {"specialact", {{"type", "SALE"}, {"remains", 60}}},
+        {"ban", {{"reason", "rudeness"}, {"endtime", 1.9e12}}},
+        {"chestkey_senders", Record::array({"se@vera"})},
+        {"personal_data", {{"avatar_url", "marta.png"}, {"profile_url", "marta.html"}}},
+        {"clan", {{"snapshot", {{"faction", 2}}}, {"realtime", {{"active_wars", "a war"}}}}}}},
+      {"user",
+       {{"curr_deck_preset", 1},
+        {"last_ticket_sent_ms", 34559000000},
+        {"raid_trials_reset_ms", 34561000000},
+        {"weeklyevent_cd_end_ms", 34561000000},
+        {"portal_shard_regen_start_ms", 34559000000},
+        {"clanwar_id", "a war"},
+        {"clanwar_reg", "WOLVES"},
+        {"referrer", "se@vera"}}}};
+  Record login = lobby.record("rich");
+  login["first_session"] = true;
+  for (const auto& [part, values] : met) {
+    Record content = runtime::parse(login[part].get<std::string>());
+    content.merge_patch(values);
+    login[part] = content.dump();
+  }
+  return login;
+}
+
+// Names each value that is as it was before the login.
+template <class... Values>
+void expectAllToBeSet(const std::string& names, const Values&... values) {
+  std::istringstream list(names);
+  const auto check = [&list]<class Value>(const Value& value) {
+    std::string name;
+    std::getline(list >> std::ws, name, ',');
+    EXPECT_FALSE(value == Value()) << name << ": the rich player has none";
+  };
+  (check(values), ...);
+}
+
+bool knowTheSame(GameSession& one, GameSession& other) {
+  const auto known = [](GameSession& session) {
+    User& user = session.user;
+    std::uint32_t limits = 0;
+    for (const auto& [id, card] : user.cards()) limits += card->limit_bonus;
+    std::string items;
+    for (const auto& [id, item] : user.inventory()) items += id + std::to_string(item->amount);
+    return told(session) + items +
+           testing::PrintToString(
+               std::tuple(user.cohort(), user.isDonator(), user.registrationDate(), user.lastLoginTimeMS(),
+                          user.activeClanWar, user.activeClanWarRegistration, user.referrer, user.referrals(),
+                          user.chatBanlist(), user.knownFuse2Recipes(), user.achievementsMask(), limits)) +
+           testing::PrintToString(std::tuple(
+               user.pendingHonor(), user.hasBonusHP(), user.nextExplorationPointRegenTime(),
+               user.ressurectionPoints(), user.nextRessurectionPointRegenTime(),
+               user.whitePortalShardRegenTimer(), user.vipBonusDays(), user.raidRenewalEndTime(),
+               user.nextWeeklyEventAttemptTime(), session.dailybonus_stage, session.chestkey_senders,
+               session.ban ? session.ban->reason + std::to_string(session.ban->endtime) : ""));
+  };
+  LoginData now = *other.login;
+  now.SESSION_CONFIG_RAW = one.login->SESSION_CONFIG_RAW;
+  now.SESSION_DATA_RAW = one.login->SESSION_DATA_RAW;
+  ServerVariables variables = other.server_vars;
+  if (*variables.inapp_pricelist == *one.server_vars.inapp_pricelist)
+    variables.inapp_pricelist = one.server_vars.inapp_pricelist;
+  const ClanRecord *clan = one.user_clan(), *otherClan = other.user_clan();
+  if (clan && otherClan ? *clan != *otherClan : clan != otherClan) return false;
+  return *one.login == now && one.server_vars == variables && one.user.stats == other.user.stats &&
+         one.user.personalData() == other.user.personalData() && known(one) == known(other);
+}
+
+// Misspells each name in turn, also within what it holds.
+void misspell(Record& record, const std::function<void(const std::string& name)>& tryOut) {
+  if (!record.is_object()) return;
+  std::vector<std::string> names;
+  for (const auto& [name, value] : record.items()) names.push_back(name);
+  for (const std::string& name : names) {
+    misspell(record[name], tryOut);
+    record[name + "_"] = std::exchange(record[name], nullptr);
+    record.erase(name);
+    tryOut(name);
+    record[name] = std::exchange(record[name + "_"], nullptr);
+    record.erase(name + "_");
+  }
 }
 
 TEST(NewPlayer, canFollowTheTutorial) {
@@ -40,8 +130,47 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   EXPECT_TRUE(session.user.hasUnreceivedAchievements());
   EXPECT_EQ(session.user.ressurectionPointsCap(), 3u);
   EXPECT_TRUE(session.login->lottery_end_time && session.login->secret_chest_unlock_time);
-  EXPECT_LT(session.user.inventoryGenericItem("shrd_gryphon")->amount,
-            session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
+  const InventoryItem* shards = session.user.inventoryGenericItem("shrd_gryphon");
+  EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
+
+  // All of LoginData: a new field doesn't compile until it is named here, and then asks for its value.
+#define FIELDS                                                                                             \
+  SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
+      last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \
+      duel_hp_tab, turn_timeout, last_duel_uuid, dungeon_is_paid, next_firstvictoryreward_time,            \
+      toprank_tab_info, next_day_time, daily_quests_tracker, weeklyevent, specialact_type, specialact_end, \
+      dragonegg_regen_time, secret_chest_unlock_time, lottery_end_time
+#define NAMES_OF(...) #__VA_ARGS__
+#define EXPECT_ALL_TO_BE_SET(...) expectAllToBeSet(NAMES_OF(__VA_ARGS__), __VA_ARGS__)
+  const auto& [FIELDS] = *lobby.login(loginAfterPlay(lobby)).login;
+  EXPECT_ALL_TO_BE_SET(FIELDS);
+}
+
+// A name that the lobby spells otherwise than the server would read as 0.
+TEST(RichPlayer, isReadByEveryNameInHisLogin) {
+  Lobby lobby;
+  lobby.log.sink = [](const std::string&) {};
+  const Record login = loginAfterPlay(lobby);
+  lobby.login(login);
+  const std::shared_ptr<GameSession> right = lobby.session;
+  for (const char* part : {"user", "session"}) {
+    std::map<std::string, bool> isMissed;  // somewhere: a 0 may say nothing
+    Record content = runtime::parse(login[part].get<std::string>());
+    misspell(content, [&](const std::string& name) {
+      bool& missed = isMissed[name];
+      if (missed) return;
+      Record wrong = login;
+      wrong[part] = content.dump();
+      try {
+        missed = !lobby.faultsOf(wrong).empty() || !knowTheSame(*right, *lobby.session);
+      } catch (const std::exception&) {
+        missed = true;  // his clan has no name
+      }
+    });
+    for (const auto& [name, missed] : isMissed) {
+      EXPECT_TRUE(missed) << part << ", " << name << ": the lobby doesn't read it";
+    }
+  }
 }
 
 TEST(DamagedRecord, isRefusedOrCanBeRead) {

@@ -9,6 +9,7 @@
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -101,7 +102,7 @@ void Clan::init(const Record& raw) {
       core::inject<ClanStats>(next.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
     }
   });
-  const Record& items = member(member(snapshot, "inv_items"), "items");
+  const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
   if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
   faults.report();
   for (const auto& [id, entry] : items.items()) {
@@ -113,8 +114,8 @@ void Clan::init(const Record& raw) {
     Building building{dynamic_cast<const InventoryBuildingSKU*>(sku), 0, 0};
     faults.guard("clan, inv_items, " + id, [&, &entry = entry] {
       if (!building.sku) throw std::runtime_error("no building");
-      core::read(member(entry, "L"), "L", building.level);
-      core::read(member(entry, "N"), "N", building.amount);
+      core::read(member(entry, ItemKey::LEVEL), ItemKey::LEVEL, building.level);
+      core::read(member(entry, ItemKey::AMOUNT), ItemKey::AMOUNT, building.amount);
       if (building.amount == 0) throw std::runtime_error("N isn't above 0");
     });
     buildings.push_back(building);

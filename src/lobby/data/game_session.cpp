@@ -11,6 +11,8 @@
 #include "lobby/data/records.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -86,21 +88,21 @@ void GameSession::init(const Record& bootstrap) {
 }
 
 void GameSession::readPlayer(const Record& session, Faults& faults) {
-  const Record& personal = member(session, "personal_data");
+  const Record& personal = member(session, UserKey::PERSONAL_DATA);
   if (!personal.is_object()) faults.add("session, personal_data", "no record");
   user.initPersonalData(personal);
-  user.adjustVipStatus(secondsIn(session, "vip_ends_ms"));
+  user.adjustVipStatus(secondsIn(session, UserKey::VIP_ENDS_MS));
   if (const Record& clan = member(session, "clan"); !clan.is_null()) {
     faults.guard("session", [&] { precacheClan(clan); });
   }
-  mailbox.has_unfetched_mail = runtime::toBoolean(member(session, "has_mail_to_fetch"));
-  if (const Record& value = member(session, "ban"); value.is_object()) {
+  mailbox.has_unfetched_mail = runtime::toBoolean(member(session, LoginKey::HAS_MAIL_TO_FETCH));
+  if (const Record& value = member(session, LoginKey::BAN); value.is_object()) {
     ban = {runtime::toText(member(value, "reason")), runtime::toNumber(member(value, "endtime"))};
   }
-  if (const Record& senders = member(session, "chestkey_senders"); senders.is_array()) {
+  if (const Record& senders = member(session, LoginKey::CHESTKEY_SENDERS); senders.is_array()) {
     for (const Record& sender : senders) chestkey_senders.push_back(runtime::toText(sender));
   }
-  if (const auto slot = numberIn(session, "dailybonus_slot"); slot && *slot >= 0) {
+  if (const auto slot = numberIn(session, LoginKey::DAILYBONUS_SLOT); slot && *slot >= 0) {
     if (*slot < server_vars.dailybonus_tab.size()) {
       dailybonus_stage = static_cast<std::uint32_t>(*slot);
     } else {

@@ -6,6 +6,7 @@
 #include "core/fields.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -21,9 +22,9 @@ void LoginData::readSession(const Record& session, Faults& faults) {
     return value;
   };
 
-  login_time = runtime::toNumber(required("g_time_ms", &Record::is_number)) * 0.001;
-  next_day_time = runtime::toNumber(required("next_day_time_ms", &Record::is_number)) * 0.001;
-  const Record& quests = required("daily_quests", &Record::is_object);
+  login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;
+  next_day_time = runtime::toNumber(required(LoginKey::NEXT_DAY_TIME_MS, &Record::is_number)) * 0.001;
+  const Record& quests = required(LoginKey::DAILY_QUESTS, &Record::is_object);
   for (const auto& quest : QuestType::all_known) {
     if (const Record* entry = core::find(quests, quest.id)) {
       const std::string id(quest.id);
@@ -31,7 +32,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
                    [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
     }
   }
-  const Record& healths = required("hp_tab", &Record::is_array);
+  const Record& healths = required(LoginKey::HP_TAB, &Record::is_array);
   if (healths.size() == duel_hp_tab.size()) {
     std::ranges::transform(healths, duel_hp_tab.begin(),
                            [](const Record& hp) { return runtime::toUnsigned(hp); });
@@ -39,23 +40,23 @@ void LoginData::readSession(const Record& session, Faults& faults) {
     faults.add("session, hp_tab", "not one for each league");
   }
 
-  app_version_available = runtime::toText(member(session, "app_version_available"));
-  superuser_level = textIn(session, "superuser");
-  last_pdata_set_time = secondsIn(session, "last_pdata_set_ms");
-  turn_timeout = runtime::toUnsigned(member(session, "turn_timeout"));
-  last_duel_uuid = textIn(session, "last_duel_uuid");
-  dungeon_is_paid = runtime::toBoolean(member(session, "dungeon_is_paid"));
-  if (const Record& event = member(session, "weeklyevent"); event.is_object()) {
+  app_version_available = runtime::toText(member(session, LoginKey::APP_VERSION_AVAILABLE));
+  superuser_level = textIn(session, LoginKey::SUPERUSER);
+  last_pdata_set_time = secondsIn(session, LoginKey::LAST_PDATA_SET_MS);
+  turn_timeout = runtime::toUnsigned(member(session, LoginKey::TURN_TIMEOUT));
+  last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
+  dungeon_is_paid = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
+  if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
     const std::string type = runtime::toText(member(event, "type"));
     if (runtime::holds(WeeklyEventType::all_known, type)) {
       weeklyevent = {type, secondsIn(event, "finish_time_ms").value_or(0)};
     }
   }
-  if (const Record& act = member(session, "specialact"); act.is_object()) {
+  if (const Record& act = member(session, LoginKey::SPECIALACT); act.is_object()) {
     specialact_type = runtime::toText(member(act, "type"));
     specialact_end = login_time + runtime::toInteger(member(act, "remains"));
   }
-  if (const Record& seasons = member(session, "seasons"); seasons.is_object()) {
+  if (const Record& seasons = member(session, LoginKey::SEASONS); seasons.is_object()) {
     for (const auto& [table, season] : seasons.items()) {
       if (!season.is_array() || season.size() < 4) {
         faults.add("session, seasons, " + table, "not a list of four values");
@@ -68,12 +69,12 @@ void LoginData::readSession(const Record& session, Faults& faults) {
 }
 
 void LoginData::readUser(const Record& user) {
-  last_donation_time = secondsIn(user, "last_donation_ms");
-  last_support_ticket_sent = secondsIn(user, "last_ticket_sent_ms");
-  lottery_end_time = secondsIn(user, "lottery_end_time_ms");
-  dragonegg_regen_time = secondsIn(user, "dragonegg_regen_time_ms").value_or(0);
-  secret_chest_unlock_time = secondsIn(user, "secret_end_time_ms");
-  next_firstvictoryreward_time = secondsIn(user, "next_first_victory_ms");
+  last_donation_time = secondsIn(user, LoginKey::LAST_DONATION_MS);
+  last_support_ticket_sent = secondsIn(user, LoginKey::LAST_TICKET_SENT_MS);
+  lottery_end_time = secondsIn(user, LoginKey::LOTTERY_END_TIME_MS);
+  dragonegg_regen_time = secondsIn(user, LoginKey::DRAGONEGG_REGEN_TIME_MS).value_or(0);
+  secret_chest_unlock_time = secondsIn(user, LoginKey::SECRET_END_TIME_MS);
+  next_firstvictoryreward_time = secondsIn(user, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
 }  // namespace lobby

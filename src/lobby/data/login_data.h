@@ -1,5 +1,5 @@
 // What a login tells, and what is new as a whole after an answer got lost. Whoever adds a field here reads it
-// in login_data.cpp, and has nothing else to do.
+// in login_data.cpp, by a name of login_keys.h, and gives the player "rich" a value in server.json.
 #pragma once
 
 #include <array>
@@ -17,6 +17,8 @@ namespace lobby {
 struct WeeklyEvent {
   std::string type;  // a WeeklyEventType
   double finish_time = 0;
+
+  bool operator==(const WeeklyEvent&) const = default;
 };
 
 // The seasons of a score table
@@ -25,6 +27,8 @@ struct TopRankTabCategoryInfo {
   std::int32_t first_season_id = 0;
   double first_season_start_date = 0;  // Unix time in milliseconds
   std::int32_t current_season_id = 0;
+
+  bool operator==(const TopRankTabCategoryInfo&) const = default;
 };
 
 struct LoginData {
@@ -59,6 +63,7 @@ struct LoginData {
 
   void readSession(const runtime::Record& session, Faults& faults);
   void readUser(const runtime::Record& user);
+  bool operator==(const LoginData&) const = default;  // of the records it compares the place
 };
 
 }  // namespace lobby

@@ -47,14 +47,16 @@ std::string QuestType::Description(std::string_view id, std::uint32_t threshold,
 }
 
 QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(std::move(id)) {
-  if (!entry.is_array() || entry.size() < 6) throw std::runtime_error("not a list of seven values");
-  core::read(entry[0], "progress", progress);
-  core::read(entry[1], "threshold", threshold);
-  core::read(entry[2], "emeralds", hardcurrency_reward);
-  core::read(entry[3], "rating", rating_reward);
-  core::read(entry[4], "coins", softcurrency_reward);
-  core::read(entry[5], "catalysts", catalysts_reward);
-  if (entry.size() > 6) core::read(entry[6], "depends on", depends_on);
+  if (!entry.is_array() || entry.size() < DailyQuest::DEPENDS_ON)
+    throw std::runtime_error("not a list of seven values");
+  core::read(entry[DailyQuest::PROGRESS], "progress", progress);
+  core::read(entry[DailyQuest::THRESHOLD], "threshold", threshold);
+  core::read(entry[DailyQuest::EMERALDS], "emeralds", hardcurrency_reward);
+  core::read(entry[DailyQuest::RATING], "rating", rating_reward);
+  core::read(entry[DailyQuest::COINS], "coins", softcurrency_reward);
+  core::read(entry[DailyQuest::CATALYSTS], "catalysts", catalysts_reward);
+  if (entry.size() > DailyQuest::DEPENDS_ON)
+    core::read(entry[DailyQuest::DEPENDS_ON], "depends on", depends_on);
 }
 
 std::string QuestTracker::rewardResourceType() const {

@@ -40,6 +40,8 @@ struct QuestTracker : DailyQuest {
   void consume() { progress = CONSUMED; }
   void reset() { progress = 0; }
 
+  bool operator==(const QuestTracker&) const = default;
+
   // The one reward that is shown: emeralds before coins before catalysts
   std::string rewardResourceType() const;  // a ResourceType
   std::uint32_t rewardAmount() const;

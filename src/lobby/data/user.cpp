@@ -11,6 +11,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/server_variables.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/login_platform.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -21,19 +22,19 @@ using runtime::member;
 using runtime::Record;
 
 static constexpr core::Field<PlayerStats> playerStatsFields[] = {
-    {"duels_played", &PlayerStats::duels_played},
-    {"duel_victories", &PlayerStats::duel_victories},
-    {"raids_made", &PlayerStats::raids_made},
-    {"boss_kills", &PlayerStats::boss_kills},
-    {"resboss_kills", &PlayerStats::resboss_kills},
-    {"ressurections", &PlayerStats::ressurections},
-    {"portals_completed", &PlayerStats::portals_completed},
-    {"quests_done", &PlayerStats::quests_done},
-    {"trophies_got", &PlayerStats::trophies_got},
-    {"boosters_got", &PlayerStats::boosters_got},
-    {"cards_fused", &PlayerStats::cards_fused},
-    {"unit_skills_unlocked", &PlayerStats::unit_skills_unlocked},
-    {"card_upgrade_attempts", &PlayerStats::card_upgrade_attempts},
+    {StatisticKey::DUELS_PLAYED, &PlayerStats::duels_played},
+    {StatisticKey::DUEL_VICTORIES, &PlayerStats::duel_victories},
+    {StatisticKey::RAIDS_MADE, &PlayerStats::raids_made},
+    {StatisticKey::BOSS_KILLS, &PlayerStats::boss_kills},
+    {StatisticKey::RESBOSS_KILLS, &PlayerStats::resboss_kills},
+    {StatisticKey::RESSURECTIONS, &PlayerStats::ressurections},
+    {StatisticKey::PORTALS_COMPLETED, &PlayerStats::portals_completed},
+    {StatisticKey::QUESTS_DONE, &PlayerStats::quests_done},
+    {StatisticKey::TROPHIES_GOT, &PlayerStats::trophies_got},
+    {StatisticKey::BOOSTERS_GOT, &PlayerStats::boosters_got},
+    {StatisticKey::CARDS_FUSED, &PlayerStats::cards_fused},
+    {StatisticKey::UNIT_SKILLS_UNLOCKED, &PlayerStats::unit_skills_unlocked},
+    {StatisticKey::CARD_UPGRADE_ATTEMPTS, &PlayerStats::card_upgrade_attempts},
 };
 
 bool User::ValidQVUID(std::string_view qvuid) { return qvuid.find('@') != qvuid.npos; }
@@ -52,7 +53,7 @@ User::User(const GameSession& session)
       balances_(resources.size()),
       deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
 
-void User::extractFlags(const Record& data) { flags_ = countIn(data, "flags"); }
+void User::extractFlags(const Record& data) { flags_ = countIn(data, UserKey::FLAGS); }
 
 // A deck without the cards that the catalogue doesn't know
 static std::string knownCards(const GameSession& session, std::string_view deck) {
@@ -75,21 +76,21 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     const char* key;
     std::uint32_t& value;
   } numbers[] = {
-      {"pending_honor_x100", pending_honor_x100_},
-      {"lottery_tickets", lottery_tickets_},
-      {"rating", rating_},
-      {"rating_elo", rating_elo_},
-      {"league", league_},
-      {"achievements", achmask_},
-      {"expts_extra", exploration_.extra},
-      {"respts_extra", ressurection_.extra},
-      {"vip_bonus_days", vip_bonus_days_},
-      {"raid_trials", raid_trials_},
+      {UserKey::PENDING_HONOR_X100, pending_honor_x100_},
+      {UserKey::LOTTERY_TICKETS, lottery_tickets_},
+      {UserKey::RATING, rating_},
+      {UserKey::RATING_ELO, rating_elo_},
+      {UserKey::LEAGUE, league_},
+      {UserKey::ACHIEVEMENTS, achmask_},
+      {UserKey::EXPTS_EXTRA, exploration_.extra},
+      {UserKey::RESPTS_EXTRA, ressurection_.extra},
+      {UserKey::VIP_BONUS_DAYS, vip_bonus_days_},
+      {UserKey::RAID_TRIALS, raid_trials_},
   };
   for (const auto& number : numbers) {
     faults.guard("user", [&] { number.value = countIn(data, number.key); });
   }
-  const Record& counted = member(data, "stats");
+  const Record& counted = member(data, UserKey::STATS);
   for (const Resource& resource : resources) {
     faults.guard("user", [&] {
       balance(resource.name) = {countIn(data, resource.given),
@@ -99,28 +100,28 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     faults.guard("user, stats",
                  [&] { stats.*resource.earned->value = countIn(counted, resource.earned->name); });
   }
-  bonus_hp_ = countIn(data, "bonus_hp") != 0;
+  bonus_hp_ = countIn(data, UserKey::BONUS_HP) != 0;
 
-  reg_date_ms_ = numberIn(data, "reg_date");
+  reg_date_ms_ = numberIn(data, UserKey::REG_DATE);
   last_login_ms_ = reg_date_ms_;
-  if (last_login_ms_) *last_login_ms_ += numberIn(data, "last_login_ms").value_or(0);
-  exploration_.regen_start_time = secondsIn(data, "expts_regen_start_ms");
-  ressurection_.regen_start_time = secondsIn(data, "respts_regen_start_ms");
-  portal_shards_.regen_start_time = secondsIn(data, "portal_shard_regen_start_ms");
-  weeklyevent_cd_end_time_ = secondsIn(data, "weeklyevent_cd_end_ms");
-  raid_trials_reset_time_ = secondsIn(data, "raid_trials_reset_ms");
+  if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
+  exploration_.regen_start_time = secondsIn(data, UserKey::EXPTS_REGEN_START_MS);
+  ressurection_.regen_start_time = secondsIn(data, UserKey::RESPTS_REGEN_START_MS);
+  portal_shards_.regen_start_time = secondsIn(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
+  weeklyevent_cd_end_time_ = secondsIn(data, UserKey::WEEKLYEVENT_CD_END_MS);
+  raid_trials_reset_time_ = secondsIn(data, UserKey::RAID_TRIALS_RESET_MS);
 
-  clanTag = textIn(data, "clan_tag");
-  activeClanWar = textIn(data, "clanwar_id");
-  activeClanWarRegistration = textIn(data, "clanwar_reg");
-  referrer = textIn(data, "referrer");
-  referrals_ = listIn(data, "referrals");
-  chat_banlist_ = listIn(data, "chat_banlist");
-  fuse2_recipes_ = listIn(data, "fuse2_recipes");
+  clanTag = textIn(data, UserKey::CLAN_TAG);
+  activeClanWar = textIn(data, UserKey::CLANWAR_ID);
+  activeClanWarRegistration = textIn(data, UserKey::CLANWAR_REG);
+  referrer = textIn(data, UserKey::REFERRER);
+  referrals_ = listIn(data, UserKey::REFERRALS);
+  chat_banlist_ = listIn(data, UserKey::CHAT_BANLIST);
+  fuse2_recipes_ = listIn(data, UserKey::FUSE2_RECIPES);
 
   faults.guard("user, stats", [&] { core::inject(stats, counted, playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
-  loadInventory(member(data, "inv_items"), faults);
+  loadInventory(member(data, UserKey::INV_ITEMS), faults);
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
@@ -128,7 +129,8 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     faults.guard("user, " + key,
                  [&] { deck_presets_[i].deserialize(knownCards(*session_, runtime::toText(deck))); });
   }
-  faults.guard("user, curr_deck_preset", [&] { switchCurrentDeck(countIn(data, "curr_deck_preset")); });
+  faults.guard("user, curr_deck_preset",
+               [&] { switchCurrentDeck(countIn(data, UserKey::CURR_DECK_PRESET)); });
 }
 
 void User::loadInventory(const Record& inv_items, Faults& faults) {
@@ -146,29 +148,27 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
   }
   for (const std::string& id : session_->items.default_cards) {
     if (inventoryCard(id)) continue;
-    loadItem(*session_->items.find(id), {{"N", 1}});
+    loadItem(*session_->items.find(id), {{ItemKey::AMOUNT, 1}});
   }
   if (!inventory_.contains(BuildingType::CASTLE)) {
-    loadItem(*session_->items.find(BuildingType::CASTLE), {{"N", 1}});
+    loadItem(*session_->items.find(BuildingType::CASTLE), {{ItemKey::AMOUNT, 1}});
   }
 }
 
-// An entry's keys: N amount, L level, S skill level, M limit bonus, T end of a mine's or a chest's timer, U
-// end of an upgrade, c chest type, ct and n its content.
 void User::loadItem(const InventorySKU& kind, const Record& entry) {
   const auto number = [&](const char* key) { return countIn(entry, key); };
   const auto time = [&](const char* key) {
     const auto seconds = numberIn(entry, key);
     return seconds > 0 ? seconds : std::nullopt;
   };
-  const std::uint32_t amount = number("N"), level = number("L");
+  const std::uint32_t amount = number(ItemKey::AMOUNT), level = number(ItemKey::LEVEL);
   ASSERT(amount > 0, "N isn't above 0");
 
   if (dynamic_cast<const InventoryCardSKU*>(&kind)) {
     InventoryCard* card = nullptr;
     if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
       auto& added = putNewCard<InventoryUnitCard>(*unit);
-      added.fused_skill_level = number("S");
+      added.fused_skill_level = number(ItemKey::SKILL);
       card = &added;
     } else if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind)) {
       card = &putNewCard<InventoryWeaponCard>(*weapon);
@@ -180,7 +180,7 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
       card = &added;
     }
     if (!dynamic_cast<InventorySpecialCard*>(card)) card->setLevel(level);
-    card->limit_bonus = number("M");
+    card->limit_bonus = number(ItemKey::LIMIT_BONUS);
     card->amount = amount;
     return;
   }
@@ -188,22 +188,22 @@ void User::loadItem(const InventorySKU& kind, const Record& entry) {
   std::unique_ptr<InventoryItem> item;
   if (const auto* building = dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
     std::unique_ptr<InventoryBuilding> added;
-    if (member(entry, "T").is_null()) {
+    if (member(entry, ItemKey::TIMER_END).is_null()) {
       added = std::make_unique<InventoryBuilding>(*building, level);
     } else {
       auto mine = std::make_unique<InventoryBuildingMine>(*building, level,
                                                           session_->server_vars.buildingRows(kind.id));
-      mine->regen_end_time = time("T");
+      mine->regen_end_time = time(ItemKey::TIMER_END);
       added = std::move(mine);
     }
-    added->upgrade_end_time = time("U");
+    added->upgrade_end_time = time(ItemKey::UPGRADE_END);
     item = std::move(added);
   } else if (const auto* trophy = dynamic_cast<const InventoryTrophySKU*>(&kind)) {
     auto chest = std::make_unique<InventoryTrophy>(*trophy);
-    chest->chest_type = textIn(entry, "c").value_or("");
-    chest->content_type = textIn(entry, "ct").value_or("");
-    chest->content_amount = number("n");
-    chest->timer_end_time = numberIn(entry, "T");
+    chest->chest_type = textIn(entry, ItemKey::CHEST).value_or("");
+    chest->content_type = textIn(entry, ItemKey::CONTENT).value_or("");
+    chest->content_amount = number(ItemKey::CONTENT_AMOUNT);
+    chest->timer_end_time = numberIn(entry, ItemKey::TIMER_END);
     item = std::move(chest);
   } else {
     item = std::make_unique<InventoryItem>(kind);

@@ -42,6 +42,8 @@ struct ClanMember {
   static std::uint32_t EmbedMemberRank(std::uint32_t flags, std::uint32_t rank) {
     return (flags & ~15u) | rank;
   }
+
+  bool operator==(const ClanMember&) const = default;
 };
 
 struct ClanStats {
@@ -50,6 +52,8 @@ struct ClanStats {
   std::int32_t joins = 0, disjoins = 0;
   std::int32_t buildings = 0, upgrades = 0;
   std::int32_t citadel = 0;  // its level
+
+  bool operator==(const ClanStats&) const = default;
 };
 
 // What the server's records name directly
@@ -71,6 +75,8 @@ struct ClanRecord {
   // None until a record came with them
   std::optional<ClanStats> clan_stats;
   std::optional<std::vector<ClanMember>> members;
+
+  bool operator==(const ClanRecord&) const = default;
 };
 
 }  // namespace lobby

@@ -33,6 +33,8 @@ struct PlayerStats {
   std::uint32_t softcurrency_earned = 0, hardcurrency_earned = 0;
   std::uint32_t catalysts_earned = 0, tomes_acquired = 0, scrolls_earned = 0, runes_earned = 0;
   std::uint32_t honor_earned = 0, miners_acquired = 0, chestkeys_earned = 0;
+
+  bool operator==(const PlayerStats&) const = default;
 };
 
 }  // namespace lobby
