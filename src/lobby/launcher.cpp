@@ -196,6 +196,7 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
       },
       [=, this](const std::string& error) {
         unreachable_.cancel();
+        explain({"", ""});
         client_.application.log.once("The server refuses the login: " + error);
         if (error == "update_required") {
           askForUpdate();

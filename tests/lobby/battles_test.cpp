@@ -528,8 +528,9 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   wait(100);
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
   press(*boris, "CREATE");
-  EXPECT_TRUE(until([&] { return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible; }))
-      << "the room is heard again";
+  EXPECT_TRUE(until([&] {
+    return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible;
+  })) << "the room is heard again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
 

@@ -41,7 +41,11 @@ TEST_F(StartTest, waitsForTheServer) {
 TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   Device& anna = start("anna");
+  serverIsSilentUntil = clock->milliseconds() + 9000;
+  const char* delay = "The server can't be reached. The game keeps trying.";
+  EXPECT_TRUE(until([&] { return findText(anna.application->stage, delay) != nullptr; }));
   EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
+  EXPECT_FALSE(findText(anna.application->stage, delay)) << "it has answered";
   press(anna, "OK");
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
   EXPECT_TRUE(findButton(anna.application->stage, "OK"));
