@@ -257,10 +257,15 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
     };
-    if (!database.find(Database::Table::players, login.player)) {
+    std::optional<Record> saved = database.find(Database::Table::players, login.player);
+    if (!saved) {
       admitNewcomer(origin);
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
+    } else if (Record& registered = (*saved)["user"]["reg_date"];
+               runtime::toNumber(registered) > clock_.unixTime()) {
+      registered = clock_.unixTime();  // this machine's clock was ahead: his own would stand still for years
+      database.save(Database::Table::players, login.player, *saved);
     }
     renew(game_, login.player, beginner);
     Player& player = game_.player(login.player);

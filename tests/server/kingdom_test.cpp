@@ -127,6 +127,15 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
     EXPECT_EQ(!isRefused(crackEgg()), isReady);
   }
   EXPECT_EQ(item("bld_castle")["L"], 1);
+
+  // Nor does it for whoever came on that evening.
+  clock->startedAt += ahead;
+  logIn("ben");
+  clock->startedAt -= ahead;
+  Client& ben = logIn("ben");
+  EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
+  wait(24 * 60);
+  EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
 TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
