@@ -107,9 +107,11 @@ void Duels::leave(const std::string& player, bool saysSo) {
 // Whom others have waited for
 
 static constexpr char shunned[] = "shunned";
+static constexpr double longestShunning = core::MS_IN_HOUR;
 
 bool Duels::isShunned(const Player& player) const {
-  return toNumber(member(member(player.record, shunned), "until")) > player.now;
+  const double left = toNumber(member(member(player.record, shunned), "until")) - player.now;
+  return left > 0 && left <= longestShunning;  // more is from a time when the machine's clock was ahead
 }
 
 // Once it is nothing. But who goes from one opponent to the next keeps them from meeting others.
@@ -121,10 +123,11 @@ static bool leavesAlways(Player& player) {
 // Twice as long each time. After as long as it can last it begins anew: a bad line may fail several times a
 // day, and who does it on purpose comes no more often for that.
 void Duels::shun(Player& player) {
-  static constexpr double shortest = 60e3, longest = core::MS_IN_HOUR;
+  static constexpr double shortest = 60e3;
   const Record& last = member(player.record, shunned);
-  const bool isForgotten = toNumber(member(last, "until")) + longest < player.now;
-  const double time = std::clamp(isForgotten ? 0 : 2 * toNumber(member(last, "time")), shortest, longest);
+  const bool isForgotten = toNumber(member(last, "until")) + longestShunning < player.now;
+  const double time =
+      std::clamp(isForgotten ? 0 : 2 * toNumber(member(last, "time")), shortest, longestShunning);
   player.record[shunned] = {{"time", time}, {"until", player.now + time}};
   game_.log.write(player.id + " has let an opponent wait in vain, and meets nobody for " +
                   std::to_string(std::lround(time / 60e3)) + " min");

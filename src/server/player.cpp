@@ -59,16 +59,18 @@ std::uint32_t raise(Record& counter, std::uint32_t amount) {
 }
 
 std::uint32_t countIn(Record& period, double now, double length) {
-  if (!period.is_object() || now >= toNumber(period["begun"]) + length)
+  if (!period.is_object() || std::abs(now - toNumber(period["begun"])) >= length)
     period = {{"begun", now}, {"times", 0}};
   return raise(period["times"], 1);
 }
 
-// A list of parts: when each began, and how much came in it. A part counts until all of it is old.
+// A list of parts: when each began, and how much came in it. A part counts until all of it is old. One far
+// ahead began while the machine's clock was.
 static constexpr double partsOfAPeriod = 24;
 
 static bool isOver(const Record& part, double now, double length) {
-  return now >= toNumber(part[0]) + length + length / partsOfAPeriod;
+  const double age = now - toNumber(part[0]);
+  return age >= length + length / partsOfAPeriod || age < -length;
 }
 
 double sumOf(const Record& lately, double now, double length) {
@@ -79,7 +81,8 @@ double sumOf(const Record& lately, double now, double length) {
 
 void addTo(Record& lately, double amount, double now, double length) {
   if (!lately.is_array()) lately = Record::array();
-  while (!lately.empty() && isOver(lately.front(), now, length)) lately.erase(0);
+  std::erase_if(lately.get_ref<Record::array_t&>(),
+                [&](const Record& part) { return isOver(part, now, length); });
   if (!lately.empty() && now < toNumber(lately.back()[0]) + length / partsOfAPeriod) {
     lately.back()[1] = toNumber(lately.back()[1]) + amount;
   } else {

@@ -597,9 +597,12 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_sku_id"], "tr_1");
   EXPECT_TRUE(consume(1, chest, "chest", "chest_type", "BIG").is_null());
 
-  edit("anna", [](Record& player) { player["fights"]["hour"] = {{1e15, 40}}; });
+  const auto foughtAt = [&](double time) {
+    edit("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
+  };
+  foughtAt(clock->unixTime() - user()["reg_date"].get<double>());
   EXPECT_TRUE(consume(2, boss, "boss", "reward", "tomes").is_null()) << "nobody fights so often";
-  edit("anna", [](Record& player) { player.erase("fights"); });
+  foughtAt(1e15);  // while the machine's clock was ahead
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
