@@ -122,6 +122,24 @@ TEST_F(BattlesTest, areFoundThoughALineStalls) {
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
+// As when a phone leaves a house's network: they still play with each other, and at once.
+TEST_F(BattlesTest, areFoundThoughALineBreaks) {
+  Device& other = start("boris");
+  ASSERT_TRUE(until([&] { return other.isIn(); }));
+  other.client->matchmaking.search();
+  wait(60);
+  client.matchmaking.search();
+  wait(2);
+  server->sessions.leaving = [&, id = other.client->session->user.qvuid()](const auto& exchange,
+                                                                           std::string answer) {
+    exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
+  };
+  wait(40);
+  mendLines();
+  wait(500);
+  EXPECT_TRUE(client.battles.running() && other.client->battles.running());
+}
+
 // A phone call in his own turn or in the other's, and a long tunnel
 TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
   constexpr double longPause = 300e3;  // milliseconds

@@ -19,7 +19,10 @@ void OpponentWait::begin(Kind kind) {
   kind_ = std::make_shared<const Kind>(std::move(kind));
   auto& transport = *client_.server.transport;
   pushes_ = transport.notifications.add([this](const Record& push) { hear(push); });
-  again_ = transport.reconnections.add([this] { searchAgain(); });
+  again_ = transport.reconnections.add([this] {
+    // If the server has forgotten him, it says that the duel is over.
+    found_ ? answer() : std::shared_ptr(kind_)->on_reconnected();
+  });
   leaveIfPutAway();
   Dialog_LFGProgress& dialog = kind_->dialog;
   dialog.startTimer();
@@ -47,10 +50,11 @@ void OpponentWait::leaveIfPutAway() {
   }
 }
 
-// The server may have forgotten him, and the opponent with him.
+// He has answered too late.
 void OpponentWait::searchAgain() {
   next_answer_.cancel();
-  if (std::exchange(found_, std::nullopt)) leaveIfPutAway();
+  found_.reset();
+  leaveIfPutAway();
   std::shared_ptr(kind_)->on_reconnected();
 }
 
@@ -79,7 +83,7 @@ void OpponentWait::hear(const Record& push) {
     play(std::move(*found_));
   } else if (what == "gameplay" && found_ && member(push, "event") == "endgame" &&
              member(push, "uuid") == found_->session_uuid) {
-    searchAgain();  // he has answered too late
+    searchAgain();
   }
 }
 
