@@ -366,6 +366,18 @@ TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
 
+TEST_F(DuelsTest, areLeftByWhoSaysSoThoughTheServerIsBusy) {
+  LobbyFixture::wait(1000);
+  server->database.setPatience(0);
+  server::Database((folder / "server.db").string()).change([&] {
+    retreat(device);
+    LobbyFixture::wait(200);
+  });
+  press(device, "GOT IT");  // the results come late
+  EXPECT_TRUE(until([&] { return isOver(device); }));
+  EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
+}
+
 TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   const std::uint32_t coins = client.session->user.softCurrency();
   LobbyFixture::wait(500);  // a duel begins when both have loaded it

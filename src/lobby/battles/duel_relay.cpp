@@ -213,7 +213,7 @@ void DuelRelay::chat(int emote) {
 }
 
 void DuelRelay::retreat() {
-  send(command("retreat"));
+  client_.requests.report("duel.commands", command("retreat"));  // the duel doesn't live on to insist
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 
