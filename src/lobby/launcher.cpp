@@ -109,6 +109,7 @@ void Launcher::nextLoginAttempt() {
       if (!user) return nextLoginAttempt();
       client_.device.setFallbackPayload(
           platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
+      client_.options.setAccountId(user->uid);  // with what a former run couldn't report
       push_id_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
       fetchOwnData(*user, false, {});
     });
@@ -304,7 +305,8 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
   const auto fetch = [=, this] { fetchOwnData(user, relog, done); };
   const auto again = [=, this] { later_.after(nextRequest, fetch); };
   net::SentRequest request = client_.server.transport->enqueueRequest(
-      "users.fetch_own_data", Record::object(), [=, this](const runtime::RecordPtr& data) {
+      "users.fetch_own_data", {{"duel_reports", client_.requests.kept("duel.commands")}},
+      [=, this](const runtime::RecordPtr& data) {
         if (!data) return again();
         if (!entered_(user, data, relog)) return askToTryAgain(fetch);
         if (done) done();

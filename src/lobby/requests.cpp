@@ -263,6 +263,8 @@ void Requests::battleBegins() { unanswered_->lasts(); }
 void Requests::battleIsOver() { unanswered_->isOver(); }
 void Requests::renewWhenFree(double within) { unanswered_->renewWhenFree(within * 1000); }
 
+runtime::Record Requests::kept(const std::string& cmd) const { return unanswered_->kept(cmd); }
+
 bool Requests::isSettled() {
   unanswered_->goOn();
   return unanswered_->isSettled();

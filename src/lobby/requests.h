@@ -49,6 +49,7 @@ class Requests {
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                    Answer callback);
   void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
+  runtime::Record kept(const std::string& cmd) const;  // such reports that the server hasn't answered yet
   // True: it hasn't heard of everything. The player waits until it has, and may press again then.
   bool catchUp();
   bool isSettled();  // it has, and the player's data are what it holds

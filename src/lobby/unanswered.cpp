@@ -71,6 +71,16 @@ void Unanswered::save() {
       kept.empty() ? "" : Record({{client_.session->user.qvuid(), std::move(kept)}}).dump();
 }
 
+Record Unanswered::kept(const std::string& cmd) const {
+  Record reports = Record::array();
+  for (const Record& requests : runtime::parseOrNull(client_.options.unanswered.get())) {
+    for (const Record& request : requests) {
+      if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
+    }
+  }
+  return reports;
+}
+
 // What the player decides
 
 Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {

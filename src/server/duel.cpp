@@ -89,6 +89,9 @@ Record Duel::command(int side, const Record& request) {
     } else {
       leave(side);
     }
+  } else if (command == "fetch_results") {
+    setup.againstComputer ? endAgainstComputer(toText(member(member(request, "extra"), "result")))
+                          : leave(side);
   } else {
     demand(command == "anim_done", "no such command");
     if (!boards_[side].end) boards_[side].goesOn = true;

@@ -37,8 +37,7 @@ class Duel {
 
   // The operations of "duel.commands"; throws a Refusal for what isn't due.
   runtime::Record command(int side, const runtime::Record& request);
-  void leave(int side, bool saysSo = true);            // or he is gone without a word
-  void endAgainstComputer(const std::string& result);  // in the words of the battle module
+  void leave(int side, bool saysSo = true);  // or he is gone without a word
 
   const Setup setup;
   const std::string uuid;
@@ -78,6 +77,7 @@ class Duel {
   void giveUp(int side, const char* reason);
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
+  void endAgainstComputer(const std::string& result);  // in the words of the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;

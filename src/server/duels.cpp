@@ -297,11 +297,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
 
   if (member(request, "command") == "fetch_results") {
-    if (duel && duel->setup.againstComputer) {
-      duel->endAgainstComputer(toText(member(member(request, "extra"), "result")));
-    } else if (duel) {
-      duel->leave(duel->sideOf(player));
-    }
+    if (duel) duel->command(duel->sideOf(player), request);
     Record results = duelResults(game_.player(player), uuid);
     if (results.empty() && !game_.database.find(Database::Table::duels, uuid)) {
       results["result"] = "NOT_STARTED";
@@ -332,6 +328,19 @@ Record Duels::command(const std::string& player, const Record& request) {
   }
   game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"uuid", uuid}, {"type", result}});
   return Record::object();
+}
+
+void Duels::comeBack(const std::string& player, const Record& reports) {
+  for (const Record& report : reports) {
+    const auto running = duels_.find(toText(member(report, "uuid")));
+    if (running == duels_.end() || !runtime::holds(running->second.duel->players, player)) continue;
+    const std::shared_ptr<Duel> duel = running->second.duel;
+    try {
+      duel->command(duel->sideOf(player), report);
+    } catch (const Refusal&) {  // what follows may still count
+    }
+  }
+  leave(player);
 }
 
 void Duels::ended(const std::string& uuid, const std::string& code) {

@@ -39,6 +39,8 @@ class Duels {
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
   // The queue, his offer in the arena and his duel
   void leave(const std::string& player, bool saysSo = true);
+  // His game starts anew, and has forgotten what he was doing. It has kept what it couldn't tell of a duel.
+  void comeBack(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) const;
   // He has let others wait in vain, and meets only the computer for a while.

@@ -24,7 +24,7 @@ static Record nothing(const Request&) { return Record::object(); }
 // At a login, and whenever the client has lost an answer
 static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
-  if (isLogin) request.game.duels.leave(request.sender);  // his game has forgotten what he was doing
+  if (isLogin) request.game.duels.comeBack(request.sender, request["duel_reports"]);
   Player& player = request.player();
   Record login = player.record;
   if (const Clan* clan = player.clan()) {

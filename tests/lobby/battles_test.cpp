@@ -175,6 +175,39 @@ TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
   EXPECT_GT(turns.size(), 2);
 }
 
+// He wins without a line, and closes the game before anybody has heard of it.
+TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
+  runtime::Random random;
+  random.seed(7);
+  client.tutorial.skip();
+  wait(100);
+  client.matchmaking.search();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  for (int i = 0; i < 1000; ++i) {
+    if (i % 5 == 0) press(device, host::randomTap(random, true));
+    turn(20);
+  }
+  ASSERT_TRUE(client.battles.running());
+  client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
+  wait(500);
+  device.client.reset();
+  devices.clear();
+  serverIsSilentUntil = 0;
+
+  Device& next = start("anna");
+  ASSERT_TRUE(until([&] { return next.isIn(); }));
+  auto& results = next.client->dialogs.get<Dialog_DuelResults>();
+  EXPECT_TRUE(until([&] { return next.client->frame.isOpen(results); }));
+  EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
+  wait(200);
+  press(next, results.btn_close.getBounds(nullptr).center());
+  EXPECT_TRUE(until([&] { return next.client->requests.isSettled(); }));
+  wait(200);
+  EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
+  EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
+}
+
 TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
   Device& phone = start("boris", "Android");
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
