@@ -260,6 +260,10 @@ void RandomPlayer::closeSuddenly(bool isKnown) {
   for (std::size_t i = below(60); i > 0; --i) turn(device_->client->battles.running() ? 100 : 10);
   Client& client = *device_->client;
   const bool isKilled = chance(0.5);
+  if (isKilled) {  // in the background
+    device_->application->stage.setActive(false);
+    for (int i = 0; i < 3; ++i) turn(10);
+  }
   note(whereHeIs() + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
   if (isKilled) client.preloader = std::make_shared<PreloaderScreen>(client.gui);
   // While he waits for an answer he may have been told less than was done.
@@ -269,7 +273,7 @@ void RandomPlayer::closeSuddenly(bool isKnown) {
   holdings_.clear();
   if (isKnown) {
     Record& known = holdings_[session->user.qvuid()] = holdingsOf(*session);
-    if (isKilled) forgetDeck(known);
+    if (!session->user.serializeDeckPresetsDelta().is_null()) forgetDeck(known);
   }
   checkLogs();
   devices.clear();
@@ -283,7 +287,7 @@ void RandomPlayer::closeSuddenly(bool isKnown) {
 // What he sees when he comes back is what a fresh login shows.
 void RandomPlayer::sleep() {
   goHome();
-  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 + below(20 * 60);
+  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 * (1 + below(20));
   note("--- the device sleeps for " + std::to_string(minutes) + " minutes");
   runtime::Stage& stage = device_->application->stage;
   stage.setActive(false);
@@ -299,27 +303,16 @@ void RandomPlayer::sleep() {
   lookOn();
   const int width = stage.stageWidth(), height = stage.stageHeight();
   const std::string said = homeSays();
-  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && homeStays();
+  bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_;
+  isSure &= !device_->client->frame.tutorialRuns();  // a lesson hides icons, and goes on after the bonus
   logOut();
   logIn();
   device_->application->stage.resize(width, height);
   lookOn();
-  if (!isSure || device_->client->frame.tutorialRuns()) return;
+  if (!isSure) return;
   if (const std::string says = homeSays(); says != said) {
     throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
   }
-}
-
-// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
-bool RandomPlayer::homeStays() const {
-  const Client& client = *device_->client;
-  const double soon = client.loop.clock.now() + 120, day_end = client.session->next_day_time;
-  const auto ends = [&](const auto& item) {
-    const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
-    return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
-  };
-  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
-         std::ranges::none_of(client.session->user.inventory(), ends);
 }
 
 // But how long something still takes
@@ -327,7 +320,7 @@ std::string RandomPlayer::homeSays() const {
   std::string all;
   const std::function<void(const Container&)> read = [&](const Container& in) {
     for (const auto& child : in.children()) {
-      if (!child->visible || child->name == "lbl_price" || child->name == "lbl_vip_timer") continue;
+      if (!child->visible || child->name == "lbl_price") continue;  // of waiting
       const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
       if (child->handCursor) all += child->name + "\n";
       if (field && field->text().find(':') == std::string::npos)
