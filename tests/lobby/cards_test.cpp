@@ -71,6 +71,21 @@ TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
   EXPECT_EQ(saved()["deck1"], changed);
 }
 
+TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
+  Device& anna = logInRich();
+  openDeck(anna, DeckCategory::UNIT);
+  User& user = anna.client->session->user;
+  user.currentDeck().setCardsNumber("c_red_knight", 0);
+  anna.application->stage.setActive(false);
+  user.currentDeck().setCardsNumber("c_red_knight", 1);  // he has come back before the answer
+  EXPECT_TRUE(until([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
+  wait(50);
+  EXPECT_FALSE(user.serializeDeckPresetsDelta().is_null());
+  anna.application->stage.setActive(true);
+  anna.application->stage.setActive(false);
+  EXPECT_TRUE(until([&] { return saved()["deck1"] == user.currentDeck().serialize(); }));
+}
+
 TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);

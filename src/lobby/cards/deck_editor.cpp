@@ -12,7 +12,8 @@ namespace lobby {
 
 using platform::Metric;
 
-DeckEditor::DeckEditor(Client& client) : client_(client) {
+DeckEditor::DeckEditor(Client& client)
+    : client_(client), deactivated_(client.application.stage.deactivated.add([this] { saveUnseen(); })) {
   client.navigator.showDeck = [this](DeckCategory category, const Navigator::Done& on_close) {
     showDeck(category, on_close);
   };
@@ -119,6 +120,19 @@ void DeckEditor::save(std::function<void()> on_saved) {
         client_.track.CustomEvent(Metric::DECK_SAVED);
         on_saved();
       });
+}
+
+// Nobody waits: if it fails, leaving saves it.
+void DeckEditor::saveUnseen() {
+  if (!client_.frame.isOpen(client_.screens.get<Screen_Deck>())) return;
+  const runtime::Record delta = client_.session->user.serializeDeckPresetsDelta();
+  if (delta.is_null()) return;
+  client_.server.Request("deck.save", delta,
+                         [session = std::weak_ptr(client_.session), delta](const runtime::RecordPtr& answer) {
+                           const auto still = session.lock();
+                           if (still && answer && !answer->contains("error"))
+                             still->user.deckPresetsSaved(delta);
+                         });
 }
 
 void DeckEditor::leaveForBattles() {

@@ -1,7 +1,9 @@
-// The player puts his decks together. What he has changed is saved when he leaves.
+// The player puts his decks together. What he has changed is saved when he leaves, or when the game leaves
+// the front: a phone may end it there.
 #pragma once
 
 #include "lobby/navigator.h"
+#include "runtime/signal.h"
 
 namespace lobby {
 
@@ -19,9 +21,11 @@ class DeckEditor {
   void showLockedRecipe(const InventoryCardSKU& card);
   void openShop();
   void save(std::function<void()> on_saved);
+  void saveUnseen();
   void leaveForBattles();
 
   Client& client_;
+  runtime::Listener deactivated_;
 };
 
 }  // namespace lobby
