@@ -315,12 +315,12 @@ void RandomPlayer::sleep() {
   }
 }
 
-// But how long something still takes
+// But how long something still takes, and what sparing the wait costs
 std::string RandomPlayer::homeSays() const {
   std::string all;
   const std::function<void(const Container&)> read = [&](const Container& in) {
     for (const auto& child : in.children()) {
-      if (!child->visible || child->name == "lbl_price") continue;  // of waiting
+      if (!child->visible || child->name == "lbl_price" || child->name.ends_with("_timer")) continue;
       const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
       if (child->handCursor) all += child->name + "\n";
       if (field && field->text().find(':') == std::string::npos)
