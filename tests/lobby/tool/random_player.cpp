@@ -287,7 +287,7 @@ void RandomPlayer::closeSuddenly(bool isKnown) {
 // What he sees when he comes back is what a fresh login shows.
 void RandomPlayer::sleep() {
   goHome();
-  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 * (1 + below(20));
+  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 + below(20 * 60);
   note("--- the device sleeps for " + std::to_string(minutes) + " minutes");
   runtime::Stage& stage = device_->application->stage;
   stage.setActive(false);
@@ -303,16 +303,27 @@ void RandomPlayer::sleep() {
   lookOn();
   const int width = stage.stageWidth(), height = stage.stageHeight();
   const std::string said = homeSays();
-  bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_;
-  isSure &= !device_->client->frame.tutorialRuns();  // a lesson hides icons, and goes on after the bonus
+  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && homeStays();
   logOut();
   logIn();
   device_->application->stage.resize(width, height);
   lookOn();
-  if (!isSure) return;
+  if (!isSure || device_->client->frame.tutorialRuns()) return;
   if (const std::string says = homeSays(); says != said) {
     throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
   }
+}
+
+// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
+bool RandomPlayer::homeStays() const {
+  const Client& client = *device_->client;
+  const double soon = client.loop.clock.now() + 120, day_end = client.session->next_day_time;
+  const auto ends = [&](const auto& item) {
+    const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
+    return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
+  };
+  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
+         std::ranges::none_of(client.session->user.inventory(), ends);
 }
 
 // But how long something still takes, and what sparing the wait costs
