@@ -212,6 +212,14 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
       until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
 }
 
+// Nothing has ended his session since the last week.
+TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
+  change([](server::Player& player) { player.session().erase("weeklyevent"); });
+  client->session->weeklyevent.reset();
+  client->requests.renewWhenFree();
+  EXPECT_TRUE(until([&] { return client->session->weeklyevent.has_value(); }));
+}
+
 TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
   moveAway(100);
   enter("anna");
