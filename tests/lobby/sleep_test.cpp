@@ -215,9 +215,9 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
 // Nothing has ended his session since the last week.
 TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
-  client->session->weeklyevent.reset();
+  client->session->login->weeklyevent.reset();
   client->requests.renewWhenFree();
-  EXPECT_TRUE(until([&] { return client->session->weeklyevent.has_value(); }));
+  EXPECT_TRUE(until([&] { return client->session->login->weeklyevent.has_value(); }));
 }
 
 TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {

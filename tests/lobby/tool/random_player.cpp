@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -317,7 +318,7 @@ void RandomPlayer::sleep() {
 // No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
 bool RandomPlayer::homeStays() const {
   const Client& client = *device_->client;
-  const double soon = client.loop.clock.now() + 120, day_end = client.session->next_day_time;
+  const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
   const auto ends = [&](const auto& item) {
     const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
     return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
