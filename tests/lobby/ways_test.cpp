@@ -6,8 +6,8 @@
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_deck.h"
-#include "lobby/screens/screen_library.h"
 #include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_library.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_trophies.h"
@@ -124,8 +124,7 @@ TEST_F(WaysTest, AFingerThatGoesOnTappingFusesAndBuysNothingElse) {
                       price = fusingPrice(client->session->server_vars, card);
   showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
   wait(100);
-  const runtime::Point finger =
-      client->screens.get<Screen_Fusing>().btn_fuse.getBounds(nullptr).center();
+  const runtime::Point finger = client->screens.get<Screen_Fusing>().btn_fuse.getBounds(nullptr).center();
   for (int i = 0; i < 30; ++i) {
     device->application->stage.press(finger);
     wait(10);

@@ -100,7 +100,8 @@ TEST(Session, questsCountUntilTheDayEnds) {
   EXPECT_EQ(session.login->next_day_time, midnight);
   session.beginNewDay();
   EXPECT_EQ(duels.progress, 0);
-  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.clock.now()) * 1000), "--:--");
+  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.clock.now()) * 1000),
+            "--:--");
   EXPECT_TRUE(session.updateQuest({"daily_duels", 1, 5000}));
   EXPECT_EQ(duels.progress, 1);
   EXPECT_EQ(session.login->next_day_time, 5);
