@@ -133,7 +133,7 @@ bool mayWin(const Player& player, std::uint32_t bet) {
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
   const Record& battle = *duel.setup.battle;
   const auto elo = [&](int side) {
-    return toNumber(member(game.player(duel.players[side]).user(), "rating_elo"));
+    return toNumber(member(game.player(duel.players[side]).user(), UserKey::RATING_ELO));
   };
   const bool computer = duel.setup.againstComputer;
   const double lead = computer ? leadOverComputer : elo(0) - elo(1);

@@ -262,7 +262,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
       admitNewcomer(origin);
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
-    } else if (Record& registered = (*saved)["user"]["reg_date"];
+    } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                runtime::toNumber(registered) > clock_.unixTime()) {
       registered = clock_.unixTime();  // this machine's clock was ahead: his own would stand still for years
       database.save(Database::Table::players, login.player, *saved);

@@ -115,8 +115,8 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
       player.gain(resource.name, toUnsigned(value));
     }
   }
-  static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", "lottery_tickets"},
-                                                                        {"expts", "expts_extra"}};
+  static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", UserKey::LOTTERY_TICKETS},
+                                                                        {"expts", UserKey::EXPTS_EXTRA}};
   for (const auto& [name, field] : fields) {
     Record& number = player.user()[field];
     if (prize.starts_with(name)) raise(number, toUnsigned(value));

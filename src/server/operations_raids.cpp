@@ -107,8 +107,9 @@ static Player victim(Game& game, const std::string& id) {
   static constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items",
                                           "session.personal_data"};
   Record values = game.database.values(Database::Table::players, id, paths);
-  Record record = {{"user", {{"rating", values[0]}, {"league", values[1]}, {UserKey::INV_ITEMS, values[2]}}},
-                   {"session", {{"personal_data", values[3]}}}};
+  Record record = {
+      {"user", {{UserKey::RATING, values[0]}, {UserKey::LEAGUE, values[1]}, {UserKey::INV_ITEMS, values[2]}}},
+      {"session", {{UserKey::PERSONAL_DATA, values[3]}}}};
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 

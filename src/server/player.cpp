@@ -158,13 +158,13 @@ void Player::count(const char* statistic, bool earns) {
   if (!earns) raise(record["unearned"][statistic], 1);
   const std::uint32_t earned = counted(statistic);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
-      {"trophies_got", lobby::AchievementsSet::GATHERER},
-      {"boosters_got", lobby::AchievementsSet::COLLECTOR},
-      {"card_upgrade_attempts", lobby::AchievementsSet::ENCHANTER},
-      {"duels_played", lobby::AchievementsSet::DUELIST},
-      {"raids_made", lobby::AchievementsSet::RAIDER},
-      {"boss_kills", lobby::AchievementsSet::HUNTER},
-      {"portals_completed", lobby::AchievementsSet::WALKER}};
+      {StatisticKey::TROPHIES_GOT, lobby::AchievementsSet::GATHERER},
+      {StatisticKey::BOOSTERS_GOT, lobby::AchievementsSet::COLLECTOR},
+      {StatisticKey::CARD_UPGRADE_ATTEMPTS, lobby::AchievementsSet::ENCHANTER},
+      {StatisticKey::DUELS_PLAYED, lobby::AchievementsSet::DUELIST},
+      {StatisticKey::RAIDS_MADE, lobby::AchievementsSet::RAIDER},
+      {StatisticKey::BOSS_KILLS, lobby::AchievementsSet::HUNTER},
+      {StatisticKey::PORTALS_COMPLETED, lobby::AchievementsSet::WALKER}};
   for (const auto& [counted, category] : earning) {
     if (counted == statistic) achieve(category, earned);
   }

@@ -94,7 +94,7 @@ Record Ranking::seasons() {
 
 void bookRatings(Database& database, const std::string& player, const Record& record) {
   static constexpr std::pair<const char*, const char*> ratings[] = {
-      {ScoreTableType::RATING_CURRENT, "rating"}, {ScoreTableType::MMR, "rating_elo"}};
+      {ScoreTableType::RATING_CURRENT, UserKey::RATING}, {ScoreTableType::MMR, UserKey::RATING_ELO}};
   const std::string name = toText(member(member(member(record, "session"), UserKey::PERSONAL_DATA), "name"));
   for (const auto& [table, value] : ratings) {
     database.setScore(table, {player, name, toUnsigned(member(member(record, "user"), value))});

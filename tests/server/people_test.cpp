@@ -349,6 +349,7 @@ TEST_F(PeopleTest, ObeyAdministrators) {
   EXPECT_TRUE(command(ben, "misc", "practice_reward").is_null());
   Client& back = logIn("ben");
   EXPECT_EQ(saved("ben")["session"]["ban"]["reason"], "noise");
+  EXPECT_GT(saved("ben")["session"]["ban"]["endtime"], 0) << "as the lobby reads it; none: for ever";
   EXPECT_FALSE(ask(back, "users.fetch_own_data").is_null());
   EXPECT_TRUE(command(back, "misc", "practice_reward").is_null());
   admin("restrict_user", {{"type", "unban"}, {"uid", "ben"}});
