@@ -329,6 +329,12 @@ TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
   EXPECT_EQ(again.players[1].grinds, strongest.players[1].grinds);
   EXPECT_EQ(again.players[1].rating, strongest.players[1].rating);
   EXPECT_EQ(again.players[0].hand.size(), 6u);
+
+  const std::string id = user().currentDeck().allUnitCardIds().front();
+  InventoryCard& unit = *user().inventoryCard(id);
+  unit.setLevel(2);
+  EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "he brings what he trained";
+  unit.setLevel(0);  // the server knows nothing of it
 }
 
 }  // namespace
