@@ -92,8 +92,10 @@ void LongPollingTransport::failNext() {
   });
 }
 
-void LongPollingTransport::failPoll() {
-  if (poll_) fail(&LongPollingTransport::poll_, {{"reason", "The device has slept"}});
+void LongPollingTransport::failAll() {
+  for (const Place place : {&LongPollingTransport::poll_, &LongPollingTransport::request_}) {
+    if (this->*place) fail(place, {{"reason", "The device has slept"}});
+  }
 }
 
 void LongPollingTransport::abort() {

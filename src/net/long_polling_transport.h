@@ -32,7 +32,7 @@ class LongPollingTransport {
   void poll(Envelope envelope, double patience);  // how long the server may take, beyond the usual delay
   void sendLast(const Envelope& envelope);        // at once and unheard; it survives abort and this object
   void abort();                                   // whatever was sent or waits ends unheard
-  void failPoll();                                // it has got lost
+  void failAll();                                 // what is on its way has got lost
 
   bool autoBatch = false;  // takes what waits for the same address along in one request
 

@@ -25,13 +25,13 @@ struct SleepTest : ViewsFixture {
     client = phone.client.get();
   }
   void sleep(double seconds, bool tells = true) {
-    for (const auto& phone : devices) phone->sleeps = true;
+    for (const auto& phone : devices) phone->application->stage.setActive(false), phone->sleeps = true;
     tells ? line->cut() : line->forget();
     for (double left = seconds, step = 0; left > 0; left -= step) {
       step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions
       turn(step * 1000);
     }
-    for (const auto& phone : devices) phone->sleeps = false;
+    for (const auto& phone : devices) phone->sleeps = false, phone->application->stage.setActive(true);
   }
   void change(const std::function<void(server::Player&)>& call) {
     server->game().change([&] { call(server->game().player(user().qvuid())); });
@@ -154,6 +154,7 @@ const Nap naps[] = {{"AMinute", 60, 0},
                     {"ANightAndATenth", night, 0.1},
                     {"ANightAndASecond", night, 1},
                     {"ANightWithARestart", night, 1, 300, 5, true},
+                    {"AMomentInSilence", 20, 0, 300, 5, false, false},
                     {"AMinuteInSilence", 60, 0, 300, 5, false, false},
                     {"ANightInSilence", night, 0, 300, 5, false, false},
                     {"AMinuteFarAway", 60, 0.1, 1000, 8},
