@@ -32,8 +32,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handshake(runtime::Record props, Callback replied = {});
   // With sync it may take any time.
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
-  // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what the
-  // player does behind whatever was sent last.
+  // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what
+  // the player does behind whatever was sent last.
   void hasSlept() { transport_.failAll(); }
   void leave();  // for whoever goes away: at once, and nobody hears anything more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }

@@ -253,6 +253,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     log_.write(login.player + " may not log in: his network hasn't signed his id");
     return {.player = "", .refusal = "wrong_key"};
   }
+  static constexpr double earliest = 1.7e12;  // Unix time: a clock that stands before it has lost the time
   game_.change([&] {
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
@@ -263,7 +264,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
-               runtime::toNumber(registered) > clock_.unixTime()) {
+               runtime::toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
       registered = clock_.unixTime();  // this machine's clock was ahead: his own would stand still for years
       database.save(Database::Table::players, login.player, *saved);
     }

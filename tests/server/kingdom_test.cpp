@@ -138,6 +138,19 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
+// As after a battery's death, until the network tells the time
+TEST_F(KingdomTest, AnEveningWithAClockThatHasLostTheTimeEndsNothing) {
+  edit("anna", [](Record& player) { player["session"]["vip_ends_ms"] = 30 * 24 * 60 * minute; });
+  const double lost = clock->startedAt;
+  clock->startedAt -= lost;
+  logIn("anna");
+  clock->startedAt += lost;
+  logIn("anna");
+  const Record player = saved("anna");
+  const double now = clock->unixTime() - runtime::toNumber(player["user"]["reg_date"]);
+  EXPECT_LT(now, player["session"]["vip_ends_ms"].get<double>());
+}
+
 TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   give("bld_library", {{"N", 1}, {"L", 0}});
   edit("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
