@@ -78,6 +78,12 @@ Record Unanswered::kept(const std::string& cmd) const {
       if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }
+  constexpr std::ptrdiff_t most = 800;  // names of fields: a server refuses a request with a thousand
+  std::ptrdiff_t names = 0;
+  for (auto next = reports.end(); next != reports.begin();) {
+    names += std::ranges::count((--next)->dump(), ':');
+    if (names > most) return Record(Record::array_t(next + 1, reports.end()));
+  }
   return reports;
 }
 

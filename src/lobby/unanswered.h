@@ -47,7 +47,8 @@ class Unanswered {
   using Answered = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   void report(const std::string& cmd, runtime::Record params, Answered answered);
 
-  runtime::Record kept(const std::string& cmd) const;  // the parameters of such reports
+  // The parameters of such reports: the newest, as many as fit into a request
+  runtime::Record kept(const std::string& cmd) const;
 
   // Whether the session holds what the server does. If not, `goOn` asks.
   bool isSettled() const;

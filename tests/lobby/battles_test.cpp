@@ -189,6 +189,11 @@ TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
     turn(20);
   }
   ASSERT_TRUE(client.battles.running());
+  for (int turn = 0; turn < 100; ++turn) {  // a long one, and the server takes no endless request
+    runtime::Record move = {{"command", "turn"}, {"turn", turn}};
+    for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;
+    client.requests.report("duel.commands", std::move(move));
+  }
   client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
   wait(500);
   device.client.reset();
