@@ -37,6 +37,7 @@ bool FrameLoop::measure() {
   const double reading = device_.unixTime();
   const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
   const double measured = passed > 0 ? std::min(passed, longest) : usual;
+  const bool is_first = frameTimes_.empty();  // the login came before it, and may take its time
 
   frameTimes_.insert(frameTimes_.begin(), measured);
   double sum = 0;
@@ -51,7 +52,7 @@ bool FrameLoop::measure() {
     weighted += weight * frameTimes_[i];
   }
   smoothed_ = weighted / weights;
-  return passed > pause;
+  return passed > pause && !is_first;
 }
 
 }  // namespace core
