@@ -55,12 +55,12 @@ class Requests {
   bool isSettled();  // it has, and the player's data are what it holds
   void giveUp();     // a press that found no answer: the next one is another
   void renew();      // the server holds what the session doesn't, and tells it
-  // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
-  void battleBegins();
-  void battleIsOver();
   // The same for what time has changed, within so many seconds and once no press, battle or lesson is under
   // way
   void renewWhenFree(double within = 0);
+  // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
+  void battleBegins();
+  void battleIsOver();
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);

@@ -1,5 +1,3 @@
-#include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -7,7 +5,9 @@
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
 #include "lobby/rules/resources.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "server/mail.h"
 #include "server/restrictions.h"

@@ -1,5 +1,3 @@
-#include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -8,6 +6,8 @@
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"

@@ -1,4 +1,3 @@
-#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
@@ -8,6 +7,7 @@
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/tutorial_stages.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/trophies.h"

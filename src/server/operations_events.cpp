@@ -1,11 +1,11 @@
-#include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 
 using lobby::LoginKey, lobby::UserKey;

@@ -1,12 +1,12 @@
-#include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
 #include "lobby/rules/player_records.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
