@@ -1,17 +1,52 @@
 // Records and JSON: one value type, and conversions that are never undefined.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <functional>
+#include <list>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace runtime {
 
-// Keeps the order of insertion. A key is found by walking the record: copy large tables into maps.
+// The names and values of a record, in the order of insertion. Each stays where it is while others come and
+// go.
+template <class Name, class Value, class, class Allocator>
+struct NamedValues : std::list<std::pair<const Name, Value>, Allocator> {
+  using List = std::list<std::pair<const Name, Value>, Allocator>;
+  using key_type = Name;
+  using mapped_type = Value;
+  using key_compare = std::equal_to<>;
+  using List::erase, List::insert, List::List;
+
+  auto find(std::string_view name) { return std::ranges::find(*this, name, &List::value_type::first); }
+  auto find(std::string_view name) const { return std::ranges::find(*this, name, &List::value_type::first); }
+  std::size_t count(std::string_view name) const { return find(name) != this->end(); }
+  Value& operator[](std::string_view name) { return emplace(name, nullptr).first->second; }
+
+  // Nothing changes if there is one of that name.
+  auto emplace(std::string_view name, Value value) {
+    const auto found = find(name);
+    if (found != this->end()) return std::pair(found, false);
+    this->emplace_back(name, std::move(value));
+    return std::pair(std::prev(this->end()), true);
+  }
+  auto insert(const typename List::value_type& item) { return emplace(item.first, item.second); }
+  std::size_t erase(std::string_view name) {
+    const auto found = find(name);
+    if (found == this->end()) return 0;
+    erase(found);
+    return 1;
+  }
+};
+
+// A name is found by walking the record: copy large tables into maps. Values in an array move as it grows.
 // Headers only name records; sources that make or read one include <nlohmann/json.hpp>.
-using Record = nlohmann::ordered_json;
+using Record = nlohmann::basic_json<NamedValues>;
 using RecordPtr = std::shared_ptr<const Record>;
 RecordPtr share(Record record);
 

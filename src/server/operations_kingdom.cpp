@@ -98,12 +98,12 @@ static Record collectFromMine(const Request& request) {
     minutes *=
         (100 - std::clamp(variables.buildingValue(ClanBuildingType::MASONRY, *masonry), 0, 100)) / 100.0;
   }
-  // The gain below may move the record.
-  const Record ends = building[ItemKey::TIMER_END] = endOf(player, minutes);
+  building[ItemKey::TIMER_END] = endOf(player, minutes);
   const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
   const std::uint32_t gain =
       player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
-  return {{"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", ends}};
+  return {
+      {"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", building[ItemKey::TIMER_END]}};
 }
 
 // Friends have ids of their networks. Slots are kept as one text, in which some signs have a meaning.

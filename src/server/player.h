@@ -66,8 +66,7 @@ class Player {
   // In this change, by the resources' names, and by the treasury's what he takes from there
   std::map<std::string_view, std::uint32_t> paid;
 
-  // "user" and "session" are as clients read them; whatever else is here only the server knows. A new value
-  // may move all that lies beside it: hold no reference while something is paid, gained or noted.
+  // "user" and "session" are as clients read them; whatever else is here only the server knows.
   runtime::Record record;
   runtime::Record& user();
   runtime::Record& session();

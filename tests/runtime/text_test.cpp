@@ -82,6 +82,20 @@ TEST(RecordTest, ConversionsAreNeverUndefined) {
   EXPECT_FALSE(toBoolean(member(record, "z")));
 }
 
+TEST(RecordTest, KeepsValuesWhereTheyAre) {
+  Record record = runtime::parse(R"({"first": 1, "gone": 2, "his": {"coins": 3}, "last": 4})");
+  Record& his = record["his"];
+  record.erase("gone");
+  record.erase(record.begin());
+  for (int i = 0; i < 100; ++i) record["new " + std::to_string(i)] = i;
+  his["coins"] = 5;
+  const Record moved = std::move(record);
+  EXPECT_EQ(&moved["his"], &his);
+  EXPECT_EQ(moved.begin().key(), "his");
+  EXPECT_EQ(std::next(moved.begin(), 2).key(), "new 0");
+  EXPECT_EQ(moved["his"]["coins"], 5);
+}
+
 TEST(RecordTest, IsWrittenAsJsonNeedsIt) {
   const char* const json =
       R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"

@@ -223,6 +223,7 @@ TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
         command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}));
   };
   EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "none was started";
+  edit("anna", [](Record& player) { player["raids_given_back"] = 1; });  // before his first payment
   EXPECT_FALSE(begin("hardcurrency"));
   const int emeralds = user()["free_hard_currency"];
   EXPECT_TRUE(begin("emeralds"));
