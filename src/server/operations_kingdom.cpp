@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
@@ -79,13 +80,6 @@ static InventoryBuildingMine mineOf(const Player& player, const std::string& id)
 }
 
 static Record collectFromMine(const Request& request) {
-  struct Yield {
-    std::string_view mine;
-    const char* resource;
-  };
-  static constexpr Yield yields[] = {{BuildingType::GOLDMINE, ResourceType::COINS},
-                                     {BuildingType::CATALYSTMINE, ResourceType::CATALYSTS},
-                                     {BuildingType::EMERALDMINE, ResourceType::EMERALDS}};
   Player& player = request.player();
   const ServerVariables& variables = player.rules.variables;
   const std::string id = toText(request["building_id"]);
@@ -99,7 +93,7 @@ static Record collectFromMine(const Request& request) {
         (100 - std::clamp(variables.buildingValue(ClanBuildingType::MASONRY, *masonry), 0, 100)) / 100.0;
   }
   building[ItemKey::TIMER_END] = endOf(player, minutes);
-  const char* resource = std::ranges::find(yields, id, &Yield::mine)->resource;
+  const char* resource = lobby::BuildingKind::of(id).mine.resource;
   const std::uint32_t gain =
       player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
   return {

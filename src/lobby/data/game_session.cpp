@@ -9,6 +9,7 @@
 #include "lobby/data/item_texts.h"
 #include "lobby/data/login_data.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
 #include "lobby/rules/login_keys.h"
@@ -141,7 +142,7 @@ bool GameSession::updateQuest(const Record& quest_update) {
 std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
   const std::string& id = mine.sku().id;
   const std::uint32_t yield = server_vars.mineYield(id, mine.level(), mine.occupied_slots());
-  return id == BuildingType::GOLDMINE ? user.reward(ResourceType::COINS, yield) : yield;
+  return user.reward(BuildingKind::of(id).mine.resource, yield);
 }
 
 void GameSession::beginNewDay() {

@@ -7,6 +7,7 @@
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_mine.h"
 
@@ -14,34 +15,6 @@ namespace lobby {
 
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
-
-namespace {
-
-struct Kind {
-  std::string_view type;
-  const char* resource;  // also the name of the answer's total
-  Metric::Id collected;
-  core::Text text;
-};
-constexpr Kind mineKinds[] = {
-    {BuildingType::GOLDMINE,
-     ResourceType::COINS,
-     Metric::GOLDMINE_COLLECTED,
-     {"Путем самоотверженного труда ваши шахтеры добыли немного монет:",
-      "Through devoted hard work and skill your miners have mined some coins:"}},
-    {BuildingType::CATALYSTMINE,
-     ResourceType::CATALYSTS,
-     Metric::CATALYSTMINE_COLLECTED,
-     {"Катализаторы — редкие минералы, но ваши шахтеры наткнулись на жилу:",
-      "Catalysts are rare in these lands, but your miners have managed to find some:"}},
-    {BuildingType::EMERALDMINE,
-     ResourceType::EMERALDS,
-     Metric::EMERALDMINE_COLLECTED,
-     {"Вам улыбнулась удача! В древних породах шахтеры нашли изумруды:",
-      "You were lucky! Miners have found some emeralds:"}},
-};
-
-}  // namespace
 
 Mine::Mine(Client& client) : client_(client) {
   client.navigator.showMine = [this](const std::string& type) { showMine(type); };
@@ -82,19 +55,18 @@ void Mine::collect(const std::string& type) {
   client_.requests.modalServerRequest(
       "building.mine_collect", {{"building_id", type}}, [this, type](const RecordPtr& answer) {
         if (!answer || !answer->contains("gain")) return;
-        const auto kind = std::ranges::find(mineKinds, type, &Kind::type);
-        ASSERT(kind != std::end(mineKinds), type.c_str());
+        const BuildingKind::Mine& mine = BuildingKind::of(type).mine;
         client_.gui.sounds.Play("income");
-        client_.session->user.adjust(kind->resource, toUnsigned(member(*answer, kind->resource)));
+        client_.session->user.adjust(mine.resource, toUnsigned(member(*answer, mine.resource)));
         mineOf(type).startRegen(runtime::toNumber(member(*answer, "regen_end_time")));
-        showCollectedResources(client_, client_.language.tr(kind->text), kind->resource,
+        showCollectedResources(client_, client_.language.tr(mine.found), mine.resource,
                                toUnsigned((*answer)["gain"]), [this, type] {
                                  Symbol* row =
                                      client_.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
                                  if (type == BuildingType::GOLDMINE && row)
                                    client_.frame.moment("the gold mine has been emptied", *row);
                                });
-        client_.track.CustomEvent(kind->collected);
+        if (mine.collected) client_.track.CustomEvent(*mine.collected);
         client_.track.CustomEvent(Metric::COLLECTED_MINE);
       });
 }

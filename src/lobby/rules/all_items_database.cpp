@@ -263,7 +263,7 @@ void AllItemsDatabase::addBuildings() {
   for (const BuildingKind& kind : BuildingKind::all) {
     const std::string id(kind.id);
     auto& building = add<InventoryBuildingSKU>(id, {&buildings});
-    if (kind.is(BuildingKind::MINE)) mines.push_back(id);
+    if (kind.isMine()) mines.push_back(id);
     if (kind.is(BuildingKind::FOR_SALE))
       (kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings).push_back(id);
     if (kind.is(BuildingKind::CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lobby/rules/enums.h"
 #include "runtime/log.h"
 #include "runtime/text.h"
 
@@ -41,7 +42,12 @@ constinit const BuildingKind BuildingKind::rows_[] = {
      .effect = {"монет", "coins"},
      .place = "goldmine",
      .symbol = "asset_mc_tile_wasteland_goldmine",
-     .traits = FOR_SALE | LEVELS | MINE | ENTERED,
+     .traits = FOR_SALE | LEVELS | ENTERED,
+     .mine = {.resource = ResourceType::COINS,
+              .picture = "mine_gold",
+              .found = {"Путем самоотверженного труда ваши шахтеры добыли немного монет:",
+                        "Through devoted hard work and skill your miners have mined some coins:"},
+              .collected = Metric::GOLDMINE_COLLECTED},
      .upgraded = Metric::BUILDING_PURCHASE_GOLDMINE},
     {.id = "bld_catalystmine",
      .name = {"Карьер", "Quarry"},
@@ -49,7 +55,12 @@ constinit const BuildingKind BuildingKind::rows_[] = {
      .effect = {"катализаторов", "catalysts"},
      .place = "catalystmine",
      .symbol = "asset_mc_tile_wasteland_catalystmine",
-     .traits = FOR_SALE | LEVELS | MINE | ENTERED,
+     .traits = FOR_SALE | LEVELS | ENTERED,
+     .mine = {.resource = ResourceType::CATALYSTS,
+              .picture = "mine_catalyst",
+              .found = {"Катализаторы — редкие минералы, но ваши шахтеры наткнулись на жилу:",
+                        "Catalysts are rare in these lands, but your miners have managed to find some:"},
+              .collected = Metric::CATALYSTMINE_COLLECTED},
      .upgraded = Metric::BUILDING_PURCHASE_CATALYSTMINE},
     {.id = "bld_emeraldmine",
      .name = {"Штольня", "Gem Mine"},
@@ -57,7 +68,12 @@ constinit const BuildingKind BuildingKind::rows_[] = {
      .effect = {"изумрудов", "emeralds"},
      .place = "emeraldmine",
      .symbol = "asset_mc_tile_wasteland_emeraldmine",
-     .traits = FOR_SALE | LEVELS | MINE | ENTERED,
+     .traits = FOR_SALE | LEVELS | ENTERED,
+     .mine = {.resource = ResourceType::EMERALDS,
+              .picture = "mine_emerald",
+              .found = {"Вам улыбнулась удача! В древних породах шахтеры нашли изумруды:",
+                        "You were lucky! Miners have found some emeralds:"},
+              .collected = Metric::EMERALDMINE_COLLECTED},
      .upgraded = Metric::BUILDING_PURCHASE_EMERALDMINE},
     {.id = "bld_warehouse",
      .name = {"Склад", "Trophy Room"},

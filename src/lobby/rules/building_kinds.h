@@ -18,9 +18,8 @@ struct BuildingKind {
     CLAN = 1,      // a clan's, which its leader builds
     FOR_SALE = 2,  // any other is there from the start
     LEVELS = 4,    // can be upgraded: BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
-    MINE = 8,
-    ENTERED = 16,  // has a view of its own
-    CITADEL = 32,  // holds back its clan's citadel until it stands as high
+    ENTERED = 8,   // has a view of its own
+    CITADEL = 16,  // holds back its clan's citadel until it stands as high
   };
   // What stands for %1 in `effect`
   enum Value {
@@ -28,6 +27,13 @@ struct BuildingKind {
     TIER,    // a league's cards
     POINTS,
     LEVEL,  // the level itself: such a building has no values
+  };
+
+  struct Mine {
+    const char* resource = nullptr;  // a ResourceType
+    const char* picture = nullptr;   // on its screen
+    core::Text found{};              // said to who empties it
+    std::optional<platform::Metric::Id> collected{};
   };
 
   std::string_view id;
@@ -38,9 +44,11 @@ struct BuildingKind {
   std::string_view place;   // on its board: "smith" stands at wg_smith and is built with btn_selector_smith
   std::string_view symbol;  // its picture: a layout
   std::uint32_t traits = 0;
+  Mine mine{};                                     // what is dug there; none: it is no mine
   std::optional<platform::Metric::Id> upgraded{};  // the analytics event
 
   bool is(Trait trait) const { return traits & trait; }
+  bool isMine() const { return mine.resource; }
   std::string key() const;  // in the names of its prices: "GOLDMINE" of "bld_goldmine"
 
   static const std::span<const BuildingKind> all;

@@ -22,8 +22,8 @@ struct ClanFactionType {
 // Beside each: what the first value of its configuration means
 struct ClanBuildingType {
   static constexpr char CITADEL[] = "bld_clancitadel",  // members
-      FOUNTAIN[] = "bld_clanfountain",                  // revival points a day
-      ALTAR[] = "bld_clanaltar",                        // percent off upgrades of faction cards
+      FOUNTAIN[] = "bld_clanfountain",                  // revival points that there can be
+      ALTAR[] = "bld_clanaltar",                        // percent off sacrifices
       WALL1[] = "bld_clanwall1", WALL2[] = "bld_clanwall2", WALL3[] = "bld_clanwall3",
                         GATES[] = "bld_clangates",  // admits to clan wars
       SHOP[] = "bld_clanshop",                      // percent off everything in it

@@ -4,7 +4,8 @@
 
 #include "core/formats.h"
 #include "gui/gui.h"
-#include "lobby/rules/enums.h"
+#include "lobby/dialogs/resource_icon.h"
+#include "lobby/rules/building_kinds.h"
 #include "platform/static_config.h"
 
 namespace lobby {
@@ -36,6 +37,9 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, 
   wg_rows_.removeChildren();
   slots_.clear();
   first_miner_row_for_tutorial = nullptr;
+  const BuildingKind::Mine& dug = BuildingKind::of(sku_id).mine;
+  wg_image_.texture = gui.picture(dug.picture);
+  showResource(*this, dug.resource);
   const ServerVariables& variables = session.server_vars;
   const std::size_t open =
       static_cast<std::size_t>(std::max(variables.buildingValue(sku_id, mine(session).level(), 2), 0)) /
@@ -117,20 +121,10 @@ void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
 }
 
 void Screen_Mine::update(const GameSession& session) {
-  struct Kind {
-    const char *mine, *icon, *image;
-  };
-  static constexpr Kind kinds[] = {{BuildingType::GOLDMINE, "wg_gold_icon", "wg_gold_image"},
-                                   {BuildingType::CATALYSTMINE, "wg_catalyst_icon", "wg_catalyst_image"},
-                                   {BuildingType::EMERALDMINE, "wg_emerald_icon", "wg_emerald_image"}};
   const InventoryBuildingMine& mine = this->mine(session);
   const bool isWorking = mine.regenerating();
-  for (const Kind& kind : kinds) {
-    displayObject(kind.image).visible = sku_id_ == kind.mine;
-    displayObject(kind.icon).visible = sku_id_ == kind.mine && !isWorking;
-  }
   lbl_timer_.visible = wg_clock_icon_.visible = isWorking;
-  lbl_mined_value_.visible = btn_collect.visible = !isWorking;
+  wg_icon_.visible = lbl_mined_value_.visible = btn_collect.visible = !isWorking;
   if (!isWorking) return;
   const double left = *mine.regen_end_time - session.clock.now();
   const auto seconds = std::lround(std::floor(left));

@@ -8,6 +8,7 @@
 #include "gui/page_navigation_widget.h"
 #include "lobby/data/game_session.h"
 #include "lobby/screens/screen.h"
+#include "runtime/image.h"
 
 namespace lobby {
 
@@ -36,7 +37,8 @@ class Screen_Mine : public Screen {
   std::string sku_id_;
   AssignMiner on_assign_miner_click_fn_;
   DisplayObject &wg_mask_ = child("wg_mask"), &wg_navigation_bar_ = child("wg_navigation_bar"),
-                &wg_clock_icon_ = child("wg_clock_icon");
+                &wg_clock_icon_ = child("wg_clock_icon"), &wg_icon_ = child("wg_icon");
+  runtime::Image& wg_image_ = child("wg_image");
   TextField &lbl_mined_value_ = child("lbl_mined_value"), &lbl_timer_ = child("lbl_timer");
   runtime::Container &wg_list_ = make<runtime::Container>(), &wg_rows_ = wg_list_.make<runtime::Container>();
   std::vector<Symbol*> slots_;
