@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "battle/mode_traits.h"
+#include "bridge/session.h"
 
 namespace battle {
 
