@@ -61,9 +61,18 @@ int main(int count, char** words) {
   config.VIEWER_ID = player;
   config.LANG_CODE = "en";
   net::BayeuxServerBackend link(application, client, http, config);
+  bool connected = false;
+  constexpr double patience = 20;  // seconds
+  const runtime::DelayedCall silence(application.timers, patience * 1000, [&] {
+    if (connected && request.empty()) return;
+    print("No answer from " + (node.empty() ? server : node) +
+          ". Does it run, and does its public address lead to it?");
+    if (!request.empty()) application.quit(1);
+  });
   const auto pushes = link.notifications.add([](const Record& push) { print(push.dump()); });
   link.start(
       [&](bool again) {
+        connected = true;
         if (request.empty()) return print(again ? "connected again" : "connected");
         link.enqueueRequest(request, parameters, [&](const RecordPtr& answer) {
           print(answer ? readable(*answer).dump(2) : "refused");
