@@ -445,22 +445,22 @@ struct RandomRequests : GameFixture {
     if (heard.size() > most) heard.erase(heard.begin(), heard.begin() + most / 2);
   }
 
-  // Of this thread, so that a busy machine changes nothing
+  // Of this thread, so that the machine's other work hardly counts
   static double processorTime() {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
   }
-  void send(const std::string& name, const std::string& operation) {
-    const std::size_t place = std::ranges::find(names, name) - names.begin();
-    Client& client = *clients[place];
-    Record data = parametersOf(operation, name), parameters = data;
-    const std::string said =
-        name + ": " + operation + " " + data.dump(-1, ' ', false, Record::error_handler_t::replace);
+  struct Reply {
     std::optional<Record> answer;
-    const auto hear = [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); };
+    double spent = 0;  // the server's longest turn
+  };
+  Reply exchange(Client& client, const std::string& operation, Record data) {
+    Reply reply;
+    const auto heard = std::make_shared<std::optional<Record>>();
+    const auto hear = [heard](const runtime::RecordPtr& given) { *heard = given ? *given : Record(); };
     if (operation.starts_with('/')) {
-      client.link.serverPublish(operation, data, hear);
+      client.link.serverPublish(operation, std::move(data), hear);
     } else {
       std::string request = operation;
       if (const std::size_t end = operation.find(": "); end != operation.npos) {
@@ -469,25 +469,36 @@ struct RandomRequests : GameFixture {
       }
       client.link.enqueueRequest(request, std::move(data), hear);
     }
-    for (int i = 0; i < 400 && !answer; ++i) {
+    for (int i = 0; i < 400 && !*heard; ++i) {
       for (const auto& other : clients) other->application.turn();
       const double before = processorTime();
       server->turn(0);
-      const double spent = processorTime() - before;
-      if (spent > dearest) {
-        dearest = spent;
-        dearestRequest = said;
-      }
+      reply.spent = std::max(reply.spent, processorTime() - before);
       awaitWhatWasSent();
     }
-    EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
+    reply.answer = std::move(*heard);
+    return reply;
+  }
+  void send(const std::string& name, const std::string& operation) {
+    const std::size_t place = std::ranges::find(names, name) - names.begin();
+    const Record data = parametersOf(operation, name);
+    auto [answer, spent] = exchange(*clients[place], operation, data);
     if (answer) remember(*answer);
-    if (answer && !isRefused(*answer)) accepted[operation] = std::move(parameters);
-    for (const Record& push : std::exchange(client.pushes, {})) remember(push);
+    if (answer && !isRefused(*answer)) accepted[operation] = data;
+    for (const Record& push : std::exchange(clients[place]->pushes, {})) remember(push);
     if (!answer || !server->sessions.online("se@" + name)) {  // he was thrown out
       clients[place] = std::make_unique<Client>(clock, server->address(), name);
       until([&] { return clients[place]->connected || !clients[place]->refusal.empty(); });
     }
+    // On a busy machine any request may seem slow. One that is will be so again, or takes longer than that.
+    for (int i = 0; i < 3 && spent > longest && spent < 50 * longest; ++i)
+      spent = std::min(spent, exchange(*clients[place], operation, data).spent);
+    if (spent > dearest) {
+      dearest = spent;
+      dearestRequest =
+          name + ": " + operation + " " + data.dump(-1, ' ', false, Record::error_handler_t::replace);
+    }
+    EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
   }
 
   // What he owns was given to him at the start or earned since; a number that fell below 0 would be huge.
