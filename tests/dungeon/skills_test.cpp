@@ -78,6 +78,14 @@ TEST_F(HeroSkillsTest, survivalHealsThoughTheLastEnemyFalls) {
   EXPECT_EQ(mode().skills.skillsCharges[third], 0);
 }
 
+TEST_F(HeroSkillsTest, survivalHealsNoFurtherThanToAHerosUsualHealth) {
+  begin("fire", {"@.."});
+  hero().health = 190;
+  arm(third);
+  walk(1, 0);
+  EXPECT_EQ(hero().health, 200);
+}
+
 TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
   begin("fire", {"@.."});
   hero().health = 20;

@@ -88,6 +88,15 @@ TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
   losses(1);
   EXPECT_THAT(losses(1), ElementsAre(4)) << "a fiftieth";
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
+
+  game->ClearAll();
+  room.reset();
+  draw({"@...."});
+  addTrap("trap_arrows", 4, 0, 0, 0, "0");
+  enter();
+  hero().evasion = 100;
+  EXPECT_THAT(losses(4), ElementsAre(0, 0, 0, 0));
+  EXPECT_FALSE(mode().room->statuses.find(Status::poisoning, hero())) << "it has missed";
 }
 
 TEST_F(TrapsTest, anArrowHitsWhateverTheFrameRate) {

@@ -335,6 +335,10 @@ TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
   unit.setLevel(2);
   EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "he brings what he trained";
   unit.setLevel(0);  // the server knows nothing of it
+
+  const std::uint32_t health = strongest.players[0].hp;
+  user().setBonusHP();
+  EXPECT_EQ(bossAt(1).players[0].hp, health + 1) << "the library's";
 }
 
 }  // namespace

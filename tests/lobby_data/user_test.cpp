@@ -201,6 +201,7 @@ TEST_F(Player, explorationPointsComeBack) {
 TEST_F(Player, bonusDaysProlongVipOnce) {
   login({{"vip_bonus_days", 3}});
   user->adjustVipStatus(clock.now() - 10);
+  EXPECT_TRUE(user->vipAccountActive()) << "before anybody asks when it ends, too";
   EXPECT_EQ(user->vipEndsTime(), clock.now() - 10 + 3 * 86400);
   EXPECT_EQ(user->vipBonusDays(), 0u);
   clock.advance(4 * 86400);

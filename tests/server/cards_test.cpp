@@ -165,6 +165,13 @@ TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
         << "with a catalyst and the clan's help it is certain";
     EXPECT_NE(levelAfter("c_red_knight", 4, false), 3) << "cards of VIPs don't fall";
   }
+  edit("anna", [](Record& player) {
+    player["session"]["vip_ends_ms"] = 0;
+    player["user"]["catalysts"] = 1000;
+  });
+  for (int i = 0; i < 30; ++i) {
+    EXPECT_NE(levelAfter("c_red_alchemist", 4, true), 3) << "nor does one with a catalyst";
+  }
 }
 
 TEST_F(CardsTest, WithoutASmithNothingIsForged) {

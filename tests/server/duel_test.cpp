@@ -377,6 +377,7 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
         player["user"]["rating"] = rating;
         player["user"]["league"] = 1;
         player["user"]["next_first_victory_ms"] = 2e9;
+        player["user"]["bonus_hp"] = 1;
       });
     }
     begin();
@@ -392,6 +393,7 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
     for (const char* name : {"anna", "otto"}) {
       EXPECT_EQ(saved(name)["user"]["league"], 1) << "nobody leaves a league that he has reached";
       EXPECT_EQ(saved(name)["user"]["free_hard_currency"], emeralds) << "it was no first victory";
+      EXPECT_EQ(saved(name)["user"]["bonus_hp"], 0) << "the library's health is for one duel";
     }
     EXPECT_EQ(record().is_null(), seconds == 0) << "nobody watches that again, and it would fill the disk";
     for (Client* client : {&anna, &otto}) client->pushes.clear();

@@ -102,7 +102,8 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   EXPECT_EQ(user()["catalysts"], catalysts + 10);
   EXPECT_EQ(buy("chest_1")["softcurrency"], 1600);
   EXPECT_EQ(buy("elixir_1")["exploration_points_gain"], 5);
-  EXPECT_EQ(user()["expts_extra"], 5);
+  buy("elixir_1");
+  EXPECT_EQ(user()["expts_extra"], 10);
   const double vip = buy("vip_1")["vip_ends_sec"], week = 7 * 86400;
   EXPECT_NEAR(vip, week + 3 * 86400, 60);
   EXPECT_EQ(user()["vip_bonus_days"], 0) << "they follow it once";
