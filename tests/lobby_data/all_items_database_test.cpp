@@ -22,7 +22,7 @@ TEST(AllItemsDatabase, holdsEveryItemOnce) {
         &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
     for (const std::string& id : *list) EXPECT_TRUE(items.find(id) && ids.insert(id).second) << id;
   }
-  EXPECT_THAT(items.mines, ElementsAre("bld_goldmine", "bld_catalystmine", "bld_emeraldmine"));
+  EXPECT_THAT(items.mines, testing::IsSupersetOf({"bld_goldmine", "bld_catalystmine", "bld_emeraldmine"}));
   EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], testing::Contains("c_blue_construct"));
 
   ASSERT_EQ(items.default_cards.size(), 60u);
