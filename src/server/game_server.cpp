@@ -30,7 +30,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       timers_(clock, errors_),
       sessions(timers_, log_,
                {.login = [this](const Record& authentication,
-                                const std::string& origin) { return login(authentication, origin); },
+                                const HttpServer::Exchange& asker) { return login(authentication, asker); },
                 .request = [this](const std::string& player, const Record& data) { request(player, data); },
                 .published = [this](const std::string& player, const std::string& channel,
                                     const Record& data) { published(player, channel, data); },
@@ -238,7 +238,7 @@ static bool hasFought(const Player& player) {
   return player.counted(StatisticKey::DUELS_PLAYED) >= enough;
 }
 
-Sessions::Login GameServer::login(const Record& authentication, const std::string& origin) {
+Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
   static constexpr std::size_t longestLanguage = 10;
   const std::string platform = toText(member(authentication, "pid")),
                     uid = toText(member(authentication, "uid"));
@@ -260,7 +260,7 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     };
     std::optional<Record> saved = database.find(Database::Table::players, login.player);
     if (!saved) {
-      admitNewcomer(origin);
+      admitNewcomer(asker.origin());
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
@@ -270,11 +270,15 @@ Sessions::Login GameServer::login(const Record& authentication, const std::strin
     }
     renew(game_, login.player, beginner);
     Player& player = game_.player(login.player);
-    // The first key that a device brings for its player is his from then on.
+    // The first key that a device brings for its player is his from then on. A superuser's comes from this
+    // machine: anybody could type his name.
     const Record& key = member(proof, "key");
     const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     Record& known = player.record["key"];
-    if (!isNetwork && !known.is_null() && known != digest) {
+    const bool fits = known.is_null()
+                          ? asker.isOfThisMachine() || member(player.session(), LoginKey::SUPERUSER).is_null()
+                          : known == digest;
+    if (!isNetwork && !fits) {
       login.refusal = "wrong_key";
       return;
     }

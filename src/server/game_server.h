@@ -44,7 +44,7 @@ class GameServer {
   bool standIn(HttpServer::Exchange& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
-  Sessions::Login login(const runtime::Record& authentication, const std::string& origin);
+  Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
   void admitNewcomer(const std::string& origin);
   void request(const std::string& player, const runtime::Record& data);

@@ -29,6 +29,7 @@ class HttpServer {
     runtime::Record json() const;
     // The machine that asks, or its network; "" for this one. A proxy on this machine says for whom it asks.
     std::string origin() const;
+    bool isOfThisMachine() const;  // and no proxy asks, whomever it names
 
     void answer(std::string body, int status = 200);
     std::map<std::string, std::string> headers;  // of the answer

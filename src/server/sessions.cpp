@@ -145,7 +145,7 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
 }
 
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
-  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange.origin());
+  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   if (!login.refusal.empty()) {
     Record reply = refuse(message, "403::" + login.refusal, "none");
     reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};

@@ -25,8 +25,7 @@ class Sessions {
     std::string player, refusal;
   };
   struct Game {
-    // From this machine comes "", otherwise where from
-    std::function<Login(const runtime::Record& authentication, const std::string& origin)> login;
+    std::function<Login(const runtime::Record& authentication, const HttpServer::Exchange& asker)> login;
     std::function<void(const std::string& player, const runtime::Record& data)> request;
     // What he says on a channel of the game. Throws if nobody listens there.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
