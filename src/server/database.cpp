@@ -99,6 +99,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
   if (const std::uintmax_t size = std::filesystem::file_size(file, none); !none && size > large) {
     say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
   }
+  if (file != ":memory:" && !std::filesystem::exists(file, none)) say(file + " begins a new database");
   sqlite3* connection = nullptr;
   const int result = sqlite3_open(file.c_str(), &connection);
   connection_ = {connection, sqlite3_close};

@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/socket.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -105,6 +106,23 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   // A stolen id without its cookie is worth nothing.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
+}
+
+// Through a web server on this machine, too, comes the world.
+TEST_F(ServerTest, OpensASuperuserOnlyFromThisMachineUntilHeHasAKey) {
+  server.reset();
+  start({.port = 0, .like = "keeper"});
+  const auto logIn = [&](const char* key, const std::string& origin) {
+    const Record who = {{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}};
+    const std::string answer =
+        post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump(),
+             "/pavlyte_release/bayeux/", origin);
+    return runtime::parse(answer)[0]["successful"] == true;
+  };
+  for (const char* origin : {"192.0.2.7", "127.0.0.1"}) EXPECT_FALSE(logIn("guess", origin)) << origin;
+  EXPECT_TRUE(logIn("her own", ""));
+  EXPECT_TRUE(logIn("her own", "192.0.2.7"));
+  EXPECT_FALSE(logIn("guess", ""));
 }
 
 // Anybody knows their ids, and each has several devices.
@@ -474,6 +492,72 @@ TEST_F(ServerTest, ServesADatabaseOnceForAsLongAsSomebodyPlays) {
     programs.clear();  // waits until all have ended
   }
   close(lock);
+}
+
+// The program itself, as a service begins and ends it; its log comes with what it prints.
+struct ServerProgram {
+  explicit ServerProgram(const std::string& options)
+      : output(popen(
+            ("echo $$; exec " + (applicationFolder() / "game_server").string() + options + " 2>&1").c_str(),
+            "r")),
+        id(std::stoi(line())) {}
+  std::string line() {
+    char text[256] = "";
+    return fgets(text, sizeof text, output) ? text : "";
+  }
+  int end(int signal) {
+    kill(id, signal);
+    return pclose(output);
+  }
+  FILE* output;
+  pid_t id;
+};
+
+TEST_F(ServerTest, LeavesOneWholeFile) {
+  const std::string file = (folder / "server.db").string();
+  for (const int signal : {SIGTERM, SIGINT}) {
+    const bool isNew = !std::filesystem::exists(file);
+    ServerProgram program(" --port 0 --database " + file);
+    std::string line = program.line();
+    EXPECT_EQ(line.ends_with("begins a new database\n"), isNew);
+    if (isNew) line = program.line();
+    const std::string player = "player" + std::to_string(signal);
+    Client client(std::make_shared<runtime::SystemClock>(), line.substr(0, line.find('\n')), player);
+    while (!client.connected) {
+      client.application.network.wait(10);
+      client.application.turn();
+    }
+    EXPECT_EQ(program.end(signal), 0);
+    EXPECT_FALSE(std::filesystem::exists(file + "-wal"));
+    EXPECT_TRUE(server::Database(file).find(server::Database::Table::players, "se@" + player));
+  }
+}
+
+// A web server looks for it at one port, whoever has that.
+TEST_F(ServerTest, ServesTheWorldAtItsPortOrNotAtAll) {
+  const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
+  std::unique_ptr<server::HttpServer> other;
+  try {
+    other = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
+  } catch (const std::system_error&) {  // somebody else has it
+  }
+  ServerProgram second(world);
+  std::string said = second.line();
+  said += second.line();
+  if (said.ends_with("https://play.example\n")) {
+    EXPECT_FALSE(other) << "somebody else had it, and has left";
+    EXPECT_EQ(second.end(SIGTERM), 0);
+  } else {
+    EXPECT_THAT(said, HasSubstr("127.0.0.1:7780: Address already in use"));
+    EXPECT_NE(second.end(0), 0);
+  }
+
+  ServerProgram first(world + " --port 0");
+  EXPECT_EQ(first.line(), "https://play.example\n");
+  ServerProgram third(world + " --port 0");
+  EXPECT_THAT(third.line(), HasSubstr("is served already, at https://play.example"));
+  EXPECT_NE(third.end(0), 0);
+  EXPECT_EQ(first.end(SIGTERM), 0);
 }
 
 TEST_F(ServerTest, SaysWhereGamesFindIt) {

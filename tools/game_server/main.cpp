@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <map>
 #include <memory>
@@ -16,10 +17,11 @@
 #include "server/patient_clock.h"
 
 static constexpr char help[] = R"(game_server [OPTION VALUE]...
-serves the game until it is ended, and prints its address when it is ready. If another one serves the same
-database already, it prints that one's and ends.
+serves the game until it is ended (Ctrl+C or SIGTERM), and prints its address when it is ready. If another one
+serves the same database already, it prints that one's and ends.
   --address 127.0.0.1  where it listens
-  --public https://…   where players elsewhere find it: the address of a web server before it
+  --public https://…   where players elsewhere find it: the address of a web server before it, which goes to
+                       this port alone
   --port 7780          0: any that is free, as when none is named and another program has this one
   --database FILE      what players own lies there; otherwise in the user's folder
   --like rich          whom new players are like, of those in assets/data/server.json
@@ -66,6 +68,12 @@ static bool isOver(const std::string& playing) {
   return false;
 }
 
+// Whoever ends it waits until the database is one file again.
+static volatile std::sig_atomic_t isEnded = 0;
+static void awaitEnd() {
+  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, [](int) { isEnded = 1; });
+}
+
 // Each player holds two connections.
 static void allowManyConnections() {
   rlimit files{};
@@ -74,14 +82,15 @@ static void allowManyConnections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// The usual port may belong to another program, or to somebody else who plays on this machine.
+// The usual port may belong to another program, or to somebody else who plays on this machine. A web server
+// wouldn't find another one.
 static std::unique_ptr<server::GameServer> start(const server::Rules& rules, const runtime::Clock& clock,
                                                  runtime::Log& log, server::GameServer::Options options,
-                                                 bool isPortNamed) {
+                                                 bool isPortFixed) {
   try {
     return std::make_unique<server::GameServer>(rules, clock, log, options);
   } catch (const std::system_error& error) {
-    if (isPortNamed || error.code() != std::errc::address_in_use) throw;
+    if (isPortFixed || error.code() != std::errc::address_in_use) throw;
   }
   options.port = 0;
   return std::make_unique<server::GameServer>(rules, clock, log, options);
@@ -118,27 +127,30 @@ static int serve(const std::vector<std::string>& words) {
   }
 
   Sign sign(options.database);
+  const bool isPublic = !options.publicAddress.empty();
   if (const std::string other = sign.other(); !other.empty()) {
+    if (isPublic) throw std::runtime_error(options.database + " is served already, at " + other);
     std::printf("%s\n", other.c_str());
     return 0;
   }
   allowManyConnections();
+  awaitEnd();
   const server::Rules rules(application.file("assets"), rulesFile);
   const server::PatientClock clock(*application.clock, application.log);
-  const auto server = start(rules, clock, application.log, options, isPortNamed);
+  const auto server = start(rules, clock, application.log, options, isPortNamed || isPublic);
   sign.write(server->address());
   std::printf("%s\n", server->address().c_str());
   std::fflush(stdout);
   static constexpr double pause = 200;  // between two looks at the lock
   double looked = application.clock->milliseconds();
-  while (true) {
+  while (!isEnded) {
     server->turn(200);
     if (playing.empty() || application.clock->milliseconds() < looked + pause) continue;
     looked = application.clock->milliseconds();
-    if (!isOver(playing)) continue;
-    sign.write("");  // nobody comes here any more
-    return 0;
+    if (isOver(playing)) break;
   }
+  sign.write("");  // nobody comes here any more
+  return 0;
 }
 
 int main(int count, char** words) {

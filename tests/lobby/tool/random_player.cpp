@@ -41,7 +41,8 @@ static Record masterOf(const AllItemsDatabase& items) {
 }
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
-static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked"};
+static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked",
+                                                    " begins a new database"};
 static constexpr std::string_view lobbyMaySay[] = {
     " doesn't answer; the login waits for it", "The server refuses the login: later",
     "the game's page in the store would open now", "the store would ask now how the player likes the game"};
