@@ -95,6 +95,11 @@ std::string ClanWar::tag(std::uint32_t team) const {
 const Record& ClanWar::snapshot() const { return member(record_, "snapshot"); }
 std::uint32_t ClanWar::turn() const { return toUnsigned(member(snapshot(), "turn")); }
 
+void ClanWar::postpone(double milliseconds) {
+  Record& begun = record_["snapshot"]["reg_date"];
+  begun = runtime::toNumber(begun) + milliseconds;
+}
+
 std::optional<std::size_t> ClanWar::find(const std::string& player) const {
   const auto found = std::ranges::find(fighters_, player, &Fighter::id);
   if (found == fighters_.end()) return std::nullopt;

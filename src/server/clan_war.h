@@ -50,6 +50,7 @@ class ClanWar {
   std::string tag(std::uint32_t team) const;
   const runtime::Record& snapshot() const;
   std::uint32_t turn() const;                                         // counts from 1
+  void postpone(double milliseconds);                                 // all turns; negative: they come sooner
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;
 

@@ -92,6 +92,9 @@ bool ClanWars::isReady(const Clan& clan) const {
   return !registrationsOf(clan).empty() && teamOf(clan).size() == game_.rules.variables.CLANWAR_TEAM_SIZE;
 }
 
+// How long a clan waits for one, in milliseconds
+static double enemyAfter(const Game& game) { return game.rules.number("rules.clanwar.enemy_after") * 1000.; }
+
 void ClanWars::seekEnemy(Clan& clan) {
   if (!isReady(clan)) return;
   const std::optional<Record> waiting = game_.database.find(Table::state, waitingClan);
@@ -103,8 +106,7 @@ void ClanWars::seekEnemy(Clan& clan) {
     seekEnemy(*enemy);  // some may be left
     return seekEnemy(clan);
   }
-  const double patience = game_.rules.number("rules.clanwar.enemy_after") * 1000.,
-               until = game_.clock.unixTime() + patience;
+  const double until = game_.clock.unixTime() + enemyAfter(game_);
   game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"until", until}});
   await(until, [this] { findStandIns(); });
 }
@@ -113,8 +115,9 @@ void ClanWars::seekEnemy(Clan& clan) {
 void ClanWars::findStandIns() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
   if (waiting.is_null()) return;
-  const double until = toNumber(waiting["until"]);
-  if (until > game_.clock.unixTime()) return await(until, [this] { findStandIns(); });
+  const double until = toNumber(waiting["until"]), patience = enemyAfter(game_),
+               left = until - game_.clock.unixTime();
+  if (left > 0 && left <= patience) return await(until, [this] { findStandIns(); });
   game_.database.save(Table::state, waitingClan, nullptr);
   Clan& clan = *game_.clan(toText(waiting["tag"]));
   if (!isReady(clan)) return;
@@ -246,7 +249,14 @@ static double endOfTurn(const ClanWar& war) {
 }
 
 void ClanWars::settle(ClanWar& war) {
-  if (war.over() || endOfTurn(war) > game_.clock.unixTime()) return;
+  if (war.over()) return;
+  const double left = endOfTurn(war) - game_.clock.unixTime(),
+               most = toNumber(war.snapshot()["turn_duration_ms"]);
+  if (left > most) {  // its turn began while the machine's clock was ahead, and begins now
+    war.postpone(most - left);
+    save(war);
+  }
+  if (left > 0) return;
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
     playForAbsent(war);
     const std::uint32_t turn = war.turn() - 1;  // as mails count
@@ -381,7 +391,13 @@ void ClanWars::awaitTurn(const ClanWar& war) {
 
 void ClanWars::turn() {
   static constexpr double pause = 60e3;  // after a fault, so that other wars go on
+  static constexpr double slight = 1000;
   const double now = game_.clock.unixTime();
+  if (now < turned_ - slight) {  // the machine's clock was ahead, and so is what waits
+    due_.erase(due_.upper_bound(now), due_.end());
+    resume();
+  }
+  turned_ = now;
   while (!due_.empty() && due_.begin()->first <= now) {
     auto next = due_.extract(due_.begin());
     try {

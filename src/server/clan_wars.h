@@ -21,7 +21,7 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  void resume();  // those that last, when the server starts
+  void resume();  // those that last
   void turn();    // settles what is due
 
   // All others are called within a change of the game.
@@ -67,6 +67,7 @@ class ClanWars {
 
   Game& game_;
   std::multimap<double, std::function<void()>> due_;  // in Unix time
+  double turned_ = 0;                                 // when it last was
 };
 
 }  // namespace server

@@ -265,7 +265,13 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                runtime::toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      registered = clock_.unixTime();  // this machine's clock was ahead: his own would stand still for years
+      // This machine's clock was ahead, and his own would stand still for years. Or it is behind: then his
+      // VIP mustn't have ended when it is right again.
+      const double vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
+      if (vipEnds > toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS))) {
+        (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + toNumber(registered) - clock_.unixTime();
+      }
+      registered = clock_.unixTime();
       database.save(Database::Table::players, login.player, *saved);
     }
     renew(game_, login.player, beginner);

@@ -25,13 +25,15 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Nobody wins faster than a battle takes, but what he won while the server was away comes at once.
+// Nobody wins faster than a battle takes, but what he won while the server was away comes at once. A victory
+// that is still to come is from a time when the machine's clock was ahead.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
   Record& last = player.record["practice_won"];
   const double earliest = player.now - longestAbsence,
-               since = last.is_number() ? std::max(toNumber(last), earliest) : earliest,
+               since = last.is_number() && toNumber(last) <= player.now ? std::max(toNumber(last), earliest)
+                                                                        : earliest,
                won = since + shortestBattle * 1000;
   demand(won <= player.now, "nobody wins so fast");
   last = won;

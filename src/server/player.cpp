@@ -294,7 +294,7 @@ void Player::settle() {
   }
   const auto ended = [this](const Record& time) {
     const double end = toNumber(time) * 1000;
-    return end > 0 && (now + clockFault >= end || end > now + mostAhead);
+    return end != 0 && (now + clockFault >= end || end > now + mostAhead);
   };
   std::vector<std::string> risen;
   for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {

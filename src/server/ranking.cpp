@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
@@ -56,26 +57,38 @@ static std::string keyOf(const std::string& table, int number) {
   return table + "/" + std::to_string(number);
 }
 
+// The machine's clock may be wrong for an evening. What has ended while it was ahead runs again, and ends
+// anew. While it is behind nothing ends, and once it is right all goes on where it was.
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  if (now < nextEnd_) return;
-  double next = std::numeric_limits<double>::infinity();
+  if (running_.start <= now && now < running_.end) return;
+  static constexpr double never = std::numeric_limits<double>::infinity();
+  Season running{-never, never};
   game_.database.change([&] {
     Record state = this->state();
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);
       int number = toInteger(member(state["current"], table));
+      Record& left = state["left"][table];  // the season from which it has counted back
+      if (now >= season(state, table, number).end) {
+        const int former = toInteger(std::exchange(left, 0));
+        if (former > number && now >= season(state, table, former).start) number = former;
+      }
+      if (number > 0 && now < season(state, table, number).start) left = number;
+      while (number > 0 && now < season(state, table, number).start) --number;
       for (; now >= season(state, table, number).end; ++number) {
         game_.database.save(Database::Table::state, keyOf(table, number), best(table));
         if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN)
           game_.database.forgetScores(table);
       }
       state["current"][table] = number;
-      next = std::min(next, season(state, table, number).end);
+      const auto [start, end] = season(state, table, number);
+      if (number > 0) running.start = std::max(running.start, start);
+      running.end = std::min(running.end, end);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  nextEnd_ = next;
+  running_ = running;
 }
 
 Record Ranking::seasons() {

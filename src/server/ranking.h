@@ -39,7 +39,7 @@ class Ranking {
   std::string best(const std::string& table);
 
   Game& game_;
-  double nextEnd_ = 0;  // of the first season that ends; 0: to be found out
+  Season running_{};  // while no season begins or ends; empty: to be found out
 };
 
 }  // namespace server

@@ -422,6 +422,28 @@ TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
   EXPECT_FALSE(isKept());
 }
 
+// She can't leave her clan until it has ended.
+TEST_F(ClanWarsTest, EndThoughTheMachinesClockWasAhead) {
+  restart("rich");
+  constexpr double year = 365 * 864e5;
+  Client& ruth = logIn("ruth");
+  clock->startedAt += year;
+  enlist(ruth);
+  clock->startedAt -= year;
+  pass(5000);
+  const std::string id = ruth.hear("clanwar.started")["id"];
+  clock->startedAt += year;
+  enlist(logIn("rolf"));
+  pass(5000 + 3 * 20000);
+  const Record later = saved("rolf")["user"]["clanwar_id"];
+  clock->startedAt -= year;
+  EXPECT_EQ(fetch(ruth, later).turn, 4u);
+  pass(20000);
+  EXPECT_EQ(fetch(ruth, later).turn, 5u);
+  pass(4 * 20000);
+  EXPECT_FALSE(saved("rolf")["user"].contains("clanwar_id"));
+}
+
 // Five against five, for six hours. The server's own players fill both teams.
 TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   server.reset();

@@ -116,16 +116,19 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   const auto crackEgg = [&] { return command(anna, "misc", "pickup_dragonegg"); };
+  const auto practise = [&] { return command(anna, "misc", "practice_reward"); };
   const double ahead = 3 * 365 * 24 * 60 * minute;
   clock->startedAt += ahead;
   EXPECT_FALSE(isRefused(collect()));
   EXPECT_FALSE(isRefused(crackEgg()));
+  EXPECT_FALSE(isRefused(practise()));
   EXPECT_FALSE(isRefused(ask(anna, "building.upgrade", {{"sku_id", "bld_castle"}})));
   clock->startedAt -= ahead;
   for (const bool isReady : {true, false}) {
     EXPECT_EQ(!isRefused(collect()), isReady);
     EXPECT_EQ(!isRefused(crackEgg()), isReady);
   }
+  EXPECT_FALSE(isRefused(practise()));
   EXPECT_EQ(item("bld_castle")["L"], 1);
 
   // Nor does it for whoever came on that evening.
@@ -138,17 +141,29 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
-// As after a battery's death, until the network tells the time
-TEST_F(KingdomTest, AnEveningWithAClockThatHasLostTheTimeEndsNothing) {
-  edit("anna", [](Record& player) { player["session"]["vip_ends_ms"] = 30 * 24 * 60 * minute; });
-  const double lost = clock->startedAt;
-  clock->startedAt -= lost;
-  logIn("anna");
-  clock->startedAt += lost;
-  logIn("anna");
-  const Record player = saved("anna");
-  const double now = clock->unixTime() - runtime::toNumber(player["user"]["reg_date"]);
-  EXPECT_LT(now, player["session"]["vip_ends_ms"].get<double>());
+// As after a battery's death, until the network tells the time. Some machines then begin in 1970, others in
+// the year of their system.
+TEST_F(KingdomTest, AnEveningWithAClockThatIsBehindLocksAndEndsNothing) {
+  clock->startedAt += 3 * 365 * 24 * 60 * minute;
+  logIn("ben");
+  for (const double lost : {clock->startedAt, 2 * 365 * 24 * 60 * minute}) {
+    edit("ben", [](Record& player) { player["session"]["vip_ends_ms"] = 30 * 24 * 60 * minute; });
+    clock->startedAt -= lost;
+    Client& ben = logIn("ben");
+    ask(ben, "shop.purchase", {{"sku_id", "bld_goldmine"}});
+    const auto collect = [&] { return ask(ben, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
+    EXPECT_FALSE(isRefused(collect()));
+    EXPECT_TRUE(isRefused(collect()));
+    EXPECT_FALSE(isRefused(ask(ben, "building.upgrade", {{"sku_id", "bld_castle"}})));
+    clock->startedAt += lost;
+    logIn("ben");
+    const Record player = saved("ben");
+    const double now = clock->unixTime() - runtime::toNumber(player["user"]["reg_date"]);
+    EXPECT_LT(now, player["session"]["vip_ends_ms"].get<double>()) << lost;
+    for (const auto& [id, item] : player["user"]["inv_items"]["items"].items()) {
+      for (const char* wait : {"T", "U"}) EXPECT_EQ(runtime::toNumber(member(item, wait)), 0) << id;
+    }
+  }
 }
 
 TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {

@@ -278,8 +278,22 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   EXPECT_EQ(table(again, "COINSINCOME", 1), coins);
   EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
   EXPECT_EQ(table(again, "COINSINCOME", 2), "");
+
+  // The machine's clock is ahead for an evening, or behind.
+  for (const double wrong : {3 * 365 * 864e5, -1.5e12, -25 * 864e5}) {
+    clock->startedAt += wrong;
+    Client& vera = logIn("vera");
+    command(vera, "misc", "practice_reward");
+    clock->startedAt -= wrong;
+    logIn("anna");
+    EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 2) << wrong;
+    EXPECT_EQ(table(logIn("anna"), "RATING", 1), ratings) << wrong;
+    EXPECT_EQ(table(logIn("anna"), "COINSINCOME", 1), coins) << wrong;
+  }
   clock->advance(70 * 86400e3);
   EXPECT_EQ(table(logIn("anna"), "CLANPOINTS", 2), "");
+  EXPECT_THAT(table(logIn("anna"), "RATING", 2), testing::HasSubstr("se@anna\nAnna\b500"));
+  EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 4);
 }
 
 TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
