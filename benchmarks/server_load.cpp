@@ -183,7 +183,7 @@ void moveReachesOpponent(benchmark::State& state) {
 }
 BENCHMARK(moveReachesOpponent)
     ->Unit(benchmark::kMillisecond)
-    ->Iterations(1000);  // a duel may not last for ever
+    ->Iterations(300);  // a duel may not last for ever
 
 void everybodyHearsALine(benchmark::State& state) {
   Crowd crowd;
