@@ -150,7 +150,10 @@ Client::Client(runtime::Application& application, Options options)
 }
 
 Client::~Client() {
-  if (controller_ && !preloader) application.errors.guard([this] { controller_->quit(); });
+  if (controller_ && !preloader) {
+    application.stage.deactivated.dispatch(application.errors);  // what a phone saves then
+    application.errors.guard([this] { controller_->quit(); });
+  }
   completions_->alive = false;
   application.errors.handler = {};
   if (preloader) preloader->removeFromParent();

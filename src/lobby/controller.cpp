@@ -121,13 +121,13 @@ void Controller::tick() {
 // It waits for the server a second at most.
 void Controller::quit() {
   const Frame& frame = client_.frame;
-  bool isSaved = false, isAsked = false;
-  for (int left = 100; left > 0 && !isSaved; --left) {
+  bool isAsked = false;
+  for (int left = 100; left > 0; --left) {
     if (!isAsked && !frame.locked) {
       isAsked = true;
-      client_.frame.backTo(client_.screens.get<Screen_Lobby>(), [&isSaved] { isSaved = true; });
+      client_.frame.backTo(client_.screens.get<Screen_Lobby>());
     }
-    if (isSaved || (isAsked && !frame.locked)) break;  // he would have been kept there
+    if (isAsked && !frame.locked && client_.requests.isSettled()) break;  // he may have been kept on his way
     client_.application.network.wait(10);
     client_.application.turn();
   }

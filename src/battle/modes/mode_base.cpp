@@ -80,6 +80,7 @@ void ModeBase::Clear() {
   CARDS_TO_DESTROY.clear();
   waiting_.clear();
   arrivals_.remove();
+  left_.remove();
 }
 
 bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution_.isRunning()); }
@@ -302,13 +303,15 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   CloseQuestions();
   isEnded = true;
   battleResult = type;
-  const auto show = [this, type, extra, text] { ShowResult(type, extra, text); };
+  const auto complete =
+      AlsoOnLeaving([this, victory = resultOf(type).victory, extra] { CompleteEndgame(victory, extra); });
+  const auto show = [this, type, complete, text] { ShowResult(type, complete, text); };
   // The blow that decided is seen first, and how the health bar answers.
   constexpr double answer = 700;  // milliseconds
   isAnyoneBeaten() ? game.after(answer, show) : show();
 }
 
-void ModeBase::ShowResult(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
+void ModeBase::ShowResult(const std::string& type, std::function<void()> complete, const std::string& text) {
   const BattleResult& result = resultOf(type);
   const bool isFull = result.fullFieldText && CountField().free == 0;
   WindowPlask::Settings box;
@@ -317,9 +320,14 @@ void ModeBase::ShowResult(const std::string& type, runtime::RecordPtr extra, con
   box.descriptionText = text.empty() ? game.Text(isFull ? result.fullFieldText : result.text) : text;
   box.isInfoPlask = true;
   box.useAutoclosing = true;
-  box.cancelCallback = [this, victory = result.victory, extra] { CompleteEndgame(victory, extra); };
+  box.cancelCallback = std::move(complete);
   const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
+}
+
+std::function<void()> ModeBase::AlsoOnLeaving(std::function<void()> complete) {
+  left_ = game.application.stage.deactivated.add(complete);
+  return complete;
 }
 
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {

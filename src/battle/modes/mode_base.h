@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -96,6 +97,9 @@ class ModeBase : public Mode {
   // Only more of it wins.
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
+  // For the closing of the box that shows how the battle has ended. Whoever leaves the game before may never
+  // come back to it: then this happens at once.
+  std::function<void()> AlsoOnLeaving(std::function<void()> complete);
   virtual void TellResult(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
   WindowTools* tools() const;
 
@@ -103,7 +107,7 @@ class ModeBase : public Mode {
 
  private:
   void WaitForOpponent();
-  void ShowResult(const std::string& type, runtime::RecordPtr extra, const std::string& text);
+  void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text);
   void TossCoin();
   void Handle(const bridge::Event& event);
   void HandleWaiting();
@@ -112,6 +116,7 @@ class ModeBase : public Mode {
   std::vector<std::shared_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;
   runtime::Listener arrivals_;  // while events wait
+  runtime::Listener left_;      // once the battle has ended
   UINextTurnMessage* nextTurnMssage_ = nullptr;
 };
 

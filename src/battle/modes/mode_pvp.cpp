@@ -217,7 +217,7 @@ void ModePVP::WaitingTimerComplete() {
   box.descriptionText = game.Text(result.text);
   box.isInfoPlask = true;
   box.useAutoclosing = true;
-  box.cancelCallback = [this] { CompleteEndgame(); };
+  box.cancelCallback = AlsoOnLeaving([this] { CompleteEndgame(); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
