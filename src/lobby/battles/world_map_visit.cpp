@@ -15,7 +15,10 @@ using runtime::Record, runtime::RecordPtr;
 
 static constexpr double almostDiscovered = 0.97;
 
-WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
+WorldMapVisit::WorldMapVisit(Client& client)
+    : client_(client), deactivated_(client.application.stage.deactivated.add([this] {
+        if (worldmap_) report_queue(*worldmap_);
+      })) {
   client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
 }
 

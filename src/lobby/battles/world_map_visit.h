@@ -45,6 +45,7 @@ class WorldMapVisit {
   void putAway();
 
   Client& client_;
+  runtime::Listener deactivated_;           // a phone may end the game there
   std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
   WorldMapEncounters encounters_{client_, *this};
