@@ -117,6 +117,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
         try {
           if (answer) {
             client_.session->user.consumeRaidTrial();
+            client_.requests.battleBegins();
             return launch(candidate, {*answer, client_.items}, toText(member(*answer, "salt")));
           }
         } catch (const std::exception& error) {
@@ -156,6 +157,7 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
       raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
         client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
           if (!end.retreat) finish(salt, end);
+          client_.requests.battleIsOver();
         });
       });
 }

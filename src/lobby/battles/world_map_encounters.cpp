@@ -159,10 +159,6 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
 
 void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
   client_.gui.sounds.Play("bell");
-  if (ressurected) {
-    client_.requests.report("worldmap.commands",
-                            {{"command", "fight_ressurected_boss"}, {"cell", wordOf(encounter)}});
-  }
   const core::OffsetCoord place{encounter.x, encounter.y};
   const core::Cell::Boss& who = Cell::bosses[encounter.cell.bossIndex()];
   const Boss boss{.id = std::string(who.filename),
@@ -172,6 +168,11 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
                   .ressurected = ressurected};
   visit_.exit_worldmap([this, encounter, boss, distance = bossDistance(place)] {
     launchBossFight(client_, boss, [this, encounter, boss, distance](bool victory) {
+      // Whose game ends in the fight still finds him standing there.
+      if (boss.ressurected) {
+        client_.requests.report("worldmap.commands",
+                                {{"command", "fight_ressurected_boss"}, {"cell", wordOf(encounter)}});
+      }
       client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
       if (!victory) {
         showResults(
