@@ -61,7 +61,7 @@ void User::renew(User&& now) {
       if (!now.inventoryCard(id)) now.deck_presets_[i].setCardsNumber(id, 0);
     }
   }
-  now.curr_deck_index_ = curr_deck_index_;
+  if (curr_deck_index_ != saved_deck_index_) now.curr_deck_index_ = curr_deck_index_;
   *this = std::move(now);
 }
 

@@ -69,9 +69,6 @@ void Screen_Deck::fillup(ItemIcons& icons, Session session, CardTap display_card
 }
 
 void Screen_Deck::setActivePreset(std::uint32_t index) {
-  for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
-    btn_presets[i]->displayObject("wg_chosen").visible = i == index;
-  }
   session_().user.switchCurrentDeck(index);
   active_cat_ = DeckCategory::NUM_CATEGORIES;
   setActiveCategory(DeckCategory::UNIT);
@@ -121,6 +118,9 @@ void Screen_Deck::layoutControls(double height) {
 
 void Screen_Deck::reconstruct() {
   const GameSession& session = session_();
+  for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
+    btn_presets[i]->displayObject("wg_chosen").visible = i == session.user.currentDeckIndex();
+  }
   const auto& [kind, tiers] = categories[static_cast<std::size_t>(active_cat_)];
   for (Shelf& shelf : shelves_) shelf.row = nullptr;
   rows_.clear();
