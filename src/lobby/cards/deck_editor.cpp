@@ -124,7 +124,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
 
 // Nobody waits: if it fails, leaving saves it.
 void DeckEditor::saveUnseen() {
-  if (!client_.frame.isOpen(client_.screens.get<Screen_Deck>())) return;
+  if (client_.preloader || !client_.frame.isOpen(client_.screens.get<Screen_Deck>())) return;
   const runtime::Record delta = client_.session->user.serializeDeckPresetsDelta();
   if (delta.is_null()) return;
   client_.server.Request("deck.save", delta,
