@@ -1,0 +1,203 @@
+// He leaves the game, and what he has seen is so when he comes back.
+#include "core/cell.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/preloader.h"
+#include "lobby/screens/screen_raid.h"
+#include "lobby/screens/screen_worldmap.h"
+#include "lobby/worldmap/viewport.h"
+#include "tests/host/random_taps.h"
+#include "tests/lobby/bad_line_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct LeavingTest : BadLineFixture {
+  LeavingTest() {
+    leave();
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) {
+      settings["rules"]["dungeon"]["least_difficulty"] = 300;  // a short run
+    });
+  }
+  void enterOn(const std::string& system) {
+    device = &start(system, system);
+    client = device->client.get();
+    ASSERT_TRUE(until([&] { return device->isIn(); }));
+    if (client->frame.tutorialRuns()) client->tutorial.skip();
+    wait(100);
+    ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
+  }
+  const runtime::TextField* result() const {
+    const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
+    return victory ? victory : findText(device->application->stage, "DEFEAT");
+  }
+  void raid() {
+    client->navigator.searchRaid();
+    wait(200);
+    const auto& screen = client->screens.get<Screen_Raid>();
+    press(*device, screen.wg_slots[0].btn_select.getBounds(nullptr).center());
+  }
+  void showMap() {
+    client->navigator.showWorldMap(false);
+    ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
+    turn();
+  }
+  void touch(core::OffsetCoord cell) {  // while the castle lies in the middle
+    const runtime::Stage& stage = device->application->stage;
+    const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+    press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
+  }
+  // Until he reads how it ended
+  void fight() {
+    for (int i = 0; i < 20000 && !result(); ++i) {
+      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()};
+      press(*device, i % 2 ? host::randomTap(random, true) : anywhere);
+      for (int turns = 0; turns < 4; ++turns) turn(20);
+    }
+    ASSERT_TRUE(result());
+  }
+  // While the server answers what the game still has to tell it
+  void close() {
+    const runtime::Listener serving =
+        device->application->stage.frame.add([this](double) { server->turn(0); });
+    leave();
+  }
+  // A phone that needs the room gives it no time, and there is no line.
+  void kill() {
+    serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    device->application->stage.setActive(false);
+    wait(3);
+    client->preloader = std::make_shared<PreloaderScreen>(client->gui);
+    leave();
+    serverIsSilentUntil = 0;
+  }
+  runtime::Random random;
+};
+
+struct Fight {
+  const char* name;
+  void (*begin)(LeavingTest& test);
+  // By what he holds then. A battle whose end nobody tells is none.
+  bool (*isKnown)(const Record& before, const Record& now, bool won);
+  friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
+};
+
+struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
+
+TEST_P(FightTest, EndedAsHeHasSeen) {
+  random.seed(5);
+  for (const char* system : {"Linux", "Android"}) {
+    enterOn(system);
+    const Record before = saved();
+    GetParam().begin(*this);
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    fight();
+    const bool won = result()->text() == "VICTORY";
+    system == std::string("Linux") ? close() : kill();
+    enterOn(system);
+    EXPECT_TRUE(GetParam().isKnown(before, saved(), won)) << system << (won ? ", won" : ", lost");
+    leave();
+  }
+}
+
+// By how much a number of his record has grown
+static std::uint32_t grown(const Record& before, const Record& now, const char* path) {
+  const Record::json_pointer place(path);
+  return now.value(place, 0u) - before.value(place, 0u);
+}
+
+const Fight fights[] = {{"ARaid", [](LeavingTest& test) { test.raid(); },
+                         [](const Record& before, const Record& now, bool won) {
+                           return grown(before, now, "/user/stats/raids_made") == 1 &&
+                                  won == (grown(before, now, "/user/free_soft_currency") > 0);
+                         }},
+                        {"ADuel", [](LeavingTest& test) { test.client->matchmaking.search(); },
+                         [](const Record& before, const Record& now, bool won) {
+                           return grown(before, now, "/user/stats/duels_played") == 1 &&
+                                  grown(before, now, "/user/stats/duel_victories") == won;
+                         }},
+                        {"ARun", [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
+                         [](const Record&, const Record& now, bool) { return !now.contains("dungeon"); }}};
+INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
+                         [](const auto& fight) { return std::string(fight.param.name); });
+
+// Nobody has seen how it ended.
+TEST_F(LeavingTest, ARaidThatIsCutOffCostsNothing) {
+  enterOn("Android");
+  const std::uint32_t attempts = user().raidTrials();
+  raid();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+  EXPECT_EQ(user().raidTrials(), attempts - 1);
+  kill();
+  enterOn("Android");
+  EXPECT_EQ(user().raidTrials(), attempts);
+}
+
+TEST_F(LeavingTest, WhatHeHasExploredIsToldBeforeAPhoneCanEndTheGame) {
+  enterOn("Android");
+  const std::uint32_t points = user().explorationPoints();
+  showMap();
+  touch({32, 33});
+  EXPECT_EQ(user().explorationPoints(), points - 1);
+  device->application->stage.setActive(false);
+  device->application->stage.setActive(true);
+  EXPECT_TRUE(until([&] { return saved().contains("worldmap"); }));
+  touch({32, 31});  // he goes on
+  kill();
+  enterOn("Android");
+  EXPECT_EQ(user().explorationPoints(), points - 2);
+}
+
+TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
+  using core::Cell, core::CellWord;
+  enterOn("Android");
+  const Cell boss{.state = Cell::STATE_DISCOVERED,
+                  .content = Cell::CONTENT_ENCOUNTER,
+                  .encounter = Cell::ENCOUNTER_BOSS,
+                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+  const std::uint32_t dead = CellWord::PackCellWithCoords(
+      Cell::EncodeContent(boss.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER), 32, 31);
+  server->game().change([&] {
+    server::Player& player = server->game().player(user().qvuid());
+    player.record["revived"] = player.record["worldmap"] = Record::array({dead});
+    player.record["revived_bosses"] = 1;
+  });
+  const auto revived = [&] { return saved()["revived"].size(); };
+  for (const bool isCutOff : {true, false}) {
+    showMap();
+    touch({32, 31});
+    wait(100);
+    press(*device, "YES");
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    EXPECT_EQ(revived(), 1u);
+    if (isCutOff) kill(), enterOn("Android");
+  }
+  client->battles.end({.victory = true});
+  EXPECT_TRUE(until([&] { return revived() == 0; }));
+}
+
+// He chooses another deck on his tablet meanwhile.
+TEST_F(LeavingTest, HeGoesOnWithTheDeckThatHeHasChosenElsewhere) {
+  enterOn("Android");
+  server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
+  client->requests.renew();
+  EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
+  user().switchCurrentDeck(2);  // and hasn't saved it yet
+  client->requests.renew();
+  ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
+  EXPECT_EQ(user().currentDeckIndex(), 2u);
+  user().switchCurrentDeck(1);
+}
+
+TEST_F(LeavingTest, NothingIsSavedOfALoginThatCantBeRead) {
+  restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
+  device = &start("anna");
+  ASSERT_TRUE(until([&] { return findButton(device->application->stage, "TRY AGAIN") != nullptr; }));
+  device->log.clear();
+  device->application->stage.setActive(false);
+  EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace lobby
