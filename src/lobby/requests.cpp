@@ -221,6 +221,7 @@ std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
              *this, [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
                if (answer) {
                  client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
+                 client_.session->updateQuest(runtime::member(*answer, "quest_update"));
                }
                callback(answer);
              });

@@ -66,9 +66,15 @@ static void giveUp(Player& player, const Record& numbers) {
   }
 }
 
+static Record answerTo(const OperationRow& operation, const Request& request) {
+  Record answer = operation.run(request);
+  request.player().tellProgress(answer);
+  return answer;
+}
+
 Record answerOnce(const OperationRow& operation, const Request& request) {
   if (const Record& numbers = request["given_up"]; !numbers.is_null()) giveUp(request.player(), numbers);
-  if (request["__once"].is_null()) return operation.run(request);
+  if (request["__once"].is_null()) return answerTo(operation, request);
   const std::string number = numberIn(request["__once"]);
   demand(!isOver(request.player(), number), "it is over");
   if (operation.repeated == Repeated::anew) {
@@ -83,7 +89,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
     request.player().updateTotals(answer);
     return answer;
   }
-  Record answer = operation.run(request);
+  Record answer = answerTo(operation, request);
   if (const Record& price = request["__price"]; price.is_object()) {
     for (const auto& [resource, paid] : request.player().paid)
       expect(paid == toUnsigned(member(price, resource)), "other_price");

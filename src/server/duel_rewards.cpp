@@ -103,9 +103,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
         player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
   }
 
-  Record quest = player.progress("daily_duels");
-  if (quest.is_null() && won) quest = player.progress("daily_duel_victories");
-  if (!quest.is_null()) answer["quest_update"] = std::move(quest);
+  player.tellProgress(answer);
   if (won) findTrophyChest(game, player, "duel", answer);
 }
 

@@ -73,6 +73,7 @@ Player& Game::player(const std::string& id) {
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;
   };
+  player.beginDay();
   return player;
 }
 

@@ -111,7 +111,6 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   }
   if (answer.contains("new_level")) entryOf(player, card.id)[ItemKey::LEVEL] = answer["new_level"];
   player.count(StatisticKey::CARD_UPGRADE_ATTEMPTS);
-  if (Record quest = player.progress("daily_upgrades"); !quest.is_null()) answer["quest_update"] = quest;
   if (!isLesson) findTrophyChest(request.game, player, "card_upgrade", answer);
   return answer;
 }

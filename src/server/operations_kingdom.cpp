@@ -17,7 +17,7 @@
 
 using lobby::BuildingType, lobby::ClanBuildingType, lobby::InventoryBuildingMine, lobby::ResourceType,
     lobby::ServerVariables;
-using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
+using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -164,8 +164,7 @@ static Record openChest(const Request& request) {
     player.earn(type, amount);
     answer[type] = player.total(type);
   }
-  if (Record quest = player.progress("daily_trophies"); !quest.is_null())
-    answer["quest_update"] = std::move(quest);
+  player.count(StatisticKey::TROPHIES_OPENED);
   return answer;
 }
 

@@ -220,8 +220,6 @@ static Record endRaid(const Request& request) {
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   noteEdge(player, victory);
   player.count(StatisticKey::RAIDS_MADE);
-  if (Record quest = player.progress("daily_raids"); !quest.is_null())
-    answer["quest_update"] = std::move(quest);
   if (victory) findTrophyChest(request.game, player, "raid", answer);
   return answer;
 }

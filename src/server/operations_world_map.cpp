@@ -315,7 +315,6 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   }
   player.user()[UserKey::BONUS_HP] = 0;
   player.count(StatisticKey::BOSS_KILLS);
-  if (Record quest = player.progress("daily_boss_fights"); !quest.is_null()) answer["quest_update"] = quest;
   return answer;
 }
 

@@ -31,7 +31,6 @@ Player::Player(const Rules& rules, std::string id, Record saved, double unixTime
           toUnsigned(member(member(member(saved, "user"), UserKey::STATS), "softcurrency_earned"))),
       rules(rules),
       record(std::move(saved)) {
-  beginDay();
   settle();
 }
 
@@ -156,6 +155,9 @@ std::uint32_t Player::counted(const char* statistic) const {
 void Player::count(const char* statistic, bool earns) {
   raise(user()[UserKey::STATS][statistic], 1);
   if (!earns) raise(record["unearned"][statistic], 1);
+  for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
+    if (earns && quest.counts == statistic) progress(quest.id);
+  }
   const std::uint32_t earned = counted(statistic);
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {StatisticKey::TROPHIES_GOT, lobby::AchievementsSet::GATHERER},
@@ -353,6 +355,14 @@ void Player::beginDay() {
   const bool isOver = now >= lastNight(toNumber(next));
   next = lastNight(now) + core::MS_IN_DAY;
   if (!isOver) return;
+  // What he has done is his, though he hasn't fetched it; one quest may have hidden the next.
+  const auto collectOne = [&] {
+    for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
+      if (const std::string id(quest.id); isDue(id)) return collect(id), true;
+    }
+    return false;
+  };
+  while (collectOne()) continue;
   session()[LoginKey::DAILY_QUESTS] = rules.of("players.new.session.daily_quests");  // as they are by now
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {
@@ -361,27 +371,39 @@ void Player::beginDay() {
   }
 }
 
-Record Player::progress(const std::string& name) {
+// Also of a quest that waits for another one: what he does meanwhile counts.
+void Player::progress(std::string_view name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
-  if (!quests.contains(name)) return nullptr;
-  Record& quest = quests[name];
-  const std::string before =
-      quest.size() > DailyQuest::DEPENDS_ON ? toText(quest[DailyQuest::DEPENDS_ON]) : "";
-  Record& progress = quest[DailyQuest::PROGRESS];
-  if (toUnsigned(progress) >= toUnsigned(quest[DailyQuest::THRESHOLD])) return nullptr;
-  if (quests.contains(before) && quests[before][DailyQuest::PROGRESS] != DailyQuest::CONSUMED) return nullptr;
+  if (!quests.contains(name)) return;
+  Record& progress = quests[name][DailyQuest::PROGRESS];
+  if (toUnsigned(progress) >= toUnsigned(quests[name][DailyQuest::THRESHOLD])) return;
   raise(progress, 1);
-  return {name, progress, session()[LoginKey::NEXT_DAY_TIME_MS]};
+  for (const Record& value : {Record(name), progress, session()[LoginKey::NEXT_DAY_TIME_MS]}) {
+    progress_.push_back(value);
+  }
+}
+
+void Player::tellProgress(Record& answer) const {
+  if (!progress_.is_null()) answer["quest_update"] = progress_;
+}
+
+// Complete, and neither collected nor behind one that isn't
+bool Player::isDue(const std::string& name) const {
+  const Record& quests = member(session(), LoginKey::DAILY_QUESTS);
+  const Record& quest = member(quests, name);
+  if (quest.is_null() || quest[DailyQuest::PROGRESS] == DailyQuest::CONSUMED) return false;
+  const std::string first =
+      quest.size() > DailyQuest::DEPENDS_ON ? toText(quest[DailyQuest::DEPENDS_ON]) : "";
+  const Record& before = member(quests, first);
+  return toUnsigned(quest[DailyQuest::PROGRESS]) >= toUnsigned(quest[DailyQuest::THRESHOLD]) &&
+         (before.is_null() || before[DailyQuest::PROGRESS] == DailyQuest::CONSUMED);
 }
 
 Record Player::collect(const std::string& name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
-  demand(quests.contains(name), "no such quest");
+  demand(isDue(name), "not complete");
   Record& quest = quests[name];
-  Record& progress = quest[DailyQuest::PROGRESS];
-  demand(progress != DailyQuest::CONSUMED && toUnsigned(progress) >= toUnsigned(quest[DailyQuest::THRESHOLD]),
-         "not complete");
-  progress = DailyQuest::CONSUMED;
+  quest[DailyQuest::PROGRESS] = DailyQuest::CONSUMED;
   count(StatisticKey::QUESTS_DONE);
   Record answer;
   const std::pair<const char*, unsigned> rewards[] = {{"hardcurrency", DailyQuest::EMERALDS},

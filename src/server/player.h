@@ -82,9 +82,10 @@ class Player {
   // lobby has promised him. Both give what he gets.
   std::uint32_t reward(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
-  void count(const char* statistic, bool earns = true);  // one more, also for his achievements
-  std::uint32_t counted(const char* statistic) const;    // for his achievements
-  void updateTotals(runtime::Record& answer) const;      // those that stand in it, by either name
+  // One more, also for his achievements and daily quests
+  void count(const char* statistic, bool earns = true);
+  std::uint32_t counted(const char* statistic) const;  // for his achievements
+  void updateTotals(runtime::Record& answer) const;    // those that stand in it, by either name
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
@@ -115,16 +116,20 @@ class Player {
   // points may have come back meanwhile.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
-  // Daily quests. Progress is the "quest_update" of an answer, or null if nothing has changed.
-  runtime::Record progress(const std::string& quest);
+  // Daily quests. Their progress in this change goes into an answer: "quest_update"
+  void tellProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
+  // Once it is known who he is and to which clan he belongs: that has its share of what he still gets.
+  void beginDay();
 
  private:
   void share(std::uint32_t coins);
   lobby::RegeneratingPool pool(const std::string& name) const;
-  void beginDay();
   void settle();
   void achieve(std::uint32_t category, std::uint32_t reached);
+  void progress(std::string_view quest);
+  bool isDue(const std::string& quest) const;
+  runtime::Record progress_;
 };
 
 }  // namespace server

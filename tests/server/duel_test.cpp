@@ -159,6 +159,7 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(won["rating_elo_gain"], 16);
   EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]);
   EXPECT_EQ(won["quest_update"][0], "daily_duels");
+  EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "which comes up later";
   EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"]) << "paid twice";
   EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
 }

@@ -3,6 +3,7 @@
 #include "core/duel_signature.h"
 #include "core/game_clock.h"
 #include "game_fixture.h"
+#include "lobby/rules/daily_quest.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/world_map.h"
@@ -56,6 +57,30 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
     EXPECT_EQ(saved("anna")["session"]["daily_quests"] == anew, isNextDay);
   }
   EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
+}
+
+TEST_F(OperationsTest, PayAFinishedQuestThoughNobodyHasFetchedItsReward) {
+  const int done = lobby::DailyQuest::CONSUMED;
+  edit("anna", [&](Record& player) {
+    for (const auto& [quest, progress] : {std::pair("daily_duels", 3),
+                                          {"daily_duel_victories", 2},  // hidden by the duels
+                                          {"daily_boss_fights", 1},
+                                          {"daily_raids", 3},
+                                          {"daily_upgrades", done}})
+      player["session"]["daily_quests"][quest][0] = progress;
+  });
+  EXPECT_TRUE(command(anna, "misc", "consume_quest_reward", {{"id", "daily_raids"}}).is_null())
+      << "bosses come first";
+  const Record before = user();
+  clock->advance(24 * 3600e3);
+  for (int login = 0; login < 2; ++login) {
+    logIn("anna");
+    EXPECT_EQ(user()["free_soft_currency"], int(before["free_soft_currency"]) + 300);
+    EXPECT_EQ(user()["free_hard_currency"], int(before["free_hard_currency"]) + 5);
+    EXPECT_EQ(user()["rating"], 20);
+    EXPECT_EQ(user()["stats"]["quests_done"], 2);
+  }
+  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().of("players.new.session.daily_quests"));
 }
 
 TEST_F(OperationsTest, PayForEachAchievementOnce) {
@@ -255,9 +280,9 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_THAT(victims, Not(Contains(isCalled("se@anna")))) << "nobody raids himself";
   EXPECT_TRUE(choose(victims[1], 0).is_null()) << "another place";
 
-  EXPECT_FALSE(finish(choose(victims[0], 0)["salt"], false).contains("quest_update")) << "bosses come first";
-  edit("anna",
-       [](Record& player) { player["session"]["daily_quests"]["daily_boss_fights"][0] = 2147483647; });
+  const Record lost = finish(choose(victims[0], 0)["salt"], false)["quest_update"];
+  EXPECT_EQ(lost[0], "daily_raids") << "bosses come first, but it counts";
+  EXPECT_EQ(lost[1], 1);
   const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
   EXPECT_EQ(user()["raid_trials"], attempts - 2) << "whatever comes of it";
@@ -267,7 +292,7 @@ TEST_F(OperationsTest, PayARaidOnce) {
   const Record won = finish(raid["salt"], true);
   EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]);
   EXPECT_EQ(won["softcurrency"], coins + won["softcurrency_gain"].get<int>());
-  EXPECT_EQ(won["quest_update"][0], "daily_raids");
+  EXPECT_EQ(won["quest_update"][1], 2);
   EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "paid already";
   EXPECT_EQ(finish(choose(victims[2], 2)["salt"], false)["softcurrency"], won["softcurrency"]);
 

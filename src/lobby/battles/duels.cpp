@@ -81,7 +81,6 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
   client_.requests.applyTotals(answer);
   user.adjustRating(toUnsigned(member(answer, "new_rating")));
   user.adjustMMR(static_cast<std::uint32_t>(results.new_mmr));
-  if (answer.contains("quest_update")) session.updateQuest(answer["quest_update"]);
   if (answer.contains("new_league")) user.adjustLeague(toUnsigned(answer["new_league"]));
 }
 

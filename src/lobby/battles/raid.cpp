@@ -173,7 +173,6 @@ void Raid::finish(const std::string& salt, const BattleEnd& end) {
 }
 
 void Raid::showResults(const Record& answer, bool victory) {
-  client_.session->updateQuest(member(answer, "quest_update"));
   ++client_.session->user.stats.raids_made;
   if (victory) client_.requests.applyTotals(answer);
   const std::uint32_t reward = toUnsigned(member(answer, "softcurrency_gain"));

@@ -249,7 +249,6 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
   user.consumeBonusHP();
   ++user.stats.boss_kills;
   client_.requests.applyTotals(answer);
-  client_.session->updateQuest(member(answer, "quest_update"));
   const InventoryItem* shards = card ? user.appendConquestCardShards(card->id, 1) : nullptr;
   client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
   if (bonus) client_.track.CustomEvent(bonus->metric);

@@ -178,7 +178,6 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     ++user.stats.card_upgrade_attempts;
     screen_.setAnimationState(true);
     client_.gui.sounds.Play("prize_mystery");
-    client_.session->updateQuest(runtime::member(answer, "quest_update"));
     if (answer.contains("new_level")) {
       changeLevel(answer, toUnsigned(answer["new_level"]));
     } else {

@@ -131,12 +131,16 @@ void GameSession::readMines(const Record& session) {
 double GameSession::serverTime() const { return user.registrationDate().value_or(0) + clock.now() * 1000; }
 
 bool GameSession::updateQuest(const Record& quest_update) {
-  if (!quest_update.is_array() || quest_update.size() < 3) return false;
-  const auto quest = login->daily_quests_tracker.find(runtime::toText(quest_update[0]));
-  if (quest == login->daily_quests_tracker.end()) return false;
-  quest->second.progress = runtime::toInteger(quest_update[1]);
-  login->next_day_time = runtime::toNumber(quest_update[2]) * 0.001;
-  return true;
+  if (!quest_update.is_array()) return false;
+  bool is_known = false;
+  for (std::size_t i = 0; i + 3 <= quest_update.size(); i += 3) {
+    const auto quest = login->daily_quests_tracker.find(runtime::toText(quest_update[i]));
+    if (quest == login->daily_quests_tracker.end()) continue;
+    quest->second.progress = runtime::toInteger(quest_update[i + 1]);
+    login->next_day_time = runtime::toNumber(quest_update[i + 2]) * 0.001;
+    is_known = true;
+  }
+  return is_known;
 }
 
 std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {

@@ -80,9 +80,10 @@ class GameSession {
   runtime::RecordPtr inapp_txn;  // what he has paid for, and hasn't got; none: nothing
 
   // Quests and events
-  bool updateQuest(const runtime::Record& quest_update);  // [quest, progress, next day]; false: no such quest
-  void beginNewDay();                                     // once the next day has come
-  const WeeklyEvent* active_weeklyevent();                // none: forgotten for good once it is over
+  // [quest, progress, next day], and so on for others; false: there is no such quest
+  bool updateQuest(const runtime::Record& quest_update);
+  void beginNewDay();                       // once the next day has come
+  const WeeklyEvent* active_weeklyevent();  // none: forgotten for good once it is over
 
   // Clans, by tag. A clan keeps its place; a later record only renews it.
   Clan* user_clan() const { return user.clanTag ? cachedClan(*user.clanTag) : nullptr; }

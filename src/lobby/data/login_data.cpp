@@ -25,7 +25,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;
   next_day_time = runtime::toNumber(required(LoginKey::NEXT_DAY_TIME_MS, &Record::is_number)) * 0.001;
   const Record& quests = required(LoginKey::DAILY_QUESTS, &Record::is_object);
-  for (const auto& quest : QuestType::all_known) {
+  for (const QuestType& quest : QuestType::all_known) {
     if (const Record* entry = core::find(quests, quest.id)) {
       const std::string id(quest.id);
       faults.guard("session, daily_quests, " + id,

@@ -1,30 +1,16 @@
-// The quests of a day.
+// A quest of the day, as the player has it
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 
-#include "core/language.h"
 #include "lobby/rules/daily_quest.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
-struct QuestType {
-  struct Quest {
-    std::string_view id;
-    core::Text description;
-    core::Plural ru, en;  // what is counted
-  };
-  static const std::array<Quest, 6> all_known;
-  static std::string Description(std::string_view id, std::uint32_t threshold,
-                                 const core::Language& language);
-};
-
-// One quest. The server counts; its answers bring the progress here.
+// The server counts; its answers bring the progress here.
 struct QuestTracker : DailyQuest {
   QuestTracker(std::string id, const runtime::Record& entry);  // as the session record lists it
 

@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/resource_icon.h"
+#include "lobby/rules/daily_quest.h"
 
 namespace lobby {
 
@@ -22,12 +23,8 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
   lbl_note_.setText(text);
   showReward(*this, reward, reward_type);
   lbl_rating_reward_.setText(rating_reward > 0 ? "+" + std::to_string(rating_reward) : "00");
-  const std::string_view back = type == "daily_boss_fights" || type == "daily_trophies"   ? "wg_back_boss"
-                                : type == "daily_duels" || type == "daily_duel_victories" ? "wg_back_duels"
-                                                                                          : "wg_back_raids";
-  for (const char* name : {"wg_back_boss", "wg_back_duels", "wg_back_raids"}) {
-    displayObject(name).visible = name == back;
-  }
+  for (const QuestType& quest : QuestType::all_known) displayObject(quest.back).visible = false;
+  displayObject(QuestType::find(type)->back).visible = true;
 }
 
 void Dialog_QuestTracker::update(double seconds_left) {

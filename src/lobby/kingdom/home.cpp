@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "lobby/client.h"
-#include "lobby/data/quest_tracker.h"
+#include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/notifications.h"
@@ -128,9 +128,7 @@ void Home::onLobbyNotificationClick(const LobbyNotification& item) {
   for (const auto& [event, show] : events) {
     if (id == event) return show();
   }
-  const bool isQuest = std::ranges::any_of(QuestType::all_known,
-                                           [&](const QuestType::Quest& quest) { return quest.id == id; });
-  if (isQuest) {
+  if (QuestType::find(id)) {
     go.showQuestTracker(id);
   } else {
     go.tryToLaunchTutorial(id);

@@ -96,7 +96,6 @@ void Trophies::open(const std::string& id) {
     client_.screens.get<Screen_Trophies>().cleanupSlot(id);
     client_.gui.sounds.Play("prize_mystery");
     showContent(type, amount, *answer);
-    client_.session->updateQuest(member(*answer, "quest_update"));
     client_.track.CustomEvent(Metric::OPENED_TROPHY);
   });
 }

@@ -57,6 +57,7 @@ struct StatisticKey {
   static constexpr char PORTALS_COMPLETED[] = "portals_completed";
   static constexpr char QUESTS_DONE[] = "quests_done";
   static constexpr char TROPHIES_GOT[] = "trophies_got";
+  static constexpr char TROPHIES_OPENED[] = "trophies_opened";
   static constexpr char BOOSTERS_GOT[] = "boosters_got";
   static constexpr char CARDS_FUSED[] = "cards_fused";
   static constexpr char UNIT_SKILLS_UNLOCKED[] = "unit_skills_unlocked";

@@ -120,18 +120,15 @@ Evaluate dailyQuest(const std::string& id) {
       icon->displayObject("wg_exclamation").visible = quest.complete();
       icon->textField("lbl_progress")
           .setText(std::to_string(quest.progress) + "/" + std::to_string(quest.threshold));
-      const std::pair<const char*, bool> marks[] = {
-          {"wg_boss_fights_icon", id == "daily_boss_fights"},
-          {"wg_duel_icon", id == "daily_duels"},
-          {"wg_raid_icon", id == "daily_raids"},
-          {"wg_upgrade_icon", id == "daily_upgrades"},
-          {"wg_trophy_icon", id == "daily_trophies"},
-          {"wg_victories_icon", id == "daily_duel_victories"},
+      for (const QuestType& type : QuestType::all_known) {
+        icon->displayObject(type.mark).visible = type.id == id;
+      }
+      const std::pair<const char*, bool> rewards[] = {
           {"wg_catalyst_icon", quest.depends_on && quest.catalysts_reward > 0},
           {"wg_coin_icon", quest.depends_on && quest.softcurrency_reward > 0},
           {"wg_emerald_icon", quest.depends_on && quest.hardcurrency_reward > 0},
           {"wg_rating_icon", !quest.depends_on}};
-      for (const auto& [name, visible] : marks) icon->displayObject(name).visible = visible;
+      for (const auto& [name, visible] : rewards) icon->displayObject(name).visible = visible;
     }
     return State::shown;
   };
