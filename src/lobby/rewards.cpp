@@ -194,6 +194,15 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
   client.frame.moment("a booster is opened", screen.wg_cloth);
 }
 
+void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_close) {
+  if (scrolls == 0) return on_close ? on_close() : void();
+  showCollectedResources(
+      client,
+      client.language.tr("Черная карта не расходуется, и копии ей не нужны. Вместо них вы получаете свитки:",
+                         "A black card is never used up and needs no copies. You get scrolls for them:"),
+      ResourceType::SCROLLS, scrolls, std::move(on_close));
+}
+
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, Callback on_close) {
   Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.get<Dialog_UpgradedUnitCardInfo>();

@@ -53,6 +53,8 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                       const std::vector<std::string>& cards, std::function<void()> on_close = {});
+// What has come in place of those that he has in black; nothing is said of no scrolls
+void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<void()> on_close = {});
 
 // What an attempt to upgrade a card has made of it
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,

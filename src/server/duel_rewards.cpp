@@ -77,8 +77,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
     }
     if (!runtime::holds(rules.items.special_cards, card)) continue;
     specials.push_back(card);
-    const bool black = player.itemNumber(card, ItemKey::LEVEL) > 0;
-    if (black || player.itemNumber(card) == 0) continue;
+    if (player.hasBlack(card) || player.itemNumber(card) == 0) continue;
     if (const std::uint32_t copies = deck.getCardsNumber(card)) deck.setCardsNumber(card, copies - 1);
     player.setDeck(deck);
     player.take(card);

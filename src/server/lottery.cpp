@@ -37,7 +37,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   }
   if (prize == "black_card") {
     for (const std::string& card : items.special_cards) {
-      if (player.itemNumber(card, ItemKey::LEVEL) == 0) cards.push_back(card);
+      if (!player.hasBlack(card)) cards.push_back(card);
     }
   }
   return cards;
@@ -72,7 +72,7 @@ static Record drawSlots(Game& game, Player& player) {
 }
 
 static bool owns(const Player& player, const std::string& prize, const std::string& card) {
-  return prize == "black_card" ? player.itemNumber(card, ItemKey::LEVEL) > 0 : player.ownsCard(card);
+  return prize == "black_card" ? player.hasBlack(card) : player.ownsCard(card);
 }
 
 // The same until he has spun, but for cards that he owns by now: nobody picks his prizes.
@@ -100,13 +100,16 @@ Record lotterySlots(Game& game, Player& player) {
 }
 
 // Where a prize goes: a resource, by its name in answers, or a field of the record
-static void hand(Game& game, Player& player, const std::string& prize, const Record& value) {
+static void hand(Game& game, Player& player, const std::string& prize, const Record& value, Record& answer) {
   if (value.is_string()) {
     const std::string card = toText(value);
-    const bool isBlack = prize == "black_card";
-    if (!isBlack && player.ownsCard(card)) return;  // he has got it since he saw the prizes
-    player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1},
-                                                        {isBlack ? ItemKey::LEVEL : ItemKey::SKILL, 1}};
+    if (prize == "black_card") {
+      player.blacken(card, answer);
+    } else if (player.ownsCard(card)) {
+      return;  // he has got it since he saw the prizes
+    } else {
+      player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
+    }
     game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
@@ -140,13 +143,12 @@ Record spinLottery(Game& game, Player& player) {
   std::uint32_t roll = game.pick(all);
   auto won = slots.items().begin();
   for (; roll >= chanceOf(won.key()); ++won) roll -= chanceOf(won.key());
-  hand(game, player, won.key(), won.value());
-
   Record answer{{"prize_type", won.key()},
                 {"prize_value", won.value()},
-                {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())},
-                {"tickets", player.user()[UserKey::LOTTERY_TICKETS]},
-                {"slots", drawSlots(game, player)}};
+                {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())}};
+  hand(game, player, won.key(), won.value(), answer);
+  answer["tickets"] = player.user()[UserKey::LOTTERY_TICKETS];
+  answer["slots"] = drawSlots(game, player);
   for (const lobby::Resource& resource : lobby::resources)
     answer[resource.total] = player.total(resource.name);
   return answer;

@@ -160,7 +160,7 @@ static Record dissipate(const Request& request) {
   Player& player = request.player();
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
-  demand(player.itemNumber(card.id, ItemKey::LEVEL) == 0, "a black card stays");
+  demand(!player.hasBlack(card.id), "a black card stays");
   const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
   for (std::uint32_t i = 0; i < number; ++i) player.take(card.id);
   const std::uint32_t scrolls = number * request.game.rules.number("rules.scrolls_per_card");
@@ -191,7 +191,7 @@ static Record fuse(const Request& request) {
   demand(player.ownsCard(base) && player.itemNumber(base, ItemKey::LEVEL) + 1 >= card->tier,
          "the base card is too weak");
   const std::uint32_t amount = card->tier * (isSecond ? rules.variables.FUSE2_RESOURCES_MOD : 1);
-  const bool isBlack = player.itemNumber(special, ItemKey::LEVEL) > 0;
+  const bool isBlack = player.hasBlack(special);
   demand(isBlack || player.itemNumber(special) >= amount, "too few golden cards");
 
   demandIdleCards(request);

@@ -157,7 +157,7 @@ static Record openChest(const Request& request) {
     const lobby::ItemIds& all = player.rules.items.special_cards;
     std::vector<std::string> cards;
     while (cards.size() < amount) cards.push_back(all[request.game.pick(all.size())]);
-    for (const std::string& card : cards) player.give(card);
+    player.giveGolden(cards, answer);
     answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
     demand(lobby::findResource(type), "nothing is known of what it holds");
@@ -226,13 +226,13 @@ static Record blackenCard(const Request& request) {
   Player& player = request.player();
   std::vector<std::string> cards;
   for (const std::string& card : player.rules.items.special_cards) {
-    if (player.itemNumber(card, ItemKey::LEVEL) == 0) cards.push_back(card);
+    if (!player.hasBlack(card)) cards.push_back(card);
   }
   demand(!cards.empty(), "all golden cards are black");
   const std::string& card = cards[request.game.pick(cards.size())];
-  if (player.itemNumber(card) == 0) player.give(card);
-  player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;
-  return {{"card_id", card}};
+  Record answer{{"card_id", card}};
+  player.blacken(card, answer);
+  return answer;
 }
 
 static Record useLibrary(const Request& request) {

@@ -34,9 +34,10 @@ static Record sellBooster(const Request& request, const std::string& item) {
   Player& player = request.player();
   std::vector<std::string> cards = drawBooster(request.game, item);
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-  for (const std::string& card : cards) player.give(card);
+  Record answer{{"resulting_cards", runtime::join(cards, ";")}};
+  player.giveGolden(cards, answer);
   player.count(StatisticKey::BOOSTERS_GOT);
-  return {{"resulting_cards", runtime::join(cards, ";")}};
+  return answer;
 }
 
 static std::uint32_t amountIn(const Request& request, const std::string& pack) {

@@ -191,6 +191,30 @@ void Player::give(const std::string& item, std::uint32_t amount) {
   raise(user()[UserKey::INV_ITEMS]["items"][item][ItemKey::AMOUNT], amount);
 }
 
+bool Player::hasBlack(const std::string& card) const { return itemNumber(card, ItemKey::LEVEL) > 0; }
+
+void Player::giveGolden(const std::vector<std::string>& cards, Record& answer) {
+  for (const std::string& card : cards) {
+    give(card);
+    dissolveCopies(card, answer);
+  }
+}
+
+void Player::blacken(const std::string& card, Record& answer) {
+  if (itemNumber(card) == 0) give(card);
+  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;
+  dissolveCopies(card, answer);
+}
+
+void Player::dissolveCopies(const std::string& card, Record& answer) {
+  const std::uint32_t copies = itemNumber(card);
+  if (!hasBlack(card) || copies < 2) return;
+  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::AMOUNT] = 1;
+  const std::uint32_t scrolls = (copies - 1) * rules.number("rules.scrolls_per_card");
+  raise(answer["scrolls_gain"], scrolls);
+  answer["scrolls"] = gain("scrolls", scrolls);
+}
+
 void Player::take(const std::string& item) {
   const std::uint32_t owned = itemNumber(item);
   demand(owned > 0, "no such item");

@@ -9,6 +9,7 @@
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "lobby/rules/deck_preset.h"
 #include "lobby/rules/regenerating_pool.h"
@@ -90,6 +91,10 @@ class Player {
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
   void give(const std::string& id, std::uint32_t amount = 1);
+  // Golden cards. A black one lasts for ever: its other copies become scrolls, and the answer says so.
+  void giveGolden(const std::vector<std::string>& cards, runtime::Record& answer);
+  void blacken(const std::string& card, runtime::Record& answer);
+  bool hasBlack(const std::string& card) const;
   void take(const std::string& id);            // one; with the last its place in the decks goes, too
   bool ownsCard(const std::string& id) const;  // also those that everybody has
   bool giveShards(const std::string& card, std::uint32_t amount);  // true: they completed the card
@@ -126,6 +131,7 @@ class Player {
   void share(std::uint32_t coins);
   lobby::RegeneratingPool pool(const std::string& name) const;
   void settle();
+  void dissolveCopies(const std::string& card, runtime::Record& answer);
   void achieve(std::uint32_t category, std::uint32_t reached);
   void progress(std::string_view quest);
   bool isDue(const std::string& quest) const;

@@ -243,11 +243,14 @@ static Record goodsOf(Game& game, const Player& player, const Product& product) 
     return goods;
   }
   if (product.category != platform::StaticConfig::STARTER_PACK_SKU_ID) return Record::object();
-  return {
-      {"starterpack", true},
-      {"starterpack_coins", variables.STARTERPACK_COINS},
-      {"starterpack_catalysts", variables.STARTERPACK_CATALYSTS},
-      {"starterpack_special_cards", runtime::join(drawBooster(game, variables.STARTERPACK_BOOSTER), ",")}};
+  const std::vector<std::string> cards = drawBooster(game, variables.STARTERPACK_BOOSTER);
+  const auto black =
+      std::ranges::count_if(cards, [&](const std::string& card) { return player.hasBlack(card); });
+  return {{"starterpack", true},
+          {"starterpack_coins", variables.STARTERPACK_COINS},
+          {"starterpack_catalysts", variables.STARTERPACK_CATALYSTS},
+          {"starterpack_special_cards", runtime::join(cards, ",")},
+          {"starterpack_scrolls", black * game.rules.number("rules.scrolls_per_card")}};
 }
 
 Record nextTransaction(Game& game, Player& player) {
@@ -291,8 +294,9 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   raise(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
   raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
-  for (const std::string& card : runtime::split(toText(amount("starterpack_special_cards")), ",")) {
-    if (!card.empty()) player.give(card);
+  if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
+    Record told;  // with the goods
+    player.giveGolden(runtime::split(cards, ","), told);
   }
   if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {
     giveShards(game, player, card, toUnsigned(amount("lootbox_card_shards")));

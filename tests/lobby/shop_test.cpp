@@ -1,4 +1,5 @@
 // The way of money and emeralds, from the player's press to the server's record.
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
@@ -86,6 +87,28 @@ TEST_F(ShopPlay, GivesTheStarterPackBeforeItTellsOfIt) {
   ASSERT_TRUE(waitFor(device, "SUCCESS"));
   wait(100);
   expectSameLogin(*device.client);
+}
+
+TEST_F(ShopPlay, SaysWhatComesForCardsThatHeHasInBlack) {
+  restartServerWith([&](Record& settings) {
+    for (const std::string& card : rules->items.special_cards)
+      settings["players"]["rich"]["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", 1}};
+  });
+  Device& device = enter();
+  Client& client = *device.client;
+  const std::uint32_t scrolls = user(device).scrolls();
+  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  wait(100);
+  press(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy").getBounds(nullptr).center());
+  const Screen_Booster& booster = client.screens.get<Screen_Booster>();
+  ASSERT_TRUE(until([&] { return client.frame.screen() == &booster; }));
+  const std::uint32_t gain = user(device).scrolls() - scrolls;
+  EXPECT_GT(gain, 0);
+  ASSERT_TRUE(until([&] { return booster.btn_back.visible && client.frame.rests(); }));
+  client.frame.closeScreen(client.screens.get<Screen_Booster>());
+  const Dialog_CollectedResources& told = client.dialogs.get<Dialog_CollectedResources>();
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(told); }));
+  EXPECT_EQ(told.textField("lbl_amount").text(), std::to_string(gain));
 }
 
 TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {

@@ -184,9 +184,18 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   edit("anna", [](Record& player) {
     for (const std::string& special : rules().items.special_cards)
       player["user"]["inv_items"]["items"][special] = {{"N", 1}, {"L", 1}};
+    player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 12}};
   });
+  const Record black = use(3);
+  EXPECT_EQ(black["card_id"], "sp_red_smash");
+  EXPECT_EQ(black["scrolls_gain"], 22) << "for its other copies";
+  EXPECT_EQ(item("sp_red_smash"), Record({{"N", 1}, {"L", 1}}));
   EXPECT_TRUE(use(3).is_null()) << "all are black";
-  EXPECT_EQ(saved("anna")["user"]["scrolls"], 500 - 10 - 12 - 40 - 120);
+  const int scrolls = 500 - 10 - 12 - 40 - 120 - 120 + 22;
+  EXPECT_EQ(saved("anna")["user"]["scrolls"], scrolls);
+  const Record booster = build("booster_1");
+  EXPECT_GT(booster["scrolls_gain"], 0) << "and for what he gets of them later";
+  EXPECT_EQ(booster["scrolls"], scrolls + int(booster["scrolls_gain"]));
 }
 
 TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {

@@ -85,10 +85,8 @@ InventorySpecialCard& User::putInventorySpecialCard(const InventorySpecialCardSK
   } else {
     card = &putNewCard<InventorySpecialCard>(sku);
   }
-  if (is_black) {
-    card->black = true;
-    card->amount = 1;
-  }
+  card->black |= is_black;
+  if (card->black) card->amount = 1;  // which lasts for ever
   return *card;
 }
 

@@ -112,20 +112,18 @@ void Library::buyBlackCard() {
     const std::string id = runtime::toText(runtime::member(answer, "card_id"));
     const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
     ASSERT(kind, id.c_str());
-    User& user = client_.session->user;
-    if (auto* owned = dynamic_cast<InventorySpecialCard*>(user.inventoryCard(id))) {
-      owned->black = true;
-    } else {
-      user.putInventorySpecialCard(*kind, true);
-    }
+    client_.session->user.putInventorySpecialCard(*kind, true);
     client_.track.CustomEvent(Metric::LIBRARYPURCHASE_BLACKCARD);
     client_.requests.showNoticeBox(
         client_.language.tr(captions::attention),
         client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
                             "Now 1 random golden card will be chosen and turn black!"),
-        [this, kind] {
+        [this, kind, scrolls = runtime::toUnsigned(runtime::member(answer, "scrolls_gain"))] {
           client_.gui.sounds.Play("prize_mystery");
-          client_.navigator.showCardInfo({kind, client_.session->user.inventoryCard(kind->id)});
+          client_.navigator.showCardInfo(
+              {.sku = kind,
+               .item = client_.session->user.inventoryCard(kind->id),
+               .on_close = client_.done([this, scrolls] { showScrollsForCopies(client_, scrolls); })});
         });
   });
 }

@@ -109,7 +109,10 @@ void Trophies::showContent(const std::string& type, std::uint32_t amount, const 
   } else {
     const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
     addSpecialCards(client_, cards);
-    on_close = [this, cards] { showSpecialCards(client_, nullptr, cards); };
+    client_.requests.applyTotals(answer);
+    on_close = [this, cards, scrolls = toUnsigned(member(answer, "scrolls_gain"))] {
+      showSpecialCards(client_, nullptr, cards, [this, scrolls] { showScrollsForCopies(client_, scrolls); });
+    };
   }
   const core::Text& text = isUsual ? content->text : resourceOf(type).help;
   showCollectedResources(client_, client_.language.tr(text), type, amount, on_close);

@@ -194,7 +194,10 @@ void Lottery::showPrize(const RecordPtr& answer) {
   if (type != "tickets_small") client_.gui.sounds.Play("win");
   answer_ = answer;
   const auto refill = [this] { fill(); };
-  if (const std::string card = cardIn(*answer); !card.empty()) return showWonCard(card, refill);
+  const auto tellOfScrolls = [this, refill, scrolls = toUnsigned(member(*answer, "scrolls_gain"))] {
+    showScrollsForCopies(client_, scrolls, refill);
+  };
+  if (const std::string card = cardIn(*answer); !card.empty()) return showWonCard(card, tellOfScrolls);
   const auto prize = std::ranges::find(prizes, type, &Prize::type);
   if (prize == std::end(prizes)) return;
   client_.track.CustomEvent(prize->event);

@@ -220,8 +220,12 @@ void Shop::receive(const InventorySKU& sku, const RecordPtr& answer) {
 
 void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   ++client_.session->user.stats.boosters_got;
+  client_.requests.applyTotals(*answer);
   addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
-                         runtime::split(toText(member(*answer, "resulting_cards")), ";"), {});
+                         runtime::split(toText(member(*answer, "resulting_cards")), ";"),
+                         [this, scrolls = toUnsigned(member(*answer, "scrolls_gain"))] {
+                           showScrollsForCopies(client_, scrolls);
+                         });
 }
 
 // Catalysts and elixirs, which are an amount of something

@@ -250,6 +250,7 @@ bool StorePurchases::take(const Record& txn) {
     const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
     if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
     addSpecialCards(client_, runtime::split(toText(member(txn, "starterpack_special_cards")), ","));
+    user.increase(ResourceType::SCROLLS, amount("starterpack_scrolls"));
   }
   user.adjustLotteryTickets(user.lotteryTickets() + amount("lottery_tickets"));
   if (const std::uint32_t emeralds = amount("pkg_emeralds")) {
@@ -325,10 +326,13 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
                       catalysts = toUnsigned(member(txn, "starterpack_catalysts"));
   client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
   client_.gui.sounds.Play("income");
-  const auto openBooster = [this, next, cards = toText(member(txn, "starterpack_special_cards"))] {
+  const auto tellOfScrolls = [this, next, scrolls = toUnsigned(member(txn, "starterpack_scrolls"))] {
+    showScrollsForCopies(client_, scrolls, next);
+  };
+  const auto openBooster = [this, tellOfScrolls, cards = toText(member(txn, "starterpack_special_cards"))] {
     const auto* booster =
         client_.items.find<InventoryBoosterSKU>(client_.session->server_vars.STARTERPACK_BOOSTER);
-    showSpecialCards(client_, booster, runtime::split(cards, ","), next);
+    showSpecialCards(client_, booster, runtime::split(cards, ","), tellOfScrolls);
   };
   client_.requests.showNoticeBox(
       client_.language.tr(captions::success),
