@@ -267,15 +267,17 @@ bool Player::vip() const {
 void Player::renewSubscription() {
   if (!member(record, "subscription").is_object()) return;
   Record& subscription = record["subscription"];
-  double ends = toNumber(subscription["ends_ms"]);
+  const double ends = toNumber(subscription["ends_ms"]);
   const double period = std::max(1.0, toNumber(subscription["period_days"])) * core::MS_IN_DAY;
   if (ends <= now && subscription["pending_cancel"] == true) {
     record.erase("subscription");
     return;
   }
-  if (ends <= now) ends += period * (std::floor((now - ends) / period) + 1);
-  subscription["ends_ms"] = ends;
-  session()[UserKey::VIP_ENDS_MS] = std::max(ends, toNumber(member(session(), UserKey::VIP_ENDS_MS)));
+  if (ends > now) return;
+  const double added = period * (std::floor((now - ends) / period) + 1);
+  subscription["ends_ms"] = ends + added;
+  // Days that he has bought follow it.
+  session()[UserKey::VIP_ENDS_MS] = std::max(ends, toNumber(member(session(), UserKey::VIP_ENDS_MS))) + added;
 }
 
 double Player::prolongVip(std::uint32_t days) {

@@ -94,11 +94,11 @@ std::string changeSubscription(Game& game, const Record& change) {
                     {"period_days", days},
                     {"ends_ms", player.now + days * 86400e3},
                     {"pending_cancel", false}};
+    player.prolongVip(days);
   } else {
     demand(subscription.is_object() && subscription["id"] == id, "no such subscription");
     subscription["pending_cancel"] = action == Action::CANCEL;
   }
-  player.renewSubscription();
   return toText(member(member(player.record, "subscription"), "id"));
 }
 

@@ -267,11 +267,13 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   };
   EXPECT_TRUE(hasNothing());
   for (const char* id : {"vip.7", "emeralds.0", "vip"}) EXPECT_EQ(change(0, id).first, 400) << id;
+  edit("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = 7 * day; });
   const auto [status, id] = change(0, "vip.0");
   EXPECT_EQ(status, 200);
   EXPECT_EQ(change(0, "vip.0").first, 400) << "one at a time";
-  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 30 * day, 60e3);
+  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 37 * day, 60e3) << "what he has bought follows it";
   wait(40);
+  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 67 * day, 60e3);
   EXPECT_NEAR(double(fetch()["subscriptions"][id]["period_end_gametime_ms"]), 60 * day, 60e3);
   EXPECT_EQ(change(2, "another").first, 400);
   EXPECT_EQ(change(2, id).first, 200);
@@ -280,5 +282,8 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   EXPECT_EQ(change(2, id).first, 200);
   EXPECT_TRUE(fetch().contains("vip_ends_ms")) << "he has paid for it";
   wait(21);
+  EXPECT_TRUE(fetch()["subscriptions"].empty());
+  EXPECT_FALSE(hasNothing());
+  wait(7);
   EXPECT_TRUE(hasNothing());
 }
