@@ -93,9 +93,11 @@ static Record sellFusedCards(const Request& request, const std::string& item) {
   bool isMissing = false;
   for (const std::string& card :
        item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards) {
-    if (player.ownsCard(card)) continue;
-    isMissing = true;
-    player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
+    if (!player.ownsCard(card)) {
+      isMissing = true;
+      player.give(card);
+    }
+    player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }
   demand(isMissing, "he has all of them");
   return Record::object();

@@ -88,6 +88,7 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
     player["user"]["free_hard_currency"] = 8000;
     player["user"]["rating"] = 100;
     player["user"]["vip_bonus_days"] = 3;
+    player["user"]["inv_items"]["items"][rules().items.fuse1_cards[0]] = {{"N", 1}, {"L", 2}};
   });
   clock->advance(1000);
   const Record booster = buy("booster_1", {{"tutorial_mode", "sp_red_smash"}});
@@ -114,6 +115,7 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   EXPECT_EQ(rating["league"], 4);
   EXPECT_EQ(buy("fuse1pack", {{"cards", {"c_red_hammerite"}}})["softcurrency"], 1600);
   for (const std::string& card : rules().items.fuse1_cards) EXPECT_EQ(owned(card, "S"), 1) << card;
+  EXPECT_EQ(owned(rules().items.fuse1_cards[0], "L"), 2);
   EXPECT_EQ(owned("c_red_hammerite"), 0) << "the client's own list counts for nothing";
 
   const Record before = saved("anna");

@@ -295,7 +295,9 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
   const bool isFirstOrder = sku.id == Config::FUSE1PACK_ID;
   User& user = client_.session->user;
   for (const std::string& id : isFirstOrder ? client_.items.fuse1_cards : client_.items.fuse2_cards) {
-    if (!user.inventoryCard(id)) {
+    if (auto* owned = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(id))) {
+      owned->fused_skill_level = 1;
+    } else {
       user.putInventoryConquestUnitCard(*client_.items.find<InventoryUnitCardSKU>(id));
     }
   }
