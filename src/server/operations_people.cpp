@@ -26,7 +26,8 @@ static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.comeBack(request.sender, request["duel_reports"]);
   Player& player = request.player();
-  request.game.calendar.announce(player);  // a week may have begun since he came in
+  player.user()[UserKey::LAST_LOGIN_MS] = player.now;  // he may play for weeks without closing the game
+  request.game.calendar.announce(player);              // a week may have begun since he came in
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, true);

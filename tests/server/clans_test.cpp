@@ -262,10 +262,16 @@ TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
   found(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
   EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present");
-  edit("anna", [](Record& player) {
-    Record& visit = player["user"]["last_login_ms"];
-    visit = visit.get<double>() - 15 * 24 * 3600e3;
-  });
+  const auto passTwoWeeks = [&] {
+    edit("anna", [](Record& player) {
+      Record& visit = player["user"]["last_login_ms"];
+      visit = visit.get<double>() - 15 * 24 * 3600e3;
+    });
+  };
+  passTwoWeeks();
+  ask(anna, "users.fetch_own_data", {{"given_up", Record::array()}});
+  EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present") << "she plays, and never closes the game";
+  passTwoWeeks();
   EXPECT_EQ(refusal(otto, "switch_leader"), "");
   const Record snapshot = fetched(anna, "Night Owls")["snapshot"];
   EXPECT_EQ(snapshot["member_qvuids"], "se@otto\nse@anna") << "the leader comes first";
