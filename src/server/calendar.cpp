@@ -62,8 +62,8 @@ void Calendar::announce(Player& player) const {
 
   const double number = std::floor((now - monday) / week);
   if (member(player.record, "chest_week") == number) return;
-  player.record["chest_week"] = number;
   if (player.user().contains(LoginKey::SECRET_END_TIME_MS)) return;
+  player.record["chest_week"] = number;
   player.user()[LoginKey::SECRET_END_TIME_MS] =
       player.now + toNumber(rules_.of("rules.events.secret_chest.wait")) * 1000;
 }

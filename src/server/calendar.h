@@ -26,8 +26,8 @@ class Calendar {
   };
   Event at(double unixTime) const;
 
-  // Tells a player who logs in what runs. With the first login of a week comes a secret chest, and a month
-  // begins with three days of lottery.
+  // Tells a player who logs in what runs. Each week in which he plays has a secret chest, once he has opened
+  // the last one, and a month begins with three days of lottery.
   void announce(Player& player) const;
 
  private:

@@ -117,7 +117,10 @@ static Record openSecretChest(const Request& request) {
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
-  return {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
+  request.game.calendar.announce(player);  // this week's, if it was an older one
+  return {{"softcurrency_gain", coins},
+          {"softcurrency", player.total("softcurrency")},
+          {LoginKey::SECRET_END_TIME_MS, member(player.user(), LoginKey::SECRET_END_TIME_MS)}};
 }
 
 static constexpr OperationRow eventRows[] = {

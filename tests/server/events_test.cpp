@@ -161,6 +161,15 @@ TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
   EXPECT_FALSE(second.is_null());
   enterAt(monday + 3 * week);
   EXPECT_EQ(due(), second) << "an unopened one stays alone";
+
+  // Who comes once a week opens the last one, and this week's begins to wait.
+  for (int visit = 4; visit < 8; ++visit) {
+    const Record opened = open();
+    EXPECT_GT(opened["softcurrency_gain"], 0) << visit;
+    EXPECT_EQ(opened["secret_end_time_ms"], due());
+    EXPECT_TRUE(open().is_null()) << "too early";
+    enterAt(monday + visit * week);
+  }
 }
 
 TEST(Calendar, NamesWhatCanNotBe) {

@@ -4,8 +4,10 @@
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
+#include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/login_keys.h"
 
 namespace lobby {
 
@@ -34,7 +36,8 @@ void SecretChest::open() {
   client_.requests.modalCommand(
       "misc", "consume_secret_chest", runtime::Record::object(), [this](const runtime::RecordPtr& answer) {
         if (!answer) return;
-        client_.session->login->secret_chest_unlock_time.reset();
+        // This week's follows an older one at once.
+        client_.session->login->secret_chest_unlock_time = secondsIn(*answer, LoginKey::SECRET_END_TIME_MS);
         client_.requests.applyTotals(*answer);
         client_.gui.sounds.Play("chest_opening");
         const auto show = [this, answer] {
