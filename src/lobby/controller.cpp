@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "core/formats.h"
 #include "lobby/cards/recipe.h"
@@ -78,7 +79,9 @@ void Controller::renew(const Record& data) {
   home_.refillNotifications();
   client_.renewed.dispatch(client_.application.errors);
   client_.frame.refill();
-  if (is_new_day) checklist_.greetNewDay();
+  // If his bonus is still there: the server may have given it.
+  const bool has_missed_bonus = std::exchange(client_.session->dailybonus_missed, false);
+  if (is_new_day || has_missed_bonus) checklist_.greetNewDay();
 }
 
 void Controller::initGUI() {

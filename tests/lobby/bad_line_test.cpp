@@ -7,7 +7,9 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/data/login_data.h"
+#include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/events/daily_bonus.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/lobby/bad_line_fixture.h"
@@ -42,6 +44,28 @@ TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
   EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
   EXPECT_EQ(user().cards().begin()->second.get(), card) << "views show it";
   EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
+  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
+  showDailyBonus(*client, client->done([] {}));
+  wait(100);
+  server.reset();
+  press(*device, bonus.btn_take.getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return isTold(); }));
+  press(*device, "GOT IT");
+  wait(200);
+  EXPECT_FALSE(bonus.stage());
+  startServer();
+  client->requests.renew();
+  ASSERT_TRUE(until([&] { return client->frame.isOpen(bonus); }));
+  wait(100);
+  press(*device, bonus.btn_take.getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return !client->session->dailybonus_stage; }));
+  wait(300);
+  client->requests.renew();
+  wait(300);
+  EXPECT_FALSE(bonus.stage()) << "it was his";
 }
 
 TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
