@@ -1,5 +1,5 @@
 // Presses at random in whole lobbies with their game server, and says which presses led to a fault.
-#include <cstring>
+#include <algorithm>
 #include <iostream>
 
 #include "random_player.h"
@@ -9,42 +9,42 @@ static constexpr const char* usage =
     "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
     "press --cuts 0                              never takes the server away\n"
     "press --closings 0.02 --sleeps 0.005        the same for a game that ends in whatever he does, and for a\n"
-    "                                            device that stands still, for minutes or hours\n"
+    "                                            device that stands still at home, for minutes or hours\n"
+    "press --naps 0.01 --tablets 0.01            and for one that does so wherever he is, and for a player who\n"
+    "                                            goes on with his other device\n"
+    "press --swipes 0.2                          phones are touched by fingers, which swipe, slip and rest\n"
+    "press --boards 0.3                          he plays so many of his battles to their end\n"
     "press --hurry 0.1 --locks 0.001 --expulsions 0.002\n"
     "                                            for each press, how often he doesn't wait, how often another\n"
     "                                            program holds the database, and his clan sends him away\n"
     "press --steps N                             so many presses before a fault are told, by default 100\n"
     "press --tell 1                              also says how often what was pressed\n";
 
+static constexpr std::pair<const char*, double lobby::Habits::*> chances[] = {
+    {"--stalls", &lobby::Habits::stalls},   {"--silence", &lobby::Habits::silence},
+    {"--cuts", &lobby::Habits::cuts},       {"--closings", &lobby::Habits::closings},
+    {"--sleeps", &lobby::Habits::sleeps},   {"--naps", &lobby::Habits::naps},
+    {"--tablets", &lobby::Habits::tablets}, {"--swipes", &lobby::Habits::swipes},
+    {"--boards", &lobby::Habits::boards},   {"--hurry", &lobby::Habits::hurry},
+    {"--locks", &lobby::Habits::locks},     {"--expulsions", &lobby::Habits::expulsions}};
+
 int main(int count, char** words) {
-  lobby::RandomPlayer::Options options;
+  lobby::Habits options;
   std::uint32_t runs = 1;
   bool tells = false;
   for (int i = 1; i < count; i += 2) {
     const std::string word = words[i], value = i + 1 < count ? words[i + 1] : "";
+    const auto* chance =
+        std::ranges::find(chances, word, &std::pair<const char*, double lobby::Habits::*>::first);
     try {
-      if (word == "--seed") {
+      if (chance != std::end(chances)) {
+        options.*chance->second = std::stod(value);
+      } else if (word == "--seed") {
         options.seed = static_cast<std::uint32_t>(std::stoul(value));
       } else if (word == "--presses") {
         options.presses = std::stoi(value);
       } else if (word == "--runs") {
         runs = static_cast<std::uint32_t>(std::stoul(value));
-      } else if (word == "--stalls") {
-        options.stalls = std::stod(value);
-      } else if (word == "--silence") {
-        options.silence = std::stod(value);
-      } else if (word == "--cuts") {
-        options.cuts = std::stod(value);
-      } else if (word == "--closings") {
-        options.closings = std::stod(value);
-      } else if (word == "--sleeps") {
-        options.sleeps = std::stod(value);
-      } else if (word == "--hurry") {
-        options.hurry = std::stod(value);
-      } else if (word == "--locks") {
-        options.locks = std::stod(value);
-      } else if (word == "--expulsions") {
-        options.expulsions = std::stod(value);
       } else if (word == "--steps") {
         options.steps = std::stoul(value);
       } else if (word == "--tell") {

@@ -4,148 +4,40 @@
 #include <cmath>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/local_battles.h"
+#include "lobby/battles/matchmaking.h"
 #include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
-#include "lobby/dialogs/dialog_msg_box.h"
-#include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
-#include "lobby/preloader.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
-#include "runtime/lists.h"
-#include "runtime/text.h"
 #include "server/clan.h"
+#include "tests/host/random_taps.h"
 
 namespace lobby {
 
-using gui::Symbol;
-using runtime::Container, runtime::DisplayObject, runtime::Point;
+using runtime::Point;
 
 static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "member", "master"};
-
-// Who can fuse and sacrifice nearly every card
-static Record masterOf(const AllItemsDatabase& items) {
-  Record owned;
-  for (std::size_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
-    for (const std::string& id : items.cards_by_tier[tier].units) {
-      if (!items.find<InventoryUnitCardSKU>(id)->fused) owned[id] = {{"N", 1}, {"L", 4}};
-    }
-  }
-  for (const std::string& id : items.special_cards) owned[id] = {{"N", 40}};
-  return {{"like", "rich"},
-          {"user",
-           {{"free_soft_currency", 12000000},
-            {"honor", 90000},
-            {"fuse2_recipes", runtime::join(items.fuse2_cards, ";")},
-            {"inv_items", {{"items", owned}}}}}};
-}
-
-// What the server may say of its own accord. Everything else says that a client has asked what it can't have.
-static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked",
-                                                    " begins a new database"};
-static constexpr std::string_view lobbyMaySay[] = {
-    " doesn't answer; the login waits for it", "The server refuses the login: later",
-    "the game's page in the store would open now", "the store would ask now how the player likes the game"};
-
-static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
-  return std::ranges::any_of(sayings,
-                             [&](std::string_view saying) { return line.find(saying) != line.npos; });
-}
-
-// All that only changes by what the player does
-static Record holdingsOf(GameSession& session) {
-  User& user = session.user;
-  Record all = {{"coins", user.softCurrency()},
-                {"emeralds", user.hardCurrency()},
-                {"catalysts", user.catalysts()},
-                {"tomes", user.tomes()},
-                {"scrolls", user.scrolls()},
-                {"runes", user.runes()},
-                {"honor", user.honor()},
-                {"miners", user.miners()},
-                {"chestkeys", user.chestkeys()},
-                {"tickets", user.lotteryTickets()},
-                {"rating", user.rating()},
-                {"league", user.league()},
-                {"clan", user.clanTag.value_or("")},
-                {"deck", user.currentDeckIndex()},
-                {"cards in it", user.currentDeck().serialize()}};
-  for (const auto& [id, card] : user.cards()) {
-    all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
-  }
-  for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
-  // Whoever has the card doesn't count its shards any more.
-  for (const auto& [id, card] : user.cards()) all.erase(AllItemsDatabase::ExtractShardId(id));
-  return all;
-}
-
-// What he has paid for may come after the game was closed, but nothing goes.
-static bool holdsAll(const Record& now, const Record& before) {
-  if (before.is_number()) return now.is_number() && now >= before;
-  if (!before.is_object()) return now == before;
-  return std::ranges::all_of(before.items(), [&](const auto& item) {
-    return holdsAll(runtime::member(now, item.key().c_str()), item.value());
-  });
-}
-
-// It is saved when he leaves it.
-static void forgetDeck(Record& holdings) {
-  for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
-}
-
-RandomPlayer::RandomPlayer(Options options) : options_(options), random_(options.seed) {
-  loginsAgree = false;
-  hasAdverts = chance(0.3);
-  sellsSubscriptions = chance(0.2);
-  std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
-  restartServerWith([&](Record& settings) {
-    settings.merge_patch(Record::parse(shortWar));
-    settings["players"]["master"] = masterOf(rules->items);
-    settings["rules"]["events"]["secret_chest"]["wait"] = 60;
-    settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // videos for everybody
-  });
-  clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
-}
-
-// The friend of them all, who has to have been here once
-void RandomPlayer::meetBen() {
-  start("ben", "Android", deviceOf("facebook_ben"));
-  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben doesn't come in");
-  devices.clear();
-}
-
-Record RandomPlayer::deviceOf(const std::string& owner) {
-  std::ifstream file(projectFolder() / "tests/lobby/devices" / (owner + ".json"));
-  return Record::parse(file);
-}
 
 std::string RandomPlayer::play() {
   try {
     meetBen();
-    while (pressed_ < options_.presses) visit();
+    while (pressed_ < habits_.presses) visit();
     return "";
   } catch (const std::exception& fault) {
-    std::string report = std::string(fault.what()) + "\n  " + player_ + " on " + system_ + ", seed " +
-                         std::to_string(options_.seed) + ", press " + std::to_string(pressed_) + ":";
+    std::string report = std::string(fault.what()) + "\n  " + kind_ + " on " + system_ + ", seed " +
+                         std::to_string(habits_.seed) + ", press " + std::to_string(pressed_) + ":";
     for (const std::string& step : steps_) report += "\n  " + step;
     return report;
   }
 }
 
-void RandomPlayer::note(const std::string& what) {
-  steps_.push_back(what);
-  if (steps_.size() > options_.steps) steps_.pop_front();
-}
-
-// A login
-
 void RandomPlayer::visit() {
-  holdings_.clear();  // others may have raided him
-  player_ = kinds[below(std::size(kinds))];
-  system_ = chance(0.5) ? "Android" : "Linux";
+  beWho(kinds[below(std::size(kinds))], chance(0.5) ? "Android" : "Linux");
   logIn();
   const int until = pressed_ + 50 + static_cast<int>(below(900));
-  while (pressed_ < std::min(until, options_.presses)) {
+  while (pressed_ < std::min(until, habits_.presses)) {
     playOn();
     if (chance(0.02)) goHome();
   }
@@ -155,255 +47,86 @@ void RandomPlayer::visit() {
   logOut();
 }
 
-void RandomPlayer::logIn() {
-  const std::string name = player_ + "_" + system_;
-  note("--- " + name + " starts the game");
-  if (newPlayersAre != player_ || !server) {
-    newPlayersAre = player_;
-    server.reset();
-    startServer();
-  }
-  Record answers;
-  if (system_ == "Android") {
-    answers = deviceOf("facebook_anna");
-    answers["FB_userloggedin"]["id"] = name;
-    answers["FB_login"] = proofOf("fb@" + name);
-  }
-  device_ = &start(name, system_, answers);
-  // Of three games the first may win: it comes back if the server has ended it before it heard of that.
-  if (devices.size() == 1 && chance(options_.hurry)) {
-    note("and a second time at once");
-    wait(static_cast<int>(below(15)));
-    start(name, system_, answers);
-    keepOneOfTwo();
-  }
-  device_->application->random.seed(random_());
-  if (options_.watch) options_.watch(*device_->application);
-  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
-  settle();
-  GameSession& session = *device_->client->session;
-  const auto known = holdings_.find(session.user.qvuid());
-  if (known == holdings_.end() || known->second.is_null()) return;
-  Record now;
-  const auto agrees = [&] {
-    now = holdingsOf(session);
-    if (!known->second.contains("deck")) forgetDeck(now);
-    return wasClosed_ ? holdsAll(now, known->second) : now == known->second;
-  };
-  if (!agrees() && !until(agrees)) {  // what the device has kept is told now
-    throw Fault("the server remembers otherwise: " + Record::diff(known->second, now).dump() + ", before " +
-                Record::diff(now, known->second).dump());
-  }
-}
-
-// Of the last two games one is told that it is over.
-void RandomPlayer::keepOneOfTwo() {
-  const auto isOver = [](const auto& device) {
-    return findText(device->application->stage, "SESSION CONFLICT") != nullptr;
-  };
-  const auto first = devices.end() - 2;
-  if (!until([&] { return std::any_of(first, devices.end(), isOver); })) throw Fault("two games run");
-  const auto over = std::find_if(first, devices.end(), isOver);
-  close(**over);
-  devices.erase(over);
-  device_ = devices.back().get();
-}
-
-void RandomPlayer::logOut() {
-  for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
-  const bool isPatient = options_.stalls == 0 || chance(0.7);
-  if (options_.stalls > 0 && isPatient) catchUp();
-  note("--- he closes the game");
-  const std::shared_ptr<GameSession> session = device_->client->session;
-  close(*device_);
-  const bool isKnown = !lineWasCut_ && !wasExpelled_ && isPatient;
-  holdings_[session->user.qvuid()] = isKnown ? holdingsOf(*session) : Record();
-  lineWasCut_ = false;
-  checkLogs();
-  lineWasStalled_ = wasExpelled_ = false;
-  devices.clear();
-  device_ = nullptr;
-}
-
-// What he was told has failed may have been done. Whoever plays on hears of it, and so does he here.
-void RandomPlayer::catchUp() {
-  note("--- the line is good again");
-  serverIsSilentUntil = 0;
-  for (int i = 0; i < 300; ++i) turn(50);  // so long the lobby asks for what was bought
-  Client& client = *device_->client;
-  client.requests.giveUp();
-  const Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
-  const bool hears = until([&] {
-    if (notice.stage() && notice.btn_close.visible) {
-      LobbyFixture::press(*device_, notice.btn_close.getBounds(nullptr).center());
-      client.requests.giveUp();
-    }
-    return !client.frame.locked && !client.requests.catchUp();
-  });
-  if (!hears) throw Fault("the server never hears of all that has happened");
-}
-
-// While the server answers what the game still has to tell it
-void RandomPlayer::close(Device& device) {
-  const runtime::Listener serving = device.application->stage.frame.add([this](double) {
-    if (server) server->turn(0);
-  });
-  device.client.reset();
-}
-
-bool RandomPlayer::closes() {
-  const Client& client = *device_->client;
-  const bool isAtWork = client.battles.running() || client.frame.tutorialRuns();
-  return chance(options_.closings * (isAtWork ? 20 : 1));
-}
-
-// While something moves, loads or is asked. A phone that needs the room leaves a game no time to save.
-void RandomPlayer::closeSuddenly(bool isKnown) {
-  for (std::size_t i = below(60); i > 0; --i) turn(device_->client->battles.running() ? 100 : 10);
-  Client& client = *device_->client;
-  const bool isKilled = chance(0.5);
-  if (isKilled) {  // in the background
-    device_->application->stage.setActive(false);
-    for (int i = 0; i < 3; ++i) turn(10);
-  }
-  note(whereHeIs() + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
-  if (isKilled) client.preloader = std::make_shared<PreloaderScreen>(client.gui);
-  // While he waits for an answer he may have been told less than was done.
-  isKnown &= !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && !client.frame.locked;
-  const std::shared_ptr<GameSession> session = client.session;
-  close(*device_);
-  holdings_.clear();
-  if (isKnown) {
-    Record& known = holdings_[session->user.qvuid()] = holdingsOf(*session);
-    if (!session->user.serializeDeckPresetsDelta().is_null()) forgetDeck(known);
-  }
-  checkLogs();
-  devices.clear();
-  device_ = nullptr;
-  lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
-  wasClosed_ = true;
-  logIn();
-  wasClosed_ = false;
-}
-
-// What he sees when he comes back is what a fresh login shows.
-void RandomPlayer::sleep() {
-  goHome();
-  const std::size_t minutes = chance(0.5) ? 1 + below(10) : 60 + below(20 * 60);
-  note("--- the device sleeps for " + std::to_string(minutes) + " minutes");
-  runtime::Stage& stage = device_->application->stage;
-  stage.setActive(false);
-  turn();
-  for (std::size_t i = 0; i < minutes; ++i) {
-    clock->advance(60e3);
-    server->turn(0);
-  }
-  stage.setActive(true);
-  const auto lookOn = [this] {  // not all players ask at once what the new day brings
-    for (int i = 0; i < 700; ++i) turn(100);
-  };
-  lookOn();
-  const int width = stage.stageWidth(), height = stage.stageHeight();
-  const std::string said = homeSays();
-  const bool isSure = !lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && homeStays();
-  logOut();
-  logIn();
-  device_->application->stage.resize(width, height);
-  lookOn();
-  if (!isSure || device_->client->frame.tutorialRuns()) return;
-  if (const std::string says = homeSays(); says != said) {
-    throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
-  }
-}
-
-// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
-bool RandomPlayer::homeStays() const {
-  const Client& client = *device_->client;
-  const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
-  const auto ends = [&](const auto& item) {
-    const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
-    return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
-  };
-  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
-         std::ranges::none_of(client.session->user.inventory(), ends);
-}
-
-// But how long something still takes, and what sparing the wait costs
-std::string RandomPlayer::homeSays() const {
-  std::string all;
-  const std::function<void(const Container&)> read = [&](const Container& in) {
-    for (const auto& child : in.children()) {
-      if (!child->visible || child->name == "lbl_price" || child->name.ends_with("_timer")) continue;
-      const auto* field = dynamic_cast<const runtime::TextField*>(child.get());
-      if (child->handCursor) all += child->name + "\n";
-      if (field && field->text().find(':') == std::string::npos)
-        all += child->name + " " + field->text() + "\n";
-      if (const auto* inner = dynamic_cast<const Container*>(child.get())) read(*inner);
-    }
-  };
-  read(device_->client->screens.get<Panel_LobbyTop>());
-  read(device_->client->screens.get<Screen_Lobby>());
-  return all;
-}
-
-void RandomPlayer::checkLogs() {
-  for (const auto& device : devices) {
-    for (const std::string& line : device->log) {
-      if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
-    }
-    device->log.clear();
-  }
-  for (const std::string& line : serverLog) {
-    // Behind a bad line he may want what he can't have any more, and so may who was expelled.
-    if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
-      throw Fault("the server says: " + line);
-    }
-  }
-  serverLog.clear();
-}
-
-// Playing
-
 void RandomPlayer::playOn() {
-  if (chance(options_.cuts)) cutLine();
-  if (chance(options_.stalls)) {
-    note("--- the server is silent for " + std::to_string(static_cast<int>(options_.silence)) + " s");
-    serverIsSilentUntil = clock->milliseconds() + options_.silence * 1000;
-    lineWasStalled_ = true;
-  }
-  if (chance(options_.locks)) lockDatabase();
-  if (chance(options_.expulsions)) expel();
+  if (chance(habits_.cuts)) cutLine();
+  if (chance(habits_.stalls)) stallLine();
+  if (chance(habits_.locks)) lockDatabase();
+  if (chance(habits_.expulsions)) expel();
+  const bool fights = client().battles.running();
   // After a restart of the server, too, the first game may come back after the second, which is over then.
-  if (!lineWasCut_ && !lineWasStalled_ && !wasExpelled_ && chance(0.002)) openAgain();
-  const bool fights = device_->client->battles.running();
-  if (!fights && chance(options_.sleeps)) return sleep();
-  if (closes()) {
-    if (fights && chance(0.5)) endBattle();
-    return closeSuddenly(!fights);
+  if (isLineGood() && !hasOtherDevice() && chance(0.002)) {
+    settle();  // he may be changing his account
+    if (!client().battles.running()) openTwice();
+    return;
   }
-  if (fights) return leaveBattle();
+  if (!fights && chance(habits_.sleeps)) return sleepAtHome();
+  if (!fights && chance(habits_.naps)) nap(pause());
+  if (system_ == "Android" && !fights && isLineGood() && !client().frame.tutorialRuns()) {
+    if (chance(hasOtherDevice() ? 0.05 : habits_.tablets))
+      hasOtherDevice() ? lookAtOldDevice() : takeOtherDevice();
+  }
+  if (fights) return fight();
+  if (closes()) return leaveSuddenly(true);
   moveMouse();
+  if (chance(habits_.swipes)) swipe();
   act();
-  if (closes()) return closeSuddenly();
+  if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
+  if (closes()) {
+    for (std::size_t i = below(60); i > 0; --i) turn(10);  // while something moves, loads or is asked
+    return leaveSuddenly(!client().battles.running());
+  }
   moveMouse();
-  if (!chance(options_.hurry)) settle();
+  if (!chance(habits_.hurry)) settle();
   checkLogs();
+}
+
+void RandomPlayer::goHome() {
+  note("--- he wants to go home");
+  hands_.letGo();
+  const Screen& home = client().screens.get<Screen_Lobby>();
+  for (int i = 0; i < 100; ++i) {
+    if (client().battles.running()) endBattle();
+    settle();
+    if (client().frame.rests() && client().frame.screen() == &home) return;
+    const std::vector<Control> all = controlsOf(client());
+    const auto wayBack = [&](const char* name) {
+      return std::ranges::find_if(all,
+                                  [&](const Control& control) { return control.name.starts_with(name); });
+    };
+    auto way = client().frame.tutorialRuns() ? wayBack("btn_skip") : all.end();
+    if (client().frame.tutorialRuns() && way == all.end()) way = wayBack("btn_yes");
+    for (const char* name : {"btn_close", "btn_no", "btn_back", "btn_cancel", "btn_take", "btn_reveal"}) {
+      if (way == all.end()) way = wayBack(name);
+    }
+    if (way == all.end()) {
+      turn(100);
+      continue;
+    }
+    press(*way);
+  }
+  throw Fault("there is no way home: " + placeOf(client()));
+}
+
+// In the lobby
+
+Point RandomPlayer::anywhere() {
+  const runtime::Stage& stage = device_->application->stage;
+  return {double(below(std::size_t(stage.stageWidth()))), double(below(std::size_t(stage.stageHeight())))};
 }
 
 void RandomPlayer::act() {
-  Client& client = *device_->client;
   runtime::Stage& stage = device_->application->stage;
   ++pressed_;
-  if (client.tutorial.stepRuns() && chance(0.8)) {
-    const auto spot = client.tutorial.spot();
+  if (client().tutorial.stepRuns() && chance(0.8)) {
+    const auto spot = client().tutorial.spot();
     return press({spot ? spot->center() : Point{640, 650}, "the lesson's arrow", "a lesson"});
   }
-  if (client.frame.tutorialRuns() && !client.frame.modalDialog() && chance(0.1)) {
+  if (client().frame.tutorialRuns() && !client().frame.modalDialog() && chance(0.1)) {
     note("skips the lesson");
-    return client.tutorial.skip();
+    return client().tutorial.skip();
   }
   if (system_ == "Android" && chance(0.05)) {
-    note(whereHeIs() + ": the back key");
+    note(placeOf(client()) + ": the back key");
     stage.key(runtime::keyBack, true);
     return stage.key(runtime::keyBack, false);
   }
@@ -419,27 +142,60 @@ void RandomPlayer::act() {
     return;
   }
   if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
-  const bool isOnMap = !client.screens.get<Panel_LobbyTop>().visible;
-  if (chance(isOnMap ? 0.8 : 0.1)) {
-    const Point anywhere{double(below(std::size_t(stage.stageWidth()))),
-                         double(below(std::size_t(stage.stageHeight())))};
-    return press({anywhere, "somewhere", "somewhere"});
-  }
-  const double led = player_ == "master" ? 0.2 : 0.05;
-  const bool isFree = client.frame.rests() && !DeviceAlert::isOpen(stage);
-  if (chance(led) && isFree && !client.frame.tutorialRuns() && !isOnMap) {
-    return openAnything();
-  }
-  const std::vector<Control> all = controls();
+  const bool isOnMap = !client().screens.get<Panel_LobbyTop>().visible;
+  if (chance(isOnMap ? 0.8 : 0.1)) return press({anywhere(), "somewhere", "somewhere"});
+  const double led = kind_ == "master" ? 0.2 : 0.05;
+  const bool isFree = client().frame.rests() && !DeviceAlert::isOpen(stage);
+  const bool isLed = isFree && !client().frame.tutorialRuns() && !isOnMap;
+  if (isLed && chance(habits_.boards / 20)) return seekBattle();
+  if (isLed && chance(led)) return openAnything();
+  const std::vector<Control> all = controlsOf(client());
   if (all.empty()) return;
   std::vector<double> weights;  // he is curious
   for (const Control& control : all) weights.push_back(std::pow(1.0 + known_[control.place], -1.5));
   press(all[std::discrete_distribution<std::size_t>(weights.begin(), weights.end())(random_)]);
 }
 
+void RandomPlayer::press(const Control& control) {
+  note(placeOf(client()) + ": " + control.name);
+  ++known_[control.place];
+  hands_.tap(control.middle);
+  if (!chance(habits_.hurry)) return;
+  note("and once more");
+  turn(double(below(400)));
+  hands_.tapAgain();
+}
+
+void RandomPlayer::moveMouse() {
+  if (system_ == "Android" || chance(0.7)) return;
+  device_->application->stage.move(anywhere());
+  turn();
+}
+
+// Whoever swipes means to press nothing.
+void RandomPlayer::swipe() {
+  if (system_ != "Android") return;
+  settle();
+  if (client().battles.running()) return;
+  if (chance(0.2)) {
+    note(hands_.restThumb() ? "a thumb rests on the edge" : "no thumb rests there any more");
+    return;
+  }
+  const std::vector<Control> all = controlsOf(client());
+  const bool isOnControl = !all.empty() && chance(0.8);
+  const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
+  const std::string place = placeOf(client());
+  const bool rested = client().frame.rests();
+  note(place + ": swipes from " + from.name);
+  hands_.swipe(from.middle);
+  settle();
+  if (rested && client().battles.running()) throw Fault("a swipe has begun a battle");
+  if (place != placeOf(client())) throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
+}
+
 // What cards, notices and letters lead to, wherever he is
 void RandomPlayer::openAnything() {
-  Client& client = *device_->client;
+  Client& client = this->client();
   Navigator& go = client.navigator;
   const User& user = client.session->user;
   const auto card = [&]() -> const InventoryCard& {
@@ -489,122 +245,97 @@ void RandomPlayer::openAnything() {
          if (!wars.empty()) go.fetchAndShowClanWarInfo(wars.substr(0, wars.find(';')), true);
        }}};
   const auto& [name, open] = views[below(std::size(views))];
-  note(whereHeIs() + ": he is led to " + name);
+  note(placeOf(client) + ": he is led to " + name);
   open();
 }
 
-void RandomPlayer::moveMouse() {
-  if (system_ == "Android" || chance(0.7)) return;
-  runtime::Stage& stage = device_->application->stage;
-  stage.move(
-      {double(below(std::size_t(stage.stageWidth()))), double(below(std::size_t(stage.stageHeight())))});
-  turn();
-}
+// In battles
 
-void RandomPlayer::press(const Control& control) {
-  note(whereHeIs() + ": " + control.name);
-  ++known_[control.place];
-  LobbyFixture::press(*device_, control.middle);
-  if (!chance(options_.hurry)) return;
-  note("and once more");
-  turn(double(below(400)));
-  device_->application->stage.press(control.middle);
-  turn();
-  device_->application->stage.release(control.middle);
-  turn();
-}
+static constexpr std::string_view bestResult = "victory";
 
-std::vector<RandomPlayer::Control> RandomPlayer::controls(std::size_t most) const {
-  runtime::Stage& stage = device_->application->stage;
-  const runtime::Container& panel = device_->client->screens.get<Panel_LobbyTop>();
-  std::vector<Control> found;
-  const std::function<void(const Container&)> collect = [&](const Container& in) {
-    if (!in.touchableChildren) return;
-    for (const auto& child : in.children()) {
-      if (found.size() >= most) return;
-      if (!child->visible || !child->touchable) continue;
-      const auto* inner = dynamic_cast<const Container*>(child.get());
-      if (!child->handCursor) {
-        if (inner) collect(*inner);
-        continue;
-      }
-      const Point middle = child->getBounds(nullptr).center();
-      const DisplayObject* met = stage.hit(middle);
-      if (!met || (met != child.get() && !(inner && inner->contains(*met)))) continue;
-      const auto* button = dynamic_cast<const gui::Button*>(child.get());
-      const std::string name = child->name + (button ? " " + button->text() : "");
-      std::string place = (panel.contains(*child) ? "" : whereHeIs() + ": ") + name;
-      std::erase_if(place, [](char letter) { return letter >= '0' && letter <= '9'; });
-      found.push_back({middle, name, place});
-    }
-  };
-  // While an answer is awaited, or its failure told, nothing else answers.
-  const Symbol& waiting = device_->client->dialogs.get<Dialog_Process>();
-  device_->client->gui.displayList.has(waiting) ? collect(waiting) : collect(stage);
-  std::erase_if(found, [](const Control& control) { return control.name.starts_with("btn_goto_community"); });
-  return found;
-}
-
-std::string RandomPlayer::whereHeIs() const {
-  const Frame& frame = device_->client->frame;
-  const Symbol* dialog = frame.modalDialog();
-  const Screen* screen = frame.screen();
-  std::string place = screen ? screen->name : "nowhere";
-  if (dialog) place += " > " + dialog->name;
-  if (device_->client->gui.displayList.has(device_->client->dialogs.get<Dialog_Process>()))
-    place += " > waiting";
-  return place;
-}
-
-// Until he can press again
-void RandomPlayer::settle() {
-  const runtime::Stage& stage = device_->application->stage;
-  for (int i = 0; i < 5; ++i) turn();
-  for (int i = 0; i < 1000; ++i) {
-    if (device_->client->battles.running()) return;
-    if (!stage.isInputBlocked() && !controls(1).empty()) return;
-    turn(i < 20 ? 10 : 50);
-  }
-  if (server) throw Fault("nothing answers any more: " + whereHeIs());
-}
-
-void RandomPlayer::goHome() {
-  note("--- he wants to go home");
-  Client& client = *device_->client;
-  const Screen& home = client.screens.get<Screen_Lobby>();
-  for (int i = 0; i < 100; ++i) {
-    if (client.battles.running()) leaveBattle();
+void RandomPlayer::seekBattle() {
+  static constexpr const char* ways[] = {"a duel", "raids", "the world map", "practice"};
+  const std::size_t way = below(std::size(ways));
+  note(placeOf(client()) + ": he is led to " + ways[way]);
+  if (way == 0) {
+    client().matchmaking.search();
     settle();
-    if (client.frame.rests() && client.frame.screen() == &home) return;
-    const std::vector<Control> all = controls();
-    const auto wayBack = [&](const char* name) {
-      return std::ranges::find_if(all,
-                                  [&](const Control& control) { return control.name.starts_with(name); });
-    };
-    auto way = client.frame.tutorialRuns() ? wayBack("btn_skip") : all.end();
-    if (client.frame.tutorialRuns() && way == all.end()) way = wayBack("btn_yes");
-    for (const char* name : {"btn_close", "btn_no", "btn_back", "btn_cancel", "btn_take", "btn_reveal"}) {
-      if (way == all.end()) way = wayBack(name);
+    for (const Control& control : controlsOf(client())) {
+      if (control.name.starts_with("btn_no")) press(control);  // he needs no golden cards
     }
-    if (way == all.end()) {
-      turn(100);
-      continue;
-    }
-    press(*way);
+    until([this] { return client().battles.running(); });
   }
-  throw Fault("there is no way home: " + whereHeIs());
+  if (way == 1) client().navigator.searchRaid();
+  if (way == 2) client().navigator.showWorldMap(false);
+  if (way == 3) client().local_battles.launchPractice();
 }
 
-// Battles have tests of their own. Here only what follows them counts.
-void RandomPlayer::leaveBattle() {
+void RandomPlayer::fight() {
+  if (chance(habits_.boards)) return playBoard();
+  if (closes()) {
+    for (std::size_t i = below(60); i > 0; --i) turn(100);
+    if (chance(0.5)) endBattle();
+    return leaveSuddenly(false);
+  }
   endBattle();
   settle();
 }
 
+// Somebody who knows no rule taps on his cards and the board until a box tells how it has ended.
+void RandomPlayer::playBoard() {
+  note("--- he fights");
+  constexpr int longest = 6000;  // taps
+  runtime::Stage& stage = device_->application->stage;
+  const auto [width, height] = std::pair(stage.stageWidth(), stage.stageHeight());
+  runtime::Random chances;
+  chances.seed(random_());
+  bool was_duel = false;
+  stage.resize(1280, 720);
+  std::string result;
+  for (int tap = 0; tap < longest && result.empty() && client().battles.running(); ++tap) {
+    was_duel |= server->game().duels.fights(playerId());
+    hands_.tap(host::randomTap(chances, true));
+    for (int i = 0; i < 5; ++i) turn(20);
+    if (chance(habits_.naps)) nap(pause());
+    if (chance(habits_.swipes / 20)) swipeOverBoard();
+    if (chance(habits_.closings / 20)) return leaveSuddenly(false);
+    result = resultOnBoard(client());
+  }
+  if (!client().battles.running()) return settle();
+  if (result.empty()) {
+    endBattle();
+    return settle();
+  }
+  note("--- the board says " + result);
+  if (isLineGood() && !client().frame.tutorialRuns())
+    memory_.sawResult(*client().session, was_duel, result == bestResult);
+  for (std::size_t i = below(80); i > 0; --i) turn(100);  // the box closes by itself after a while
+  if (chance(0.3)) return leaveSuddenly(false);
+  if (chance(0.3)) nap(pause());
+  if (!until([&] { return !client().battles.running(); })) throw Fault("the battle doesn't end");
+  stage.resize(width, height);
+  settle();
+  compare();
+}
+
+// His own turn lasts until he plays or passes: nothing comes from the board while he waits.
+void RandomPlayer::swipeOverBoard() {
+  const auto wait = [this] {
+    for (int i = 0; i < 60; ++i) turn(100);
+  };
+  int heard = movesHeard();
+  wait();
+  if (heard != movesHeard() || !isLineGood()) return;
+  note("--- he swipes over the board");
+  for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
+  wait();
+  if (heard != movesHeard()) throw Fault("a swipe has played a card or passed his turn");
+}
+
 void RandomPlayer::endBattle() {
-  for (int i = 0; i < 64 && device_->client->battles.running(); ++i)
+  for (int i = 0; i < 64 && client().battles.running(); ++i)
     turn(250);  // the server knows that it takes time
-  if (!device_->client->battles.running()) return;
+  if (!client().battles.running()) return;
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
                       .extra = runtime::share(Record{{"boss_defeated", chance(0.5)},
@@ -614,24 +345,54 @@ void RandomPlayer::endBattle() {
                       .was_seen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
   clock->advance(20e3);  // nobody wins faster
-  device_->client->battles.end(end);
+  client().battles.end(end);
 }
 
-// Whatever he is doing, a second window of the same player ends it.
-void RandomPlayer::openAgain() {
-  settle();  // he may be changing his account
-  if (device_->client->battles.running()) return;
-  note("--- he opens the game a second time");
-  Client& first = *device_->client;
-  const std::string player = first.session->user.qvuid();
-  holdings_.clear();  // nobody has asked what he owns by now
+// What happens to him
+
+bool RandomPlayer::closes() {
+  const bool isAtWork = client().battles.running() || client().frame.tutorialRuns();
+  return chance(habits_.closings * (isAtWork ? 20 : 1));
+}
+
+double RandomPlayer::pause() {
+  const double kinds[] = {1 + double(below(60)), 60 * (1 + double(below(30))),
+                          3600 * (1 + double(below(20)))};
+  return kinds[below(std::size(kinds))];
+}
+
+// What he sees when he comes back is what a fresh login shows.
+void RandomPlayer::sleepAtHome() {
+  goHome();
+  nap(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
+  runtime::Stage& stage = device_->application->stage;
+  const auto lookOn = [this] {  // not all players ask at once what the new day brings
+    for (int i = 0; i < 700; ++i) turn(100);
+  };
+  lookOn();
+  const int width = stage.stageWidth(), height = stage.stageHeight();
+  const std::string said = homeSays(client());
+  const bool isSure = isLineGood() && homeStays();
+  logOut();
   logIn();
-  const bool isSame = device_->client->session->user.qvuid() == player;
-  const auto isOver = [&] { return first.frame.isOpen(first.dialogs.get<Dialog_FatalMsgBox>()); };
-  if (isSame && !until(isOver)) throw Fault("his first window plays on");
-  close(*devices.front());
-  checkLogs();
-  devices.erase(devices.begin());
+  device_->application->stage.resize(width, height);
+  lookOn();
+  if (!isSure || client().frame.tutorialRuns()) return;
+  if (const std::string says = homeSays(client()); says != said) {
+    throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
+  }
+}
+
+// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
+bool RandomPlayer::homeStays() const {
+  const Client& client = this->client();
+  const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
+  const auto ends = [&](const auto& item) {
+    const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
+    return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
+  };
+  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
+         std::ranges::none_of(client.session->user.inventory(), ends);
 }
 
 void RandomPlayer::cutLine() {
@@ -644,7 +405,7 @@ void RandomPlayer::cutLine() {
     settle();
   }
   note("--- the server is back");
-  startServer();
+  openServer();
 }
 
 void RandomPlayer::lockDatabase() {
@@ -663,7 +424,7 @@ void RandomPlayer::lockDatabase() {
 
 // It happens while he is away for a moment.
 void RandomPlayer::expel() {
-  const std::string player = device_->client->session->user.qvuid();
+  const std::string player = playerId();
   const auto change = [&](const std::function<void(server::Player&, const server::Clan&)>& call) {
     server->game().change([&] {
       server::Player& he = server->game().player(player);
@@ -673,8 +434,7 @@ void RandomPlayer::expel() {
   change([&](auto&, auto&) { wasExpelled_ = true; });
   if (!wasExpelled_) return;
   note("--- he is expelled from his clan");
-  server.reset();
-  startServer();
+  openServer();
   try {
     change([&](auto& he, auto&) { server::leaveClan(server->game(), he, "MEMBER_KICK"); });
   } catch (const server::Refusal&) {

@@ -1,0 +1,389 @@
+#include "device_owner.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "lobby/battles/battle_host.h"
+#include "lobby/dialogs/dialog_process.h"
+#include "lobby/preloader.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "sight.h"
+
+namespace lobby {
+
+// Who can fuse and sacrifice nearly every card
+static Record masterOf(const AllItemsDatabase& items) {
+  Record owned;
+  for (std::size_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
+    for (const std::string& id : items.cards_by_tier[tier].units) {
+      if (!items.find<InventoryUnitCardSKU>(id)->fused) owned[id] = {{"N", 1}, {"L", 4}};
+    }
+  }
+  for (const std::string& id : items.special_cards) owned[id] = {{"N", 40}};
+  return {{"like", "rich"},
+          {"user",
+           {{"free_soft_currency", 12000000},
+            {"honor", 90000},
+            {"fuse2_recipes", runtime::join(items.fuse2_cards, ";")},
+            {"inv_items", {{"items", owned}}}}}};
+}
+
+// What the server may say of its own accord. Everything else says that a client has asked what it can't have.
+static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked",
+                                                    " begins a new database"};
+static constexpr std::string_view lobbyMaySay[] = {
+    " doesn't answer; the login waits for it", "The server refuses the login: later",
+    "the game's page in the store would open now", "the store would ask now how the player likes the game"};
+
+static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
+  return std::ranges::any_of(sayings,
+                             [&](std::string_view saying) { return line.find(saying) != line.npos; });
+}
+
+// While a device sleeps, its processor may stand still: then only the day's time goes on.
+class DeviceOwner::DeviceClock : public runtime::Clock {
+ public:
+  explicit DeviceClock(std::shared_ptr<const runtime::Clock> world) : world_(std::move(world)) {}
+  double milliseconds() const override { return world_->milliseconds() - stood_; }
+  double unixTime() const override { return world_->unixTime(); }
+  double utcOffset(double unix_time) const override { return world_->utcOffset(unix_time); }
+
+  double asleep_at = 0;
+  void stand(double milliseconds) { stood_ += milliseconds; }
+
+ private:
+  const std::shared_ptr<const runtime::Clock> world_;
+  double stood_ = 0;
+};
+
+DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(habits_.seed) {
+  loginsAgree = false;
+  hasAdverts = chance(0.3);
+  sellsSubscriptions = chance(0.2);
+  std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
+  restartServerWith([&](Record& settings) {
+    settings.merge_patch(Record::parse(shortWar));
+    settings["players"]["master"] = masterOf(rules->items);
+    settings["rules"]["events"]["secret_chest"]["wait"] = 60;
+    settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // videos for everybody
+  });
+  clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
+}
+
+static Record answersOf(const std::string& owner) {
+  std::ifstream file(projectFolder() / "tests/lobby/devices" / (owner + ".json"));
+  return Record::parse(file);
+}
+
+static std::filesystem::path homeOf(const runtime::Application& device) {
+  return device.userFile("").parent_path();
+}
+
+void DeviceOwner::meetBen() {
+  openServer();
+  start("ben", "Android", answersOf("facebook_ben"));
+  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben doesn't come in");
+  devices.clear();
+}
+
+void DeviceOwner::note(const std::string& what) {
+  steps_.push_back(what);
+  if (steps_.size() > habits_.steps) steps_.pop_front();
+}
+
+// The server
+
+void DeviceOwner::openServer() {
+  server.reset();
+  startServer();
+  server->sessions.leaving = [this](const server::HttpServer::ExchangePtr& exchange, std::string answer) {
+    const std::string& asked = exchange->body;
+    for (std::size_t at = 0; (at = asked.find("\"command\":\"turn\"", at)) != asked.npos; ++at) ++movesHeard_;
+    exchange->answer(std::move(answer));
+  };
+}
+
+void DeviceOwner::stallLine() {
+  note("--- the server is silent for " + std::to_string(static_cast<int>(habits_.silence)) + " s");
+  serverIsSilentUntil = clock->milliseconds() + habits_.silence * 1000;
+  lineWasStalled_ = true;
+}
+
+void DeviceOwner::checkLogs() {
+  for (const auto& device : devices) {
+    for (const std::string& line : device->log) {
+      if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
+    }
+    device->log.clear();
+  }
+  for (const std::string& line : serverLog) {
+    // Behind a bad line he may want what he can't have any more, and so may who was expelled.
+    if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
+      throw Fault("the server says: " + line);
+    }
+  }
+  serverLog.clear();
+}
+
+// Coming
+
+void DeviceOwner::beWho(const std::string& kind, const std::string& system) {
+  memory_.forgetAll();  // others may have raided him
+  kind_ = kind;
+  system_ = system;
+}
+
+DeviceOwner::Device& DeviceOwner::startGame(const std::string& folder) {
+  const std::string name = kind_ + "_" + system_;
+  Record answers;
+  if (system_ == "Android") {
+    answers = answersOf("facebook_anna");
+    answers["FB_userloggedin"]["id"] = name;
+    answers["FB_login"] = proofOf("fb@" + name);
+  }
+  const auto own = std::make_shared<DeviceClock>(clock);
+  deviceClock = own;
+  Device& device = start(folder, system_, answers);
+  clocks_[&device] = own;
+  return device;
+}
+
+void DeviceOwner::take(Device& device) {
+  device_ = &device;
+  hands_.take(*device.client, habits_.swipes > 0);
+}
+
+void DeviceOwner::logIn() {
+  const std::string name = kind_ + "_" + system_;
+  note("--- " + name + " starts the game");
+  if (newPlayersAre != kind_ || !server) {
+    newPlayersAre = kind_;
+    openServer();
+  }
+  take(startGame(name));
+  // Of three games the first may win: it comes back if the server has ended it before it heard of that.
+  if (devices.size() == 1 && chance(habits_.hurry)) {
+    note("and a second time at once");
+    wait(static_cast<int>(below(15)));
+    startGame(name);
+    keepOneOfTwo();
+  }
+  device_->application->random.seed(random_());
+  if (habits_.watch) habits_.watch(*device_->application);
+  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
+  settle();
+  compare();
+}
+
+void DeviceOwner::compare() {
+  const auto missing = [this] {
+    GameSession& session = *client().session;
+    const auto record =
+        server->database.find(server::Database::Table::players, session.user.qvuid()).value_or(Record());
+    return memory_.missing(session, record);
+  };
+  std::string lack = missing();
+  for (int i = 0; i < 300 && !lack.empty(); ++i)
+    wait(10), lack = missing();  // what the device has kept is told now
+  if (!lack.empty()) throw Fault(lack);
+  memory_.compared(playerId());
+  const auto late = [this] {
+    double now = 0;  // by the server, in milliseconds
+    server->game().change([&] { now = server->game().player(playerId()).now; });
+    return now / 1000 - client().loop.clock.now();
+  };
+  constexpr double unnoticed = 3;  // seconds
+  if (isLineGood() && !until([&] { return std::abs(late()) < unnoticed; }))
+    throw Fault("the game's clock is late by " + std::to_string(late()) + " s");
+}
+
+void DeviceOwner::settle() {
+  const runtime::Stage& stage = device_->application->stage;
+  for (int i = 0; i < 5; ++i) turn();
+  for (int i = 0; i < 1000; ++i) {
+    if (client().battles.running()) return;
+    if (!stage.isInputBlocked() && !controlsOf(client(), 1).empty()) return;
+    turn(i < 20 ? 10 : 50);
+  }
+  if (server) throw Fault("nothing answers any more: " + placeOf(client()));
+}
+
+// Leaving
+
+// What he was told has failed may have been done. Whoever plays on hears of it, and so does he here.
+void DeviceOwner::catchUp() {
+  note("--- the line is good again");
+  serverIsSilentUntil = 0;
+  for (int i = 0; i < 300; ++i) turn(50);  // so long the lobby asks for what was bought
+  client().requests.giveUp();
+  const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
+  const bool hears = until([&] {
+    if (notice.stage() && notice.btn_close.visible) {
+      LobbyFixture::press(*device_, notice.btn_close.getBounds(nullptr).center());
+      client().requests.giveUp();
+    }
+    return !client().frame.locked && !client().requests.catchUp();
+  });
+  if (!hears) throw Fault("the server never hears of all that has happened");
+}
+
+void DeviceOwner::logOut() {
+  hands_.letGo();
+  for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
+  const bool isPatient = habits_.stalls == 0 || chance(0.7);
+  if (habits_.stalls > 0 && isPatient) catchUp();
+  note("--- he closes the game");
+  const std::shared_ptr<GameSession> session = client().session;
+  close(*device_);
+  const bool isKnown = !lineWasCut_ && !wasExpelled_ && isPatient;
+  isKnown ? memory_.keep(*session, true) : memory_.forget(session->user.qvuid());
+  lineWasCut_ = false;
+  checkLogs();
+  lineWasStalled_ = wasExpelled_ = false;
+  while (!devices.empty()) drop(*devices.front());
+}
+
+// While the server answers what the game still has to tell it
+void DeviceOwner::close(Device& device) {
+  const runtime::Listener serving = device.application->stage.frame.add([this](double) {
+    if (server) server->turn(0);
+  });
+  device.client.reset();
+}
+
+// The system needs the room, and nothing in the game runs any more: what its end writes and says is undone.
+void DeviceOwner::kill(Device& device) {
+  const std::filesystem::path home = homeOf(*device.application), kept = folder / "kept";
+  std::filesystem::copy(home, kept, std::filesystem::copy_options::recursive);
+  device.client->preloader = std::make_shared<PreloaderScreen>(device.client->gui);  // it doesn't say goodbye
+  device.client.reset();
+  std::filesystem::remove_all(home);
+  std::filesystem::rename(kept, home);
+}
+
+void DeviceOwner::drop(Device& device) {
+  if (device.client) kill(device);
+  if (asleep_ == &device) asleep_ = nullptr;
+  if (device_ == &device) device_ = nullptr;
+  clocks_.erase(&device);
+  std::erase_if(devices, [&](const auto& other) { return other.get() == &device; });
+}
+
+void DeviceOwner::leaveSuddenly(bool isKnown) {
+  const bool isKilled = chance(0.5);
+  if (isKilled) {  // in the background
+    device_->application->stage.setActive(false);
+    for (std::size_t i = below(4); i > 0; --i) turn(10);
+  }
+  note(placeOf(client()) + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
+  // While he waits for an answer he may have been told less than was done.
+  isKnown &= isLineGood() && !client().frame.locked && client().requests.isSettled();
+  const std::shared_ptr<GameSession> session = client().session;
+  isKilled ? kill(*device_) : close(*device_);
+  if (isKnown) memory_.keep(*session, false);
+  checkLogs();
+  while (!devices.empty()) drop(*devices.front());
+  lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
+  logIn();
+}
+
+// Sleeping
+
+void DeviceOwner::fallAsleep(Device& device) {
+  device.application->stage.setActive(false);
+  turn();
+  device.sleeps = true;
+  clocks_[&device]->asleep_at = clock->milliseconds();
+}
+
+void DeviceOwner::wake(Device& device) {
+  DeviceClock& own = *clocks_[&device];
+  if (chance(0.5)) own.stand(clock->milliseconds() - own.asleep_at);
+  device.sleeps = false;
+  device.application->stage.setActive(true);
+}
+
+void DeviceOwner::nap(double seconds) {
+  hands_.letGo();
+  note(placeOf(client()) + ": --- the device sleeps for " + std::to_string(static_cast<int>(seconds)) + " s");
+  fallAsleep(*device_);
+  for (double left = seconds, step = 0; left > 0; left -= step) {
+    step = std::min(left, left > 3600 ? 30 : left > 60 ? 5 : 0.1);
+    turn(step * 1000);
+  }
+  wake(*device_);
+}
+
+// Two devices
+
+bool DeviceOwner::isOver(const Device& device) {
+  return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
+}
+
+// Of the last two games one is told that it is over.
+void DeviceOwner::keepOneOfTwo() {
+  const auto first = devices.end() - 2;
+  const auto over = [&] {
+    return std::find_if(first, devices.end(), [](const auto& device) { return isOver(*device); });
+  };
+  if (!until([&] { return over() != devices.end(); })) throw Fault("two games run");
+  Device& lost = **over();
+  close(lost);
+  drop(lost);
+  take(*devices.back());
+}
+
+// Whatever he is doing, a second window of the same player ends it.
+void DeviceOwner::openTwice() {
+  note("--- he opens the game a second time");
+  Device& first = *device_;
+  const std::string player = playerId();
+  memory_.forgetAll();  // nobody has asked what he owns by now
+  logIn();
+  if (playerId() == player && !until([&] { return isOver(first); })) throw Fault("his first window plays on");
+  close(first);
+  checkLogs();
+  drop(first);
+}
+
+void DeviceOwner::takeOtherDevice() {
+  hands_.letGo();
+  note(placeOf(client()) + ": --- he puts the device away and takes the other one");
+  Device& first = *device_;
+  const bool isKnown = isLineGood() && !client().frame.locked && !client().battles.running();
+  fallAsleep(first);
+  if (isKnown) memory_.keep(*client().session, false);
+  asleep_ = &first;
+  const std::string own = kind_ + "_" + system_;
+  const bool isTablet = homeOf(*first.application).filename() != own;
+  note("--- he starts the game there");
+  take(startGame(isTablet ? own : own + "_tablet"));
+  device_->application->random.seed(random_());
+  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in on his other device");
+  settle();
+  compare();
+}
+
+void DeviceOwner::lookAtOldDevice() {
+  hands_.letGo();
+  Device &old = *std::exchange(asleep_, nullptr), &now = *device_;
+  const bool isSame = old.client->session->user.qvuid() == playerId();
+  const bool fights = client().battles.running() && server->game().duels.fights(playerId());
+  note(placeOf(client()) + ": --- he looks at the device that he has put away");
+  if (!isSame) return drop(old);
+  if (!fights && isLineGood() && !client().frame.locked && !client().battles.running())
+    memory_.keep(*client().session, false);
+  wake(old);
+  if (!until([&] { return isOver(old) || isOver(now); })) throw Fault("he plays on both devices");
+  if (fights && isOver(now)) throw Fault("he has looked at his other device, and his duel is over");
+  Device& lost = isOver(old) ? old : now;
+  take(isOver(old) ? now : old);
+  close(lost);
+  drop(lost);
+  if (client().battles.running()) return;
+  settle();
+  compare();
+}
+
+}  // namespace lobby

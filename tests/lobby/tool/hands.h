@@ -1,0 +1,42 @@
+// How somebody touches a device: with a mouse, or with fingers that slip, are lifted late and rest somewhere.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <random>
+
+#include "lobby/client.h"
+
+namespace lobby {
+
+class Hands {
+ public:
+  // `turn` lets so many milliseconds pass, in which a device draws one frame.
+  Hands(std::mt19937& random, std::function<void(double)> turn) : random_(random), turn_(std::move(turn)) {}
+
+  void take(Client& client, bool is_clumsy);  // another device; clumsy: only fingers are
+  double frame() const { return frame_; }     // milliseconds: some phones are slow
+
+  void tap(runtime::Point place);  // once he has seen what lies there
+  void tapAgain();                 // at once, in the same place
+  void swipe(runtime::Point from);
+  bool restThumb();  // at the display's edge, or lifts it; true: it rests now
+  void letGo();      // whatever he touches
+
+ private:
+  static constexpr int mouse = 0, finger = 1, thumb = 2;
+  int pointer() const { return has_fingers_ ? finger : mouse; }
+  double share() { return std::uniform_real_distribution()(random_); }
+  void touch(runtime::Point place);
+  runtime::Point near(runtime::Point place, double reach);
+
+  std::mt19937& random_;
+  const std::function<void(double)> turn_;
+  Client* client_ = nullptr;
+  bool has_fingers_ = false, is_clumsy_ = false;
+  double frame_ = 10;
+  runtime::Point last_;
+  std::optional<runtime::Point> thumb_;
+};
+
+}  // namespace lobby
