@@ -106,7 +106,9 @@ static std::string peerOf(MHD_Connection* connection) {
 std::string HttpServer::Exchange::origin() const { return network(ofCustomer); }
 
 bool HttpServer::Exchange::isOfThisMachine() const {
-  return connection_ && peerOf(connection_).empty() && header("X-Forwarded-For").empty();
+  // Some proxies add a header of their own behind the one that a stranger has sent, which may be empty.
+  return connection_ && peerOf(connection_).empty() &&
+         !MHD_lookup_connection_value(connection_, MHD_HEADER_KIND, "X-Forwarded-For");
 }
 
 std::string HttpServer::Exchange::network(std::size_t bytes) const {

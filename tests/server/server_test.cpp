@@ -33,15 +33,14 @@ struct ServerTest : GameFixture {
 
   // The status and body of a bare request
   std::string post(const std::string& body, const std::string& path = "/pavlyte_release/bayeux/",
-                   const std::string& origin = "") {
+                   const std::vector<std::string>& origins = {}) {
+    runtime::HttpHeaders headers;
+    for (const std::string& origin : origins) headers.emplace("X-Forwarded-For", origin);
     runtime::Application application({.clock = clock});
     runtime::HttpClient http(application);
     std::optional<std::string> answer;
     const auto call = http.send(
-        {.url = server->address() + path,
-         .method = "POST",
-         .headers = {{"X-Forwarded-For", origin}},
-         .body = body},
+        {.url = server->address() + path, .method = "POST", .headers = headers, .body = body},
         [&](const runtime::HttpAnswer& given) { answer = given.error.empty() ? given.body : "broken"; });
     until([&] {
       application.turn();
@@ -108,21 +107,23 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
 }
 
-// Through a web server on this machine, too, comes the world.
+// Through a web server on this machine, too, comes the world. Some write behind what a stranger has sent.
 TEST_F(ServerTest, OpensASuperuserOnlyFromThisMachineUntilHeHasAKey) {
   server.reset();
   start({.port = 0, .like = "keeper"});
-  const auto logIn = [&](const char* key, const std::string& origin) {
+  const auto logIn = [&](const char* key, const std::vector<std::string>& origins) {
     const Record who = {{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}};
     const std::string answer =
         post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump(),
-             "/pavlyte_release/bayeux/", origin);
+             "/pavlyte_release/bayeux/", origins);
     return runtime::parse(answer)[0]["successful"] == true;
   };
-  for (const char* origin : {"192.0.2.7", "127.0.0.1"}) EXPECT_FALSE(logIn("guess", origin)) << origin;
-  EXPECT_TRUE(logIn("her own", ""));
-  EXPECT_TRUE(logIn("her own", "192.0.2.7"));
-  EXPECT_FALSE(logIn("guess", ""));
+  EXPECT_FALSE(logIn("guess", {"192.0.2.7"}));
+  EXPECT_FALSE(logIn("guess", {"127.0.0.1"}));
+  EXPECT_FALSE(logIn("guess", {"", "192.0.2.7"}));
+  EXPECT_TRUE(logIn("her own", {}));
+  EXPECT_TRUE(logIn("her own", {"192.0.2.7"}));
+  EXPECT_FALSE(logIn("guess", {}));
 }
 
 // Anybody knows their ids, and each has several devices.
@@ -160,7 +161,7 @@ TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
       const std::string answer =
           post(R"([{"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"n)" +
                    std::to_string(++uid) + "\"}}}]",
-               "/pavlyte_release/bayeux/", origin);
+               "/pavlyte_release/bayeux/", {origin});
       taken += runtime::parse(answer)[0]["successful"] == true;
     }
     return taken;
