@@ -21,7 +21,7 @@
 #include "server/store.h"
 
 using lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toText;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {
 
@@ -194,8 +194,7 @@ static bool isOlder(const std::string& version, const std::string& other) {
 
 static Record newPlayer(const Record& model, double unixTime) {
   Record player = model;
-  player["user"][UserKey::REG_DATE] =
-      unixTime - runtime::toNumber(member(model, "age_days")) * core::MS_IN_DAY;
+  player["user"][UserKey::REG_DATE] = unixTime - toNumber(member(model, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
   player["registered"] = unixTime;
   player["session"].erase("clan");  // it has a record of its own
@@ -264,12 +263,16 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       database.save(Database::Table::players, login.player, beginner());
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
-               runtime::toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
+               toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
       // This machine's clock was ahead, and his own would stand still for years. Or it is behind: then his
-      // VIP mustn't have ended when it is right again.
-      const double vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
+      // VIP mustn't have ended when it is right again, nor be renewed for that time.
+      const double moved = toNumber(registered) - clock_.unixTime(),
+                   vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
       if (vipEnds > toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS))) {
-        (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + toNumber(registered) - clock_.unixTime();
+        (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
+      }
+      if (Record& subscription = (*saved)["subscription"]; subscription.is_object()) {
+        subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + moved;
       }
       registered = clock_.unixTime();
       database.save(Database::Table::players, login.player, *saved);

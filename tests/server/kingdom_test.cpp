@@ -147,7 +147,11 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsBehindLocksAndEndsNothing) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");
   for (const double lost : {clock->startedAt, 2 * 365 * 24 * 60 * minute}) {
-    edit("ben", [](Record& player) { player["session"]["vip_ends_ms"] = 30 * 24 * 60 * minute; });
+    const double month = 30 * 24 * 60 * minute;
+    edit("ben", [&](Record& player) {
+      player["session"]["vip_ends_ms"] = month;
+      player["subscription"] = {{"period_days", 30}, {"ends_ms", month}};
+    });
     clock->startedAt -= lost;
     Client& ben = logIn("ben");
     ask(ben, "shop.purchase", {{"sku_id", "bld_goldmine"}});
@@ -159,7 +163,7 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsBehindLocksAndEndsNothing) {
     logIn("ben");
     const Record player = saved("ben");
     const double now = clock->unixTime() - runtime::toNumber(player["user"]["reg_date"]);
-    EXPECT_LT(now, player["session"]["vip_ends_ms"].get<double>()) << lost;
+    EXPECT_NEAR(now + month, player["session"]["vip_ends_ms"].get<double>(), 60 * minute) << lost;
     for (const auto& [id, item] : player["user"]["inv_items"]["items"].items()) {
       for (const char* wait : {"T", "U"}) EXPECT_EQ(runtime::toNumber(member(item, wait)), 0) << id;
     }
