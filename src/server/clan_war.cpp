@@ -7,7 +7,7 @@
 #include "server/player.h"
 #include "server/rules.h"
 
-using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -95,10 +95,18 @@ std::string ClanWar::tag(std::uint32_t team) const {
 const Record& ClanWar::snapshot() const { return member(record_, "snapshot"); }
 std::uint32_t ClanWar::turn() const { return toUnsigned(member(snapshot(), "turn")); }
 
-void ClanWar::postpone(double milliseconds) {
-  Record& begun = record_["snapshot"]["reg_date"];
-  begun = runtime::toNumber(begun) + milliseconds;
+double ClanWar::turnBegan() const {
+  return toNumber(member(snapshot(), "reg_date")) +
+         (turn() - 1) * toNumber(member(snapshot(), "turn_duration_ms"));
 }
+
+void ClanWar::restartTurn(double unixTime) {
+  const double began = turnBegan();
+  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - began;
+  record_["formerly_began"] = began;
+}
+
+double ClanWar::formerlyBegan() const { return toNumber(member(record_, "formerly_began")); }
 
 std::optional<std::size_t> ClanWar::find(const std::string& player) const {
   const auto found = std::ranges::find(fighters_, player, &Fighter::id);

@@ -49,8 +49,10 @@ class ClanWar {
   std::string id() const;
   std::string tag(std::uint32_t team) const;
   const runtime::Record& snapshot() const;
-  std::uint32_t turn() const;                                         // counts from 1
-  void postpone(double milliseconds);                                 // all turns; negative: they come sooner
+  std::uint32_t turn() const;  // counts from 1
+  double turnBegan() const;    // in Unix time
+  void restartTurn(double unixTime);
+  double formerlyBegan() const;                                       // before that; 0: it never was
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;
 

@@ -242,21 +242,23 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   awaitTurn(war);
 }
 
+static constexpr double slight = 1000;  // milliseconds by which a clock may be set back while it is right
+
 // A turn's end is a time, not a timer: whoever comes first settles what is due.
 static double endOfTurn(const ClanWar& war) {
-  const Record& snapshot = war.snapshot();
-  return toNumber(snapshot["reg_date"]) + war.turn() * toNumber(snapshot["turn_duration_ms"]);
+  return war.turnBegan() + toNumber(war.snapshot()["turn_duration_ms"]);
 }
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
-  const double left = endOfTurn(war) - game_.clock.unixTime(),
-               most = toNumber(war.snapshot()["turn_duration_ms"]);
-  if (left > most) {  // its turn began while the machine's clock was ahead, and begins now
-    war.postpone(most - left);
+  // A turn that is still to begin did so while the machine's clock was ahead, or that is behind now. Once it
+  // is right again nobody has been absent for all that time.
+  const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.formerlyBegan();
+  if (began > now + slight || (began < formerly && formerly <= now)) {
+    war.restartTurn(now);
     save(war);
   }
-  if (left > 0) return;
+  if (endOfTurn(war) > now) return;
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
     playForAbsent(war);
     const std::uint32_t turn = war.turn() - 1;  // as mails count
@@ -391,7 +393,6 @@ void ClanWars::awaitTurn(const ClanWar& war) {
 
 void ClanWars::turn() {
   static constexpr double pause = 60e3;  // after a fault, so that other wars go on
-  static constexpr double slight = 1000;
   const double now = game_.clock.unixTime();
   if (now < turned_ - slight) {  // the machine's clock was ahead, and so is what waits
     due_.erase(due_.upper_bound(now), due_.end());

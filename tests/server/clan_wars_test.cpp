@@ -444,6 +444,27 @@ TEST_F(ClanWarsTest, EndThoughTheMachinesClockWasAhead) {
   EXPECT_FALSE(saved("rolf")["user"].contains("clanwar_id"));
 }
 
+TEST_F(ClanWarsTest, GoOnWhereTheyWereThoughTheMachinesClockWasBehind) {
+  restart("rich");
+  constexpr double year = 365 * 864e5;
+  Client& ruth = logIn("ruth");
+  enlist(ruth);
+  pass(5000 + 20000);
+  const Record id = saved("ruth")["user"]["clanwar_id"];
+  for (const std::uint32_t turn : {2, 3}) {
+    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    clock->startedAt -= year;
+    pass(1000);
+    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    clock->startedAt += year;
+    pass(1000);
+    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    pass(20000);
+  }
+  pass(4 * 20000);
+  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+}
+
 // Five against five, for six hours. The server's own players fill both teams.
 TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   server.reset();
