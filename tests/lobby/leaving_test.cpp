@@ -48,14 +48,23 @@ struct LeavingTest : BadLineFixture {
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
   }
-  // Until he reads how it ended
+  // Until he reads how it ended. He doesn't touch what he reads.
   void fight() {
+    runtime::Stage& stage = device->application->stage;
+    const auto looksOn = [&](int turns) {
+      while (turns-- > 0 && !result()) turn(20);
+      return result() != nullptr;
+    };
     for (int i = 0; i < 20000 && !result(); ++i) {
-      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()};
-      press(*device, i % 2 ? host::randomTap(random, true) : anywhere);
-      for (int turns = 0; turns < 4; ++turns) turn(20);
+      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
+          place = i % 2 ? host::randomTap(random, true) : anywhere;
+      stage.press(place);
+      if (looksOn(1)) break;
+      stage.release(place);
+      if (looksOn(5)) break;
     }
     ASSERT_TRUE(result());
+    ASSERT_TRUE(client->battles.running());
   }
   // While the server answers what the game still has to tell it
   void close() {
@@ -86,7 +95,7 @@ struct Fight {
 struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
 
 TEST_P(FightTest, EndedAsHeHasSeen) {
-  random.seed(5);
+  random.seed(4);  // he mostly wins
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);
     const Record before = saved();
@@ -112,7 +121,12 @@ const Fight fights[] = {{"ARaid", [](LeavingTest& test) { test.raid(); },
                            return grown(before, now, "/user/stats/raids_made") == 1 &&
                                   won == (grown(before, now, "/user/free_soft_currency") > 0);
                          }},
-                        {"ADuel", [](LeavingTest& test) { test.client->matchmaking.search(); },
+                        {"ADuel",
+                         [](LeavingTest& test) {
+                           test.user().adjustLeague(0);  // the computer isn't hard on beginners
+                           test.user().adjustMMR(0);
+                           test.client->matchmaking.search();
+                         },
                          [](const Record& before, const Record& now, bool won) {
                            return grown(before, now, "/user/stats/duels_played") == 1 &&
                                   grown(before, now, "/user/stats/duel_victories") == won;
