@@ -65,28 +65,40 @@ void Chat::subscribe(Tab tab) {
       client_.server.transport->subscribeChannel(channels + channel.name, [this, tab](const Record& news) {
         if (member(news, "msg").is_string()) take(tab, runtime::parseOrNull(toText(news["msg"])));
       });
-  if (!channel.fetched) fetch(tab);
+  fetch(tab);
 }
 
-// The history holds what has come before it, too.
+// The history holds what has come before it, too. What the player has missed reaches him as if it were said
+// now; if it is nothing, he goes on reading.
 void Chat::fetch(Tab tab) {
   client_.server.transport->serverPublish(
       channels + channels_[tab].name + "/fetch", Record::object(),
-      [this, tab, name = channels_[tab].name](const RecordPtr& answer) {
-        Channel& channel = channels_[tab];
-        if (!answer || !answer->is_string() || channel.name != name) return;
-        channel.fetched = true;
-        const Record lines = runtime::parseOrNull(toText(*answer));
-        if (!lines.is_array())
+      [this, tab, name = channels_[tab].name, known = channels_[tab].newest](const RecordPtr& answer) {
+        if (!answer || !answer->is_string() || channels_[tab].name != name) return;
+        const Record parsed = runtime::parseOrNull(toText(*answer));
+        if (!parsed.is_array())
           return client_.application.log.once("chat, " + name + ": its history can't be read");
-        Dialog_Chat::History history;
-        for (const Record& line : lines) {
-          if (auto message = read(line)) history.push_back(std::move(*message));
+        const auto& lines = parsed.get_ref<const Record::array_t&>();
+        channels_[tab].newest = runtime::share(lines.empty() ? Record() : lines.back());
+        if (known && *known == *channels_[tab].newest) return;
+        auto missed = lines.end();
+        if (known) {
+          missed = std::ranges::find(lines, *known);
+          missed = missed == lines.end() ? lines.begin() : missed + 1;
         }
-        if (dlg_chat_exposed_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
-        if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
-        channel.history = std::move(history);
+        fill(tab, {lines.begin(), missed});
+        for (; missed != lines.end(); ++missed) take(tab, *missed);
       });
+}
+
+void Chat::fill(Tab tab, std::span<const Record> lines) {
+  Dialog_Chat::History history;
+  for (const Record& line : lines) {
+    if (auto message = read(line)) history.push_back(std::move(*message));
+  }
+  if (dlg_chat_exposed_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
+  if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
+  channels_[tab].history = std::move(history);
 }
 
 std::optional<ChatMessage> Chat::read(const Record& line) const {
@@ -102,6 +114,7 @@ std::optional<ChatMessage> Chat::read(const Record& line) const {
 }
 
 void Chat::take(Tab tab, const Record& line) {
+  if (channels_[tab].newest) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = read(line);
   if (!message) return;
   if (dlg_chat_exposed_) {
@@ -262,6 +275,7 @@ void Chat::unban(const std::string& qvuid) {
               std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
               client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
               for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // what he has said can be read again
+                channels_[tab].newest.reset();
                 if (!channels_[tab].name.empty()) fetch(tab);
               }
               client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);

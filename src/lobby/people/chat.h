@@ -4,6 +4,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "core/ids.h"
@@ -33,7 +34,9 @@ class Chat {
   struct Channel {
     std::string name;  // "": none
     net::Subscription subscription = {};
-    bool fetched = false;               // its history
+    // The newest line, as it came; none until its history is known. What has been said while nobody listened
+    // stands behind it.
+    runtime::RecordPtr newest = {};
     Dialog_Chat::History history = {};  // the newest lines, until the dialog keeps them itself
   };
 
@@ -41,6 +44,7 @@ class Chat {
   void bringUpToDate();
   void subscribe(Tab tab);
   void fetch(Tab tab);
+  void fill(Tab tab, std::span<const runtime::Record> lines);
   void take(Tab tab, const runtime::Record& line);
   std::optional<ChatMessage> read(const runtime::Record& line) const;  // none: not to be shown
 
