@@ -1,5 +1,6 @@
 // A phone sleeps in a pocket, and its line is gone for a while. Who looks at it again sees today.
 #include "lobby/data/login_data.h"
+#include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -219,6 +220,64 @@ TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
   client->session->login->weeklyevent.reset();
   client->requests.renewWhenFree();
   EXPECT_TRUE(until([&] { return client->session->login->weeklyevent.has_value(); }));
+}
+
+TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
+  moveAway(300);
+  enter("anna");
+  const auto say = [&](const std::string& text) {
+    server->game().change([&] {
+      server::Player& player = server->game().player(user().qvuid());
+      server->game().chat.take(player, "/chat/" + player.clan()->tag() + "/say", {{"text", text}});
+    });
+  };
+  say("Good evening!");
+  wait(200);
+  Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
+  const auto read = [&] {
+    client->navigator.showChat();
+    wait(100);
+    LobbyFixture::press(*device, chat.btn_tabs[1]->getBounds(nullptr).center());
+    wait(100);
+    EXPECT_FALSE(client->session->unread_chat_message);
+    const std::string text = textOf(chat);
+    client->frame.closeModalDialog(chat);
+    wait(100);
+    return text;
+  };
+  // Whether he has opened the chat since the game's start or not
+  for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
+    sleep(news[0] == 'W' ? 20 : 8 * 3600.);
+    say(news);
+    line->mend();
+    wait(600);
+    closeBonus();
+    EXPECT_TRUE(client->session->unread_chat_message);
+    const std::string text = read();
+    EXPECT_THAT(text, testing::HasSubstr(news));
+    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!")) << "once";
+    EXPECT_THAT(text, testing::HasSubstr("Good evening!"));
+  }
+  sleep(20);
+  line->mend();
+  wait(600);
+  EXPECT_FALSE(client->session->unread_chat_message) << "nobody has said anything";
+}
+
+// At home and in a lesson, where nothing else is renewed, whether the line says that it was gone or not
+TEST_F(SleepTest, TheClockIsRightAfterTenNaps) {
+  moveAway(300);
+  enter("anna");
+  for (const char* lesson : {"", "a lesson"}) {
+    client->frame.tutorial = lesson;
+    for (int nap = 0; nap < 10; ++nap) {
+      sleep(7 + 33 * nap / 9., nap % 2);
+      line->mend();
+      wait(600);
+      EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << nap << lesson;
+    }
+  }
+  client->frame.tutorial = "";
 }
 
 TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
