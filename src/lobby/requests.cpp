@@ -121,7 +121,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (dialog_) dialog_->touchableChildren = false;  // it may have been on its way
     box_.onFailure(refused);
     shade();
-    if (!isShown()) show();
+    show();
     runtime::Stage& stage = client_.application.stage;
     filter_ = stage.filter.add([this](runtime::PointerEvent& event) {
       const auto holds = [&](const runtime::Container* view) {
@@ -134,7 +134,6 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     resized_ = stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
       shade();
-      client_.gui.displayList.remove(box_);
       show();
     });
     client_.gui.sounds.Play("window_flyout");
@@ -180,7 +179,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
   bool isShown() const { return client_.gui.displayList.has(box_); }
-  void show() {
+  void show() {  // also anew, in a window that has changed meanwhile
+    if (isShown()) client_.gui.displayList.remove(box_);
     box_.rescale(client_.frame.dialogScale());
     client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
   }

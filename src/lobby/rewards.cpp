@@ -1,7 +1,10 @@
 #include "lobby/rewards.h"
 
+#include <algorithm>
+#include <deque>
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/duels.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
@@ -11,6 +14,7 @@
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_booster.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -247,6 +251,66 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
       [&dialog, title = std::string(title), text = std::string(text), amount, type,
        rating = toUnsigned(member(answer, "rating_gain")),
        new_league_name] { dialog.fillup(title, text, amount, type, rating, new_league_name); });
+}
+
+// Rewards that he hasn't seen
+
+using Boxes = std::deque<std::function<void(Callback next)>>;
+
+static void showBoxes(Boxes boxes) {
+  if (boxes.empty()) return;
+  const auto first = runtime::takeFirst(boxes);
+  first([boxes = std::move(boxes)] { showBoxes(boxes); });
+}
+
+static void addUnseenResources(Client& client, const Record& report, const Record& answer, Boxes& boxes) {
+  const std::string found = toText(member(report, "resource_type")), won = toText(member(report, "reward"));
+  const std::pair<std::string, const char*> gains[] = {
+      {ResourceType::COINS, "softcurrency_gain"},  // a battle, a lesson
+      {ResourceType::COINS, "mobs_reward"},        // the dungeon, and its chest
+      {toText(member(answer, "chest_reward_type")), "chest_reward_amount"},
+      {ResourceType::HONOR, "honor_gain"},             // a revived boss
+      {found.empty() ? won : found, "resource_gain"},  // a mine on the map, a boss
+      {ResourceType::MINERS, "new_miners"}};
+  for (const auto& [type, field] : gains) {
+    const std::uint32_t gain = toUnsigned(member(answer, field));
+    if (gain == 0) continue;
+    boxes.push_back([&client, type, gain](Callback next) {
+      showCollectedResources(client,
+                             client.language.tr("Игра закрылась раньше, чем вы увидели эту награду:",
+                                                "The game was closed before you saw this reward:"),
+                             type, gain, std::move(next), client.language.tr(captions::reward));
+    });
+  }
+}
+
+void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
+  if (answer.contains("rating_gain")) return client.duels.showLastDuel(toText(member(report, "uuid")), [] {});
+  Boxes boxes;
+  addUnseenResources(client, report, answer, boxes);
+  const Record cards[] = {member(answer, "card_id"), member(answer, "reward_card_id"),
+                          member(report, "reward")};  // a boss's answer names only a whole card
+  const auto card = std::ranges::find_if(
+      cards, [&](const Record& id) { return client.items.find<InventoryUnitCardSKU>(toText(id)); });
+  if (card != std::end(cards)) {
+    boxes.push_back(
+        [&client, id = toText(*card)](Callback next) { showShards(client, id, std::move(next)); });
+  }
+  if (const InventorySKU* recipe = client.items.find(toText(member(answer, "recipe_reward")))) {
+    boxes.push_back([&client, recipe](Callback next) {
+      showGainedItem(
+          client, *recipe, 1, client.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
+          client.language.tr("Вы победили Босса Каземата и получили рецепт этой карты.",
+                             "You have beaten the Dungeon's Boss and got the recipe of this card."),
+          std::move(next));
+    });
+  }
+  // It may have been opened since, on another device.
+  if (client.session->user.inventoryTrophy(toText(member(answer, "trophy_sku_id")))) {
+    boxes.push_back(
+        [&client, answer](Callback next) { checkAndShowNewTrophyChest(client, answer, std::move(next)); });
+  }
+  showBoxes(std::move(boxes));
 }
 
 }  // namespace lobby

@@ -64,4 +64,8 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
 
+// What has happened before the game was closed, and was paid without his knowing. `report` told the server of
+// it. The player's record has it all by now.
+void showUnseenRewards(Client& client, const runtime::Record& report, const runtime::Record& answer);
+
 }  // namespace lobby

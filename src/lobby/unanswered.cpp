@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <ranges>
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
+#include "lobby/rewards.h"
+#include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -21,7 +24,10 @@ Record Unanswered::Request::numbered() const {
 }
 
 Unanswered::Unanswered(Client& client)
-    : client_(client), frames_(client.loop.enterFrame.add([this] { goOn(); })) {}
+    : client_(client), frames_(client.loop.enterFrame.add([this] {
+        goOn();
+        tellUnseen();
+      })) {}
 
 // The time tells the runs of the program apart.
 Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) {
@@ -44,6 +50,7 @@ void Unanswered::enterSession() {
   asked_.withdraw();
   asked_ = {};
   reports_.clear();
+  unseen_.clear();
   const Record kept = runtime::parseOrNull(client_.options.unanswered.get());
   for (const Record& request : runtime::member(kept, client_.session->user.qvuid())) {
     if (request.is_string()) {
@@ -63,10 +70,14 @@ void Unanswered::save() {
   Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
   if (!lasts_.empty()) kept.push_back(lasts_);
-  for (const Report& report : reports_) {
-    const Request& request = report.request;
-    kept.push_back({request.cmd, request.params, request.number});
-  }
+  const auto keep = [&kept](const auto& all) {
+    for (const auto& entry : all) {
+      const Request& request = entry.request;
+      kept.push_back({request.cmd, request.params, request.number});
+    }
+  };
+  keep(unseen_);
+  keep(reports_);
   client_.options.unanswered =
       kept.empty() ? "" : Record({{client_.session->user.qvuid(), std::move(kept)}}).dump();
 }
@@ -181,6 +192,17 @@ void Unanswered::tellNone() {
   answered(nullptr, false);
 }
 
+// At home, where it covers nothing
+void Unanswered::tellUnseen() {
+  if (unseen_.empty() || !client_.application.stage.isActive()) return;
+  if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
+  const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
+  if (unseen_.empty() || !is_home || !isSettled() || !isFree() || !client_.frame.rests()) return;
+  const Unseen first = runtime::takeFirst(unseen_);
+  save();
+  showUnseenRewards(client_, first.request.params, *first.answer);
+}
+
 // Asking, one at a time
 
 void Unanswered::goOn() {
@@ -221,12 +243,21 @@ void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
   pause();
 }
 
+// Of what was asked, not only the time and the like
+static bool tellsSomething(const Record& answer) {
+  return std::ranges::any_of(std::views::keys(answer.get_ref<const Record::object_t&>()),
+                             [](const std::string& name) { return !name.starts_with("__"); });
+}
+
 void Unanswered::askFirstReport() {
   const Request& request = reports_.front().request;
   ask(request.cmd, request.numbered(), [this](const RecordPtr& answer, bool refused) {
     if (!answer && !refused) return tellNone();
     const Report report = std::move(reports_.front());
     reports_.pop_front();
+    const bool is_seen = report.answered && client_.application.stage.isActive();
+    if (answer && tellsSomething(*answer) && !is_seen)
+      unseen_.push_back({report.request, report.answered ? nullptr : answer});
     save();
     if (refused || !report.answered) renew();
     if (report.answered) report.answered(answer, refused);

@@ -75,6 +75,7 @@ class Unanswered {
   void fetchOwnData();
   bool isFree() const;
   void tellNone();
+  void tellUnseen();
   void save();
 
   Client& client_;
@@ -91,6 +92,13 @@ class Unanswered {
   double renew_at_ = never;  // milliseconds
   int renewals_ = 0;
   std::deque<Report> reports_;  // in the order in which things happened
+  // The server has paid for these, and the player hasn't seen it yet. If the game ends before he has, its
+  // next run asks again.
+  struct Unseen {
+    Request request;
+    runtime::RecordPtr answer;  // of an earlier run; none: what belongs to it in this one will show it
+  };
+  std::deque<Unseen> unseen_;
   net::SentRequest asked_;
   double not_before_ = 0;  // milliseconds
   runtime::Listener frames_;

@@ -15,8 +15,9 @@ static Record finalizeTutorial(const Request& request) {
   demand(stage && player.itemNumber(stage->id) == 0, "no such stage to finish");
   player.give(stage->id);
   const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1: it was skipped
-  const int reward = (done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;
-  return {{"softcurrency", player.gain("softcurrency", static_cast<std::uint32_t>(reward))}};
+  const auto reward =
+      static_cast<std::uint32_t>((done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD);
+  return {{"softcurrency", player.gain("softcurrency", reward)}, {"softcurrency_gain", reward}};
 }
 
 static constexpr OperationRow lessonRows[] = {

@@ -4,6 +4,8 @@
 
 #include <csignal>
 
+#include "core/cell.h"
+#include "core/duel_signature.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/data/login_data.h"
@@ -350,7 +352,12 @@ TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {
 TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   ask("time.sync", Record::object());
+  wait(300);
+  ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "he waits, and makes the window smaller";
+  device->application->stage.resize(640, 400);
   ASSERT_TRUE(until([&] { return isTold(); }));
+  EXPECT_TRUE(device->application->stage.getBounds(nullptr).contains(
+      client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center()));
   const auto touched = [&](runtime::Point place) {
     const runtime::DisplayObject* met = nullptr;
     const auto listener = device->application->stage.pointer().add(
@@ -387,6 +394,138 @@ TEST_F(BadLineTest, IsntBlamedForARefusal) {
   ASSERT_TRUE(until([&] { return isTold(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
+
+// He closes the game as soon as something has happened. The server has heard of it, or will.
+struct Happened {
+  const char* name;
+  void (*before)(server::Player& player);
+  const char* command;  // as the server names it
+  Record report;
+  std::vector<const char*> boxes;  // one after another
+};
+struct UnseenRewardsTest : BadLineFixture, testing::WithParamInterface<Happened> {
+  UnseenRewardsTest() {
+    leave();
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) {
+      settings["rules"]["finds"]["raid"] = {{"BIG", 100}};
+      settings["rules"]["resources"]["miner_chance"] = 100;
+    });
+    enter("rita");
+  }
+  // What he reads until he is back home
+  std::vector<std::string> startAnew() {
+    device = &start("rita");
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    std::vector<std::string> boxes;
+    for (int quiet = 0; quiet < 300; ++quiet) {
+      turn();
+      gui::Symbol* dialog = client->frame.modalDialog();
+      if (!dialog) continue;
+      boxes.push_back(dialog->name);
+      wait(100);
+      press(*device, dialog->displayObject("btn_close").getBounds(nullptr).center());
+      wait(100);
+      quiet = 0;
+    }
+    return boxes;
+  }
+};
+
+TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
+  const std::string id = user().qvuid();
+  const std::string command = GetParam().command;
+  Record report = GetParam().report;
+  report["command"] = command.substr(command.find(' ') + 1);
+  const std::string family = command.substr(0, command.find(':')) + ".commands";
+  for (const bool isHeard : {false, true}) {
+    server->game().change([&] { GetParam().before(server->game().player(id)); });
+    if (isHeard) {  // the phone lies there with its screen off, until the system ends the game
+      device->application->stage.setActive(false);
+      bool isAnswered = false;
+      client->requests.report(family, report,
+                              [&](const RecordPtr& answer) { isAnswered = answer != nullptr; });
+      ASSERT_TRUE(until([&] { return isAnswered; }));
+    } else {
+      serverIsSilentUntil = std::numeric_limits<double>::infinity();
+      client->requests.report(family, report);
+      wait(50);
+      serverIsSilentUntil = 0;
+    }
+    leave();
+    EXPECT_THAT(startAnew(), testing::ElementsAreArray(GetParam().boxes));
+    leave();
+    EXPECT_THAT(startAnew(), testing::IsEmpty()) << "once";
+  }
+  // What he has seen isn't told again.
+  server->game().change([&] { GetParam().before(server->game().player(id)); });
+  client->requests.report(family, report);
+  wait(200);
+  leave();
+  EXPECT_THAT(startAnew(), testing::IsEmpty());
+}
+
+std::uint32_t wordOfMine() {
+  using core::Cell;
+  const Cell mine{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, 0};
+  return core::CellWord::PackCellWithCoords(mine.storageValue(), 33, 32);
+}
+std::uint32_t wordOfEmptiedMine() {
+  const std::uint32_t word = wordOfMine();
+  return core::CellWord::PackCellWithCoords(
+      core::Cell::EncodeContent(core::CellWord::cell(word), core::Cell::CONTENT_CONSUMED_ENCOUNTER), 33, 32);
+}
+constexpr char gainBox[] = "asset_dlg_msgbox_collected_resources", shardsBox[] = "asset_dlg_shards_received",
+               chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items";
+
+INSTANTIATE_TEST_SUITE_P(
+    BadLine, UnseenRewardsTest,
+    testing::Values(Happened{"Practice",
+                             [](server::Player& player) { player.record.erase("practice_won"); },
+                             "misc: practice_reward",
+                             Record::object(),
+                             {gainBox}},
+                    Happened{"Raid",
+                             [](server::Player& player) {
+                               player.record["raid"] = {{"salt", "salt"}, {"slot", 1}, {"since", 0}};
+                               Record& owned = player.user()["inv_items"]["items"];
+                               for (const char* place : {"tr_1", "tr_2", "tr_3", "tr_4"}) owned.erase(place);
+                             },
+                             "raid: finish",
+                             {{"victory", true}, {"signature", core::calcSignature({true, false, "salt"})}},
+                             {gainBox, chestBox}},
+                    Happened{"Dungeon",
+                             [](server::Player& player) {
+                               player.record["dungeon"] = {{"since", 0},
+                                                           {"boss_encounter_room", 3},
+                                                           {"chest_encounter_room", 2},
+                                                           {"target_recipe", "c_red_executor"}};
+                             },
+                             "misc: exit_dungeon",
+                             {{"mobs_defeated", 7}, {"boss_defeated", true}, {"chest_received", true}},
+                             {gainBox, gainBox, itemBox}},
+                    Happened{"RevivedBoss",
+                             [](server::Player& player) { player.record["revived_bosses"] = 1; },
+                             "worldmap: consume_ressurected_boss",
+                             Record::object(),
+                             {gainBox}},
+                    Happened{"Mine",
+                             [](server::Player& player) { player.record["worldmap"] = {wordOfMine()}; },
+                             "worldmap: consume_encounter",
+                             {{"index", 0},
+                              {"cell", wordOfEmptiedMine()},
+                              {"encounter_type", "resource"},
+                              {"resource_type", "coins"}},
+                             {gainBox, gainBox}},
+                    Happened{"Goblin",
+                             [](server::Player& player) {
+                               player.record["event_attempt"] = {{"prize", true}};
+                             },
+                             "misc: weeklyevent_goblin_commit_prize",
+                             {{"possible_cards", {"c_red_hammerite"}}},
+                             {shardsBox}}),
+    [](const auto& happened) { return std::string(happened.param.name); });
 
 }  // namespace
 }  // namespace lobby

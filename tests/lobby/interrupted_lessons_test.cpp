@@ -151,11 +151,16 @@ TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
     if (!isHeard) silence();
     client->tutorial.goOnAfter(15);
     client->first_duel.finalize();
-    if (isHeard) {
-      const auto& reward = client->dialogs.get<Dialog_CollectedResources>();
-      ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &reward; }));
-    }
+    const auto isTold = [this] {
+      return client->frame.modalDialog() == &client->dialogs.get<Dialog_CollectedResources>();
+    };
+    if (isHeard) ASSERT_TRUE(until(isTold));
     closeUnheard();
+    if (!isHeard) {
+      ASSERT_TRUE(until(isTold)) << "first what he has got";
+      press(*device, "OK");
+      wait(100);
+    }
     EXPECT_EQ(client->frame.tutorial, "tut_complex");
     EXPECT_EQ(user().softCurrency(), coins + 160);
   }
