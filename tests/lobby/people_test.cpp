@@ -158,7 +158,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   wait(100);
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
-  EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Deleted]"));
+  EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Accepted]"));
   // His first answer may have been lost: the second attempt tells the total.
   client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
                                [&](const auto& answer) {

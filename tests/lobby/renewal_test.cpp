@@ -240,7 +240,7 @@ TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   EXPECT_EQ(&top(), &list);
-  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Deleted]");
+  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Accepted]");
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new one waits";
   press("btn_close");
   client->navigator.showMailbox();

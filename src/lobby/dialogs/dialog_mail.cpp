@@ -53,8 +53,9 @@ void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
   row.wg_star_icon.visible = mail.flags() & Mailbox::FLAG_IMPORTANT;
   row.wg_gift.visible = mail.resource && !mail.deleted;
   row.lbl_date.setText(core::FormatRemainingTimeInShortForm(gui.language, now_ - mail.time_sent_ms));
-  row.lbl_subject.setText(mail.deleted ? gui.language.tr("[Удалено]", "[Deleted]")
-                                       : mail.subject(gui.language));
+  row.lbl_subject.setText(!mail.deleted   ? mail.subject(gui.language)
+                          : mail.accepted ? gui.language.tr("[Принято]", "[Accepted]")
+                                          : gui.language.tr("[Удалено]", "[Deleted]"));
   row.row.alpha = mail.deleted ? 0.5 : 1;
   row.btn_read.setEnabled(!mail.deleted);
   row.btn_delete.setEnabled(!mail.deleted);

@@ -114,7 +114,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPON POWER", number(powers[2])));
   pages.push_back(std::move(units));
 
-  const double now = session.device.unixTime();
+  const double now = session.serverTime();
   const auto registered = player.registrationDate(), login = player.lastLoginTimeMS();
   pages.push_back(
       {language.tr("За время игры", "Since joining"),

@@ -51,8 +51,8 @@ void Mail::showEntries() {
     const ReceivedMail& email = entries.at(index);
     open ? showEMail(email) : emailDelete(email.id, [](bool) {});
   });
-  client_.frame.showModalDialog(
-      dialog, {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
+  client_.frame.showModalDialog(dialog,
+                                {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
 }
 
 // After a lost answer some of his letters may have been taken out of the box. What he reads stays open, and
@@ -73,21 +73,19 @@ void Mail::compare() {
   });
 }
 
-bool Mail::isGone(const std::string& id) const {
-  const auto& entries = client_.session->mailbox.entries;
-  if (!entries) return true;
+ReceivedMail* Mail::find(const std::string& id) const {
+  auto& entries = client_.session->mailbox.entries;
+  if (!entries) return nullptr;
   const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
-  return email == entries->end() || email->deleted;
+  return email == entries->end() ? nullptr : &*email;
 }
 
 void Mail::markDeleted(const std::string& id) {
-  auto& entries = client_.session->mailbox.entries;
-  if (!entries) return;
-  const auto email = std::ranges::find(*entries, id, &ReceivedMail::id);
-  if (email != entries->end()) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
+  if (ReceivedMail* email = find(id)) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
+  if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand("mail", "delete", {{"id", id}},
                                 [this, id, callback = std::move(callback)](const RecordPtr& answer) {
                                   if (!answer || answer->contains("error")) return callback(false);
@@ -114,11 +112,13 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, false); });
   dialog.fillup(email);
   frame.showModalDialog(dialog, {.fill = [this, &dialog, id = email.id] {
-                          if (isGone(id)) client_.frame.closeModalDialog(dialog);
+                          const ReceivedMail* email = find(id);
+                          if (!email || email->deleted) client_.frame.closeModalDialog(dialog);
                         }});
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
+  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // also if the answer gets lost
   client_.requests.modalCommand(
       "mail", "action", {{"id", email.id}, {"accept", accept}},
       [this, email, accept](const RecordPtr& answer) {

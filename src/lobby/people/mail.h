@@ -22,7 +22,7 @@ class Mail {
  private:
   void showEntries();
   void compare();
-  bool isGone(const std::string& id) const;
+  ReceivedMail* find(const std::string& id) const;  // none: he has no such letter
   void emailAction(const ReceivedMail& email, bool accept);
   void accepted(const ReceivedMail& email, const runtime::Record& answer);
   void emailDelete(const std::string& id, std::function<void(bool success)> callback);

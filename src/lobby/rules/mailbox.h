@@ -26,6 +26,7 @@ struct ReceivedMail {
   runtime::RecordPtr attachment;     // the facts that its text tells; none if it has none
   std::optional<Resource> resource;  // a reward for who accepts it
   bool deleted = false;              // greyed out until the mailbox is opened again
+  bool accepted = false;             // it went since he has taken what it brings
 
   std::uint32_t flags() const;  // of Mailbox
   std::string_view subject(const core::Language& language) const;

@@ -65,7 +65,7 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
   const std::string type = toText(member(entry, "type"));
   const std::string group = groupOf(entry);
   for (const auto& [other, name] : known_entry_types) row.displayObject(name).visible = group == name;
-  const double age = session_->device.unixTime() - runtime::toNumber(member(entry, "unixtime_ms"));
+  const double age = session_->serverTime() - runtime::toNumber(member(entry, "unixtime_ms"));
   row.textField("lbl_date").setText(core::FormatRemainingTimeInShortForm(language, std::max(age, 0.0), true));
   const Clan* clan = session_->user_clan();
   row.displayObject("wg_leader_mark").visible =
