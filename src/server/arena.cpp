@@ -33,7 +33,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
 // Lobbies have a sentence for any result but success.
 Record Arena::refuse(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
-  return {{"result", fault}};
+  return {{"result", fault}, {"won_a_day", game_.rules.of("rules.arena.won_a_day")}};
 }
 
 void Arena::demandCoins(const std::string& player, std::uint32_t bet) {

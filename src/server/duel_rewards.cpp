@@ -96,9 +96,11 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   // The first victory of a day
   if (won) {
     if (player.now >= toNumber(member(player.user(), LoginKey::NEXT_FIRST_VICTORY_MS))) {
-      player.gain("hardcurrency", static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS));
+      const auto emeralds = static_cast<std::uint32_t>(rules.variables.REWARD_FIRST_VICTORY_EMERALDS);
+      player.gain("hardcurrency", emeralds);
+      answer["first_victory_emeralds"] = emeralds;
     }
-    player.user()[LoginKey::NEXT_FIRST_VICTORY_MS] =
+    answer[LoginKey::NEXT_FIRST_VICTORY_MS] = player.user()[LoginKey::NEXT_FIRST_VICTORY_MS] =
         player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
   }
 
@@ -141,7 +143,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
-    const bool fought = duel.fought(side) && countFight(game, player);
+    const bool hasFought = duel.fought(side), fought = hasFought && countFight(game, player);
     if (score == 1) player.receive("softcurrency", bet);  // no income: two friends could pass it to and fro
     if (score == 0) player.pay("softcurrency", bet);
     const double gain = (score * 2 - 1) * bet;
@@ -154,6 +156,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                               {{"result", code},
                                {"my_index", side},
                                {"ranked", bet == 0},
+                               {"fights_too_often", hasFought && !fought},
                                {"arena", bet > 0},
                                {"softcurrency_gain", gain},
                                {"duration", duel.seconds()},

@@ -295,7 +295,7 @@ static std::uint32_t byPower(const Rules& rules, const char* rule, double power)
 static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoord place) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  demand(countFight(request.game, player), "he stays where he is");
+  expect(countFight(request.game, player), "fights_too_often");
   const std::uint32_t coins =
       player.earn("softcurrency", byPower(rules, "rules.bosses.coins", lobby::bossPower(place)));
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
@@ -404,7 +404,7 @@ static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   const std::uint32_t revived = toUnsigned(member(player.record, "revived_bosses"));
   demand(revived > 0, "no boss was revived");
-  demand(countFight(request.game, player), "he has been beaten for nothing");
+  expect(countFight(request.game, player), "fights_too_often");
   player.record["revived_bosses"] = revived - 1;
   const Record boss = takeRevivedOpponent(player);
   const double distance = boss.is_null() ? 0 : lobby::bossDistance(placeOf(toUnsigned(boss)));

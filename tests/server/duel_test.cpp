@@ -403,6 +403,39 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
   }
 }
 
+// What his results say is what he has got, whenever he reads them.
+TEST_F(DuelTest, TellsOfTheDaysFirstVictoryAndOfTooManyFights) {
+  const auto win = [&] {
+    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    begin();
+    Client &one = side(first()), &two = side(1 - first());
+    place(one, 1, dealt(one, 2), true);
+    pass(15000);
+    duel(two, "retreat");
+    return duel(one, "fetch_results");
+  };
+  for (const char* name : {"anna", "otto"}) {
+    edit(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
+  }
+  const Record won = win();
+  EXPECT_EQ(won["first_victory_emeralds"], 5);
+  EXPECT_GT(won["next_first_victory_ms"], 0);
+  EXPECT_EQ(won["fights_too_often"], false);
+
+  for (const char* name : {"anna", "otto"}) {
+    edit(name, [&](Record& player) {
+      const double now = clock->unixTime() - player["user"]["reg_date"].get<double>();
+      player["fights"]["day"] = {{now, 150}};
+      player["user"].erase("next_first_victory_ms");
+    });
+  }
+  const Record unpaid = win();
+  EXPECT_EQ(unpaid["fights_too_often"], true);
+  EXPECT_EQ(unpaid["softcurrency_gain"], 0);
+  EXPECT_FALSE(unpaid.contains("first_victory_emeralds"));
+  EXPECT_FALSE(unpaid.contains("next_first_victory_ms")) << "it is still to come";
+}
+
 // The other one would look at a still clock.
 TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
   begin();
@@ -822,7 +855,9 @@ TEST_F(ArenaTest, BringsTheTopLeagueSoMuchADay) {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
     refill();
   }
-  EXPECT_EQ(offer(anna)["result"], "won_enough");
+  const Record refusal = offer(anna);
+  EXPECT_EQ(refusal["result"], "won_enough");
+  EXPECT_EQ(refusal["won_a_day"], 300000);
   EXPECT_EQ(offer(otto)["result"], "success");
   const Record key = runtime::parse(server->game().arena.room())[0][5];
   EXPECT_EQ(accept(anna, key)["result"], "won_enough");

@@ -626,7 +626,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
     edit("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
   };
   foughtAt(clock->unixTime() - user()["reg_date"].get<double>());
-  EXPECT_TRUE(consume(2, boss, "boss", "reward", "tomes").is_null()) << "nobody fights so often";
+  EXPECT_EQ(consume(2, boss, "boss", "reward", "tomes")["error"], "fights_too_often");
   foughtAt(1e15);  // while the machine's clock was ahead
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");

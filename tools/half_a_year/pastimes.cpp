@@ -204,7 +204,8 @@ class Exploration {
     request["cell"] = CellWord::PackCellWithCoords(taken, place.col, place.row);
     const bool isBoss = cell.encounter == Cell::ENCOUNTER_BOSS;
     const Record answer = life_.ask("worldmap: consume_encounter", request, isBoss ? "bosses" : "world map");
-    if (answer.is_null() || member(answer, "trophy_chest").contains("error")) return;
+    if (answer.is_null() || answer.contains("error")) return;
+    if (member(answer, "trophy_chest").contains("error")) return;
     map_.putStorageCellUnsafe(place.col, place.row, taken);
   }
 

@@ -104,15 +104,25 @@ void Arena::pledge(const Bet& bet) {
                                       client_.requests.giveUp();
                                       return withdraw();
                                     }
-                                    if (member(*answer, "result") != "success") {
-                                      return client_.requests.showNoticeBox(
-                                          client_.language.tr("РЕЗУЛЬТАТ", "RESULT"),
-                                          client_.language.tr(bet.refused));
-                                    }
+                                    if (member(*answer, "result") != "success") return tellWhy(bet, *answer);
                                     client_.track.CustomEvent(bet.done);
                                     wait();
                                   });
   });
+}
+
+void Arena::tellWhy(const Bet& bet, const Record& refusal) {
+  const core::Language& language = client_.language;
+  const std::string most = core::FormatPrice(runtime::toUnsigned(member(refusal, "won_a_day")));
+  client_.requests.showNoticeBox(
+      language.tr("РЕЗУЛЬТАТ", "RESULT"),
+      member(refusal, "result") == "won_enough"
+          ? language.tr(
+                "Ставки приносят не больше %1 монет в день, а с этой вышло бы больше. Приходите завтра!",
+                "Bets bring at most %1 coins a day, and with this one you could win more. Come back "
+                "tomorrow!",
+                {most})
+          : std::string(language.tr(bet.refused)));
 }
 
 void Arena::withdraw() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }

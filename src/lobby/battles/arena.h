@@ -33,6 +33,7 @@ class Arena {
     std::uint32_t done;  // a metric
   };
   void pledge(const Bet& bet);  // if he has the coins, and waits for the opponent
+  void tellWhy(const Bet& bet, const runtime::Record& refusal);
   void withdraw();
   void wait();
   void tellOffer(const std::string& text);

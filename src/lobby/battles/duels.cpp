@@ -6,9 +6,11 @@
 #include "lobby/client.h"
 #include "lobby/data/duel_results.h"
 #include "lobby/data/login_data.h"
+#include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/login_keys.h"
 
 namespace lobby {
 
@@ -22,6 +24,7 @@ void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void(
 }
 
 void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close) {
+  if (uuid == shown_) return on_close();
   fetch({uuid, {}, true}, std::move(on_close));
 }
 
@@ -41,7 +44,8 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
                                   "The duel didn't take place: nobody has won or lost."),
               closed);
         }
-        DuelResults results(*answer);
+        shown_ = what.uuid;
+        const DuelResults results(*answer);
         if (!what.is_recorded) count(results);
         setTotals(*answer, results);
         show(answer, results, closed);
@@ -50,9 +54,8 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
 
 // The player's record
 
-void Duels::count(DuelResults& results) {
-  GameSession& session = *client_.session;
-  User& user = session.user;
+void Duels::count(const DuelResults& results) {
+  User& user = client_.session->user;
   for (const auto& [resource, amount] : results.bonuses) {
     if (resource == ResourceType::EMERALDS) user.increaseFreeHardCurrency(amount);
     if (resource == ResourceType::CATALYSTS) user.increaseCatalysts(amount);
@@ -64,14 +67,7 @@ void Duels::count(DuelResults& results) {
   }
   user.consumeBonusHP();
   ++user.stats.duels_played;
-  if (!DuelResultType::isVictory(results.result)) return;
-  ++user.stats.duel_victories;
-  if (results.softcurrency_gain == 0) return;  // without a fight, which leaves that reward for the next one
-  if (user.firstDuelVictoryRewardAvailable())
-    results.first_victory_emeralds =
-        static_cast<std::uint32_t>(session.server_vars.REWARD_FIRST_VICTORY_EMERALDS);
-  session.login->next_firstvictoryreward_time =
-      client_.loop.clock.now() + session.server_vars.REWARD_FIRST_VICTORY_INTERVAL;
+  if (DuelResultType::isVictory(results.result)) ++user.stats.duel_victories;
 }
 
 void Duels::setTotals(const Record& answer, const DuelResults& results) {
@@ -82,6 +78,8 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
   user.adjustRating(toUnsigned(member(answer, "new_rating")));
   user.adjustMMR(static_cast<std::uint32_t>(results.new_mmr));
   if (answer.contains("new_league")) user.adjustLeague(toUnsigned(answer["new_league"]));
+  if (answer.contains(LoginKey::NEXT_FIRST_VICTORY_MS))
+    session.login->next_firstvictoryreward_time = secondsIn(answer, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
 // What the player sees: his new league, the bonuses, the results, a chest, and whether he likes the game

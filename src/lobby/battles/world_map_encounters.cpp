@@ -187,11 +187,21 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
   });
 }
 
+// Without a reward, since he fights too often
+static bool tellUnpaid(Client& client, const Record& answer) {
+  if (!answer.contains("error")) return false;
+  client.requests.showNoticeBox(
+      client.language.tr(captions::attention),
+      client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
+                         "You have fought so much that victories bring nothing for now. Have a rest!"));
+  return true;
+}
+
 void WorldMapEncounters::ressurectedBossBeaten(double distance) {
   client_.session->user.consumeBonusHP();
   client_.requests.modalReport(
       "worldmap", "consume_ressurected_boss", {{"boss_power", distance}}, [this](const RecordPtr& answer) {
-        if (!answer) return;
+        if (!answer || tellUnpaid(client_, *answer)) return;
         ++client_.session->user.stats.resboss_kills;
         client_.gui.sounds.Play("victory");
         processAndShowQuestReward(
@@ -237,7 +247,7 @@ void WorldMapEncounters::bossBeaten(const Encounter& encounter, double power) {
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
   visit_.report_queue(*encounter.map);
   consume(encounter, params, [this, reward](const RecordPtr& answer) {
-    if (!answer) return;
+    if (!answer || tellUnpaid(client_, *answer)) return;
     client_.gui.sounds.Play("victory");
     takeReward(reward, *answer);
   });

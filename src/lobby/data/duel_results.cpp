@@ -16,6 +16,8 @@ static constexpr core::Field<DuelResults> resultFields[] = {
     {"rating_gain", &DuelResults::rating_gain},
     {"softcurrency_gain", &DuelResults::softcurrency_gain},
     {"vip_used", &DuelResults::vip_used},
+    {"first_victory_emeralds", &DuelResults::first_victory_emeralds},
+    {"fights_too_often", &DuelResults::fights_too_often},
     {"new_rating_elo", &DuelResults::new_mmr},
     {"rating_elo_gain", &DuelResults::mmr_gain},
     {"duration", &DuelResults::duration_sec},

@@ -17,7 +17,8 @@ struct DuelResults {
   bool ranked = false;
   std::int32_t rating_gain = 0, softcurrency_gain = 0;
   bool vip_used = false;
-  std::uint32_t first_victory_emeralds = 0;  // for the day's first one; the lobby knows whether it was
+  std::uint32_t first_victory_emeralds = 0;  // for the day's first one
+  bool fights_too_often = false;             // so this one brings nothing
   std::int32_t new_mmr = 0, mmr_gain = 0;
   double duration_sec = 0;
   std::uint32_t total_turns = 0;

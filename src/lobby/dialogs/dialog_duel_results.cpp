@@ -54,10 +54,13 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   lbl_golden_.setText(std::to_string(result.special_cards_used.size()));
 
   // What a VIP account would have given
-  const bool hints = !result.vip_used && !result.arena;
-  wg_vip_.visible = result.vip_used;
+  const bool unpaid = result.fights_too_often && !result.arena;
+  const bool hints = !result.vip_used && !result.arena && !unpaid;
+  wg_vip_.visible = result.vip_used || unpaid;
   wg_vip_.setText(
-      result.softcurrency_gain > 0
+      unpaid ? gui.language.tr("Вы сражались слишком часто: награды пока нет",
+                               "You have fought too often: no reward for now")
+      : result.softcurrency_gain > 0
           ? gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger")
           : gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
   wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
