@@ -285,7 +285,10 @@ static void addUnseenResources(Client& client, const Record& report, const Recor
 }
 
 void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
-  if (answer.contains("rating_gain")) return client.duels.showLastDuel(toText(member(report, "uuid")), [] {});
+  if (answer.contains("rating_gain")) {
+    const std::string duel = toText(member(report, "uuid"));  // the start may have told it already
+    return client.duels.hasShown(duel) ? void() : client.duels.showLastDuel(duel, [] {});
+  }
   Boxes boxes;
   addUnseenResources(client, report, answer, boxes);
   const Record cards[] = {member(answer, "card_id"), member(answer, "reward_card_id"),

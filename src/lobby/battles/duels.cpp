@@ -24,7 +24,6 @@ void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void(
 }
 
 void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close) {
-  if (uuid == shown_) return on_close();
   fetch({uuid, {}, true}, std::move(on_close));
 }
 

@@ -22,6 +22,7 @@ class Duels {
   // The same for a duel that ended while the program wasn't running. The player's record has its gains
   // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
+  bool hasShown(const std::string& uuid) const { return uuid == shown_; }
 
  private:
   struct Fetch {
