@@ -19,7 +19,8 @@ Button::Button(Gui& gui) : Symbol(gui) {
   pointer_ = pointer().add(
       [this, begin](const runtime::PointerEvent& event) {
         if (event.kind == begin) react(true);
-        if (event.kind == out || (event.kind == release && begin == press)) react(false);
+        const bool slides = event.kind == move && !this->gui.application.stage.mayTap();
+        if (event.kind == out || (begin == press && (event.kind == release || slides))) react(false);
       },
       1);
 }

@@ -6,7 +6,7 @@
 namespace gui {
 
 // Has one content for all its states. It reacts to the pointer, with its whole box unless it has another
-// shape: under a mouse when that lies over it, on a phone when it is pressed.
+// shape: under a mouse when that lies over it, on a phone while the finger that pressed it may still click.
 class Button : public Symbol {
  public:
   Button(Gui& gui, const std::string& layout);  // of a layout of its own, as the marks of pages are

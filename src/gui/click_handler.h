@@ -1,4 +1,4 @@
-// What a press of a control does.
+// What a click of a control does.
 #pragma once
 
 #include <functional>
@@ -7,18 +7,24 @@
 
 namespace runtime {
 class DisplayObject;
-}
+struct PointerEvent;
+}  // namespace runtime
 
 namespace gui {
 
 class Gui;
 
-// Listens as long as it lives. A press counts as a click at once, and nobody else hears it.
+// A press of the mouse is a click at once. A finger clicks as it is lifted, if it has stayed on the control:
+// it may be about to swipe. Nobody else hears of either.
+[[nodiscard]] runtime::Listener hearClicks(const Gui& gui, runtime::DisplayObject& control,
+                                           std::function<void(const runtime::PointerEvent&)> click);
+
+// Listens as long as it lives.
 class ClickHandler {
  public:
   ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler);
 
-  void operator()() const {  // as if the control had been pressed; that may end this handler
+  void operator()() const {  // as if the control had been clicked; that may end this handler
     const auto click = click_;
     click();
   }

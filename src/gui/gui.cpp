@@ -1,6 +1,7 @@
 #include "gui/gui.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "gui/button.h"
 #include "runtime/typeface.h"
@@ -14,6 +15,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       loop(loop),
       language(language),
       mobile(application.device.isPhone()),
+      click(mobile ? runtime::PointerEvent::tap : runtime::PointerEvent::press),
       sounds(application),
       tween(loop),
       images(application, http),
@@ -22,9 +24,10 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
-  constexpr int beforeLessons = 1;  // which go on when the right thing has been pressed
-  taps_ =
-      application.stage.filter.add([this](runtime::PointerEvent& event) { hearPress(event); }, beforeLessons);
+  constexpr int beforeLessons = 1;  // which go on when the right thing has been clicked
+  taps_ = application.stage.filter.add([this](runtime::PointerEvent& event) { hear(event); }, beforeLessons);
+  constexpr int last = std::numeric_limits<int>::min();
+  frames_ = application.stage.frame.add([this](double) { beginPauses(); }, last);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
@@ -40,7 +43,15 @@ void Gui::pauseTaps() {
 
 void Gui::pauseRepeatedTaps() {
   repeatedTap_ = lastTap_;
-  repeatedTapsCountFrom_ = application.clock->milliseconds() + untilHeHasSeen;
+  repeatedTapsCountFrom_ = std::numeric_limits<double>::infinity();
+  framesUntilHeSees_ = 2;  // this one draws it, however long that takes
+}
+
+void Gui::beginPauses() {
+  if (framesUntilHeSees_ == 0 || --framesUntilHeSees_ > 0) return;
+  const double end = application.clock->milliseconds() + untilHeHasSeen;
+  tapsCountFrom_ = std::min(tapsCountFrom_, end);
+  repeatedTapsCountFrom_ = std::min(repeatedTapsCountFrom_, end);
 }
 
 bool Gui::isRepeated(runtime::Point place) const {
@@ -53,11 +64,14 @@ bool Gui::ignoresTap(runtime::Point place) const {
   return application.clock->milliseconds() < tapsCountFrom_ || isRepeated(place);
 }
 
-void Gui::hearPress(runtime::PointerEvent& event) {
-  if (event.kind != runtime::PointerEvent::press) return;
-  if (ignoresTap(event.position) && displayList.container().contains(*event.target)) event.stop();
+void Gui::hear(runtime::PointerEvent& event) {
+  const bool isPress = event.kind == runtime::PointerEvent::press;
+  if (!isPress && event.kind != runtime::PointerEvent::tap) return;
+  isInVain_ = ignoresTap(event.position) || (isInVain_ && !isPress);
+  if (isInVain_ && displayList.container().contains(*event.target)) event.stop();
+  if (!isPress) return;
   lastTap_ = event.position;
-  if (isRepeated(event.position)) pauseRepeatedTaps();
+  if (isRepeated(event.position) && event.target->name != "btn_close") pauseRepeatedTaps();
 }
 
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {

@@ -32,6 +32,7 @@ class Gui {
   core::FrameLoop& loop;  // with the game clock and the jobs
   const core::Language& language;
   const bool mobile;  // buttons react when they are pressed, not when the pointer lies over them
+  const runtime::PointerEvent::Kind click;  // a mouse clicks by its press, a finger by its tap
 
   SoundManager sounds;
   Tweener tween;            // tween(object).alpha(0)
@@ -41,10 +42,12 @@ class Gui {
   DisplayPriorityList displayList;  // everything that the lobby shows
 
   // A tap is meant for what its finger saw. Whoever shows something at once, or takes it away, says so, and
-  // for a moment nothing in the list takes a press. A finger that goes on tapping in one place waits anew.
+  // for a moment after the next frame has begun nothing in the list takes a press. A finger that goes on
+  // tapping in one place waits anew, but not on what only closes a view.
   void pauseTaps();
   void pauseRepeatedTaps();  // only those in the last one's place: he may know his way
   bool ignoresTap(runtime::Point place) const;
+  bool ignoresClick() const { return isInVain_; }  // the one that is being heard
 
   // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
   // symbol that isn't in button mode. Without an object it is a hard click.
@@ -62,12 +65,15 @@ class Gui {
 
  private:
   std::map<std::string, runtime::TexturePtr> pictures_;
-  void hearPress(runtime::PointerEvent& event);
+  void hear(runtime::PointerEvent& event);
+  void beginPauses();
   bool isRepeated(runtime::Point place) const;
 
   double tapsCountFrom_ = 0, repeatedTapsCountFrom_ = 0;  // milliseconds
+  int framesUntilHeSees_ = 0;                             // what has just been shown or taken away
+  bool isInVain_ = false;                                 // the press whose tap may follow
   std::optional<runtime::Point> lastTap_, repeatedTap_;   // the second one as it was at the pause
-  runtime::Listener taps_;
+  runtime::Listener taps_, frames_;
 };
 
 }  // namespace gui

@@ -255,10 +255,7 @@ void ScrollController::hear(runtime::PointerEvent& event) {
       if (!paused_) press(event.position);
       break;
     case runtime::PointerEvent::move:
-      if (touching_) {
-        pendingTouch_ = true;
-        finger_ = event.position;
-      }
+      if (touching_) move(event.position);
       break;
     case runtime::PointerEvent::release:
     case runtime::PointerEvent::out:
@@ -275,15 +272,28 @@ void ScrollController::hear(runtime::PointerEvent& event) {
 void ScrollController::press(Point position) {
   if (lockedForPaging_) return;
   touching_ = true;
+  mayTap_ = gui_.mobile;
   lastPress_ = gui_.application.clock->milliseconds();
   lastFinger_ = finger_ = position;
   listenToFrames();
 }
 
+void ScrollController::move(Point position) {
+  if (mayTap_) {
+    const Point way = position - finger_;
+    const double rest = gui_.application.stage.unsteadiness();
+    if (way.length() <= rest) return;
+    mayTap_ = false;
+    lastFinger_ = finger_ + way * (rest / way.length());  // or the list would jump
+  }
+  pendingTouch_ = true;
+  finger_ = position;
+}
+
 void ScrollController::release(Point position) {
   touching_ = false;
   if (lastPress_ > lastFrame_) {  // no frame has come between
-    if (position == finger_) {
+    if (mayTap_ || position == finger_) {
       stopMovement();
     } else {
       frameStep();

@@ -1,5 +1,5 @@
-// Lets content be dragged under the finger or the mouse. It coasts on when it is let go, and a spring pulls
-// it back from beyond its ends.
+// Lets content be dragged under the finger or the mouse. It stays until the finger has clearly moved, coasts
+// on when it is let go, and a spring pulls it back from beyond its ends.
 #pragma once
 
 #include <optional>
@@ -82,6 +82,7 @@ class ScrollController {
 
   void hear(runtime::PointerEvent& event);
   void press(Point position);
+  void move(Point position);
   void release(Point position);
   void turnWheel(double delta);
 
@@ -107,6 +108,7 @@ class ScrollController {
 
   // The pointer, in stage pixels
   bool touching_ = false, pendingTouch_ = false, paused_ = false;
+  bool mayTap_ = false;  // the finger has hardly moved yet
   Point lastFinger_, finger_;
   double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
 

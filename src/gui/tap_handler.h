@@ -2,9 +2,8 @@
 #pragma once
 
 #include <functional>
-#include <memory>
+#include <optional>
 
-#include "runtime/geometry.h"
 #include "runtime/signal.h"
 
 namespace runtime {
@@ -14,6 +13,8 @@ class DisplayObject;
 
 namespace gui {
 
+class Button;
+
 // Listens as long as it lives, to a list or to a single button in one. A tap is let go where it was pressed:
 // a drag that begins on a row only scrolls.
 //   TapHandler taps{list, [this](DisplayObject& met) { ... }};
@@ -22,9 +23,7 @@ class TapHandler {
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  std::function<void(runtime::DisplayObject&)> handler_;
-  std::weak_ptr<runtime::DisplayObject> pressed_;
-  runtime::Point place_;  // in stage pixels
+  std::optional<const Button*> pressed_;  // a button or something else; none: the press was for others
   runtime::Listener pointer_;
 };
 

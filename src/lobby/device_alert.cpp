@@ -33,10 +33,8 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 
 void DeviceAlert::listen(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
-  listeners_.push_back(button.pointer().add([this, &button, number](runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press || gui_.ignoresTap(event.position)) return;
-    event.stop();
-    gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
+  listeners_.push_back(gui::hearClicks(gui_, button, [this, &button, number](const auto&) {
+    if (!gui_.ignoresClick()) gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
   }));
 }
 

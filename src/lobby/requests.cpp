@@ -138,9 +138,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     });
     client_.gui.sounds.Play("window_flyout");
     client_.gui.pauseTaps();
-    close_ = box_.btn_close.pointer().add([this, pressed = false](const auto& event) mutable {
-      pressed |= event.kind == runtime::PointerEvent::press;
-      if (event.kind != runtime::PointerEvent::release || !pressed) return;
+    close_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
+      if (event.kind != runtime::PointerEvent::tap) return;
       client_.gui.sounds.Play("gui_click_close");
       filter_.remove();
       resized_.remove();

@@ -67,19 +67,21 @@ void Stage::deliver(const Input& input) {
   if (isInputBlocked()) {
     enter(nullptr);
     down_.reset();
+    pressed_.clear();
     return;
   }
   constexpr int mouse = 0;
   const auto meet = [this](Point position) -> DisplayObject& {
     position_ = position;
+    if ((position - pressedAt_).length() > unsteadiness()) pressed_.clear();
     enter(hit(position));
     return entered_.empty() ? *this : *entered_.front();
   };
   switch (input.kind) {
     case Input::press:
-      if (down_) return;
+      if (down_) cutOff();
       down_ = input.id;
-      tell(PointerEvent::press, meet(input.position));
+      tell(PointerEvent::press, meet(pressedAt_ = input.position));
       break;
     case Input::move:
       if (input.id == down_.value_or(mouse)) tell(PointerEvent::move, meet(input.position));
@@ -87,6 +89,8 @@ void Stage::deliver(const Input& input) {
     case Input::release:
       if (input.id != down_) return;  // another finger, or it was pressed somewhere else
       tell(PointerEvent::release, meet(input.position));
+      if (DisplayObject* object = tapped(); object && !isInputBlocked()) tell(PointerEvent::tap, *object);
+      pressed_.clear();
       down_.reset();
       if (input.id != mouse) enter(nullptr);
       break;
@@ -96,6 +100,18 @@ void Stage::deliver(const Input& input) {
     default:
       if (down_.value_or(mouse) == mouse) enter(nullptr);
   }
+}
+
+void Stage::cutOff() {
+  pressed_.clear();
+  tell(PointerEvent::release, entered_.empty() ? *this : *entered_.front(), 0, true);
+}
+
+// What the finger still lies on of all that it pressed
+DisplayObject* Stage::tapped() const { return pressed_.empty() ? nullptr : pressed_.front().lock().get(); }
+
+static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
+  std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
 }
 
 void Stage::enter(DisplayObject* target) {
@@ -114,19 +130,23 @@ void Stage::enter(DisplayObject* target) {
 }
 
 void Stage::forget(DisplayObject& object) {
+  eraseFrom(pressed_, object);  // not even a weak pointer may outlive its module
   if (std::erase(entered_, &object) > 0) tell(PointerEvent::out, object);
 }
 
-void Stage::tell(PointerEvent::Kind kind, DisplayObject& target, double delta) {
-  PointerEvent event{kind, position_, delta, down_.has_value(), &target};
+void Stage::tell(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
+  PointerEvent event{kind, position_, delta, down_.has_value(), &target, isCutOff};
   std::vector<std::shared_ptr<DisplayObject>> path;  // as it is now, whatever they do
   const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
   for (auto* object = &target; object && object != this; object = rises ? object->parent_ : nullptr) {
     path.push_back(object->shared_from_this());
   }
+  if (kind == PointerEvent::press) pressed_.assign(path.begin(), path.end());
   filter.dispatch(errors_, event);
-  for (const auto& object : path) {
-    if (object->signals_ && !event.stopped) object->pointer().dispatch(errors_, event);
+  for (std::size_t i = 0; i < path.size() && !event.stopped; ++i) {
+    if (path[i]->signals_) path[i]->pointer().dispatch(errors_, event);
+    if (kind != PointerEvent::press || !event.stopped) continue;
+    for (std::size_t above = i + 1; above < path.size(); ++above) eraseFrom(pressed_, *path[above]);
   }
   if (rises && !event.stopped) pointer().dispatch(errors_, event);
 }

@@ -26,6 +26,8 @@ class Stage : public Container {
   // out only to the objects that the pointer enters or leaves.
   Signal<PointerEvent&> filter;  // hears each event before its target and may stop it
   const std::map<int, Point>& touches() const { return touches_; }  // all that are pressed, by id
+  double unsteadiness() const { return height_ / 50.0; }  // of a finger: so many pixels are no movement
+  bool mayTap() const { return !pressed_.empty(); }       // if the pointer is lifted now
   DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
   bool showsHand() const;
   // While somebody holds what this gives, nobody hears of the pointer. Keys still come.
@@ -66,8 +68,10 @@ class Stage : public Container {
   };
   friend class DisplayObject;
   void deliver(const Input& input);
+  void cutOff();  // the pointer, by another finger
+  DisplayObject* tapped() const;
   void enter(DisplayObject* target);
-  void tell(PointerEvent::Kind kind, DisplayObject& target, double delta = 0);
+  void tell(PointerEvent::Kind kind, DisplayObject& target, double delta = 0, bool isCutOff = false);
   void forget(DisplayObject& object);  // it leaves the stage
 
   Errors& errors_;
@@ -75,7 +79,9 @@ class Stage : public Container {
   std::deque<Input> waiting_;
   Point position_;
   std::map<int, Point> touches_;
-  std::optional<int> down_;              // the touch that is the pointer while it is pressed
+  std::optional<int> down_;  // the touch that is the pointer while it is pressed
+  Point pressedAt_;
+  std::vector<std::weak_ptr<DisplayObject>> pressed_;  // who heard of it, from the target up; none: it moved
   std::vector<DisplayObject*> entered_;  // from the object under the pointer up to the stage's child
   std::shared_ptr<void> block_;
   bool active_ = true;

@@ -50,9 +50,48 @@ TEST_F(ControlsOnAPhone, ButtonsShineWhileTheyArePressed) {
   application.stage.press(onYes, 1);
   turn();
   EXPECT_NE(blueOf(*this), plain);
-  application.stage.release(onYes, 1);
+  application.stage.move(onYes + runtime::Point{13, 0}, 1);
+  turn();
+  EXPECT_EQ(blueOf(*this), plain) << "it won't click any more";
+  application.stage.press(onYes, 2);
+  turn();
+  EXPECT_NE(blueOf(*this), plain);
+  application.stage.release(onYes, 2);
   turn();
   EXPECT_EQ(blueOf(*this), plain);
+}
+
+// Who swipes buys nothing.
+TEST_F(ControlsOnAPhone, ClickWhenTheFingerIsLiftedWhereItWasPressed) {
+  yes.onClick([&] { ++clicks; });
+  const auto drag = [&](std::vector<runtime::Point> ways) {
+    clicks = 0;
+    application.stage.press(onYes, 1);
+    turn();
+    EXPECT_EQ(clicks, 0);
+    for (const runtime::Point way : ways) {
+      application.stage.move(onYes + way, 1);
+      turn();
+    }
+    application.stage.release(onYes + (ways.empty() ? runtime::Point{} : ways.back()), 1);
+    turn();
+    return clicks;
+  };
+  EXPECT_EQ(drag({}), 1);
+  EXPECT_EQ(drag({{11, 0}}), 1) << "a finger is unsteady";
+  EXPECT_EQ(drag({{13, 0}}), 0);
+  EXPECT_EQ(drag({{0, 300}}), 0);
+  EXPECT_EQ(drag({{0, 300}, {}}), 0);
+  gui.displayList.insert(*box, gui::LAYER::GUI);
+  gui.pauseTaps();
+  application.stage.press(onYes, 1);
+  turn();
+  clock->advance(1000);
+  application.stage.release(onYes, 1);
+  turn();
+  EXPECT_EQ(clicks, 0) << "meant for what was there before";
+  clock->advance(500);
+  EXPECT_EQ(drag({}), 1);
 }
 
 TEST_F(Controls, RefuseClicksWhileTheyAreDisabled) {

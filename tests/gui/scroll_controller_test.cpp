@@ -11,7 +11,7 @@ using testing::ElementsAre;
 // A window of 200 by 200 on a list of twenty rows, each 50 high, at (100, 50) of the stage.
 class Scroll : public GuiFixture {
  protected:
-  Scroll() {
+  explicit Scroll(const std::string& system = "Linux") : GuiFixture(system) {
     auto& pad = *container;
     application.stage.addChild(container);
     pad.setPosition({100, 50});
@@ -78,6 +78,21 @@ TEST_F(Scroll, followsTheFingerCoastsAndRests) {
   EXPECT_NEAR(coasting[1] - coasting[0], 40 * 0.87 * 0.87, 1.5);
   EXPECT_TRUE(controller.inFreeScrollingState());
   EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
+}
+
+struct ScrollOnAPhone : Scroll {
+  ScrollOnAPhone() : Scroll("Android") {}
+};
+
+TEST_F(ScrollOnAPhone, staysUntilTheFingerHasClearlyMoved) {
+  drag({-6, -6}, false);
+  EXPECT_EQ(scrolled(), 0);
+  application.stage.move({200, 208});
+  frame();
+  EXPECT_EQ(scrolled(), 20) << "without a jump";
+  application.stage.move({200, 238});
+  frame();
+  EXPECT_EQ(scrolled(), -10) << "once in a touch";
 }
 
 TEST_F(Scroll, clicksNothingWhileItMoves) {

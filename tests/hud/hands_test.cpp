@@ -175,5 +175,36 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   EXPECT_NE(cell->childCard, nullptr);
 }
 
+// The right thumb rests on the edge while the left one plays.
+TEST_F(HandTest, aRestingThumbKeepsNoCardFromBeingPlayed) {
+  startTurn();
+  CardObject* card = hand().list[2];
+  CardCell* cell = game().scene.unitCells[4];
+  application.stage.press({1270, 360}, 1);
+  run(0.3);
+  tap(card->localToGlobal({}));
+  EXPECT_EQ(hand().currentSelected, card);
+  tap(cell->localToGlobal({}) + runtime::Point{3, 0});
+  run(1);
+  EXPECT_EQ(cell->childCard, card);
+}
+
+TEST_F(HandTest, twoFingersOnTheBoardPlayNothing) {
+  startTurn();
+  const runtime::Point one = game().scene.unitCells[4]->localToGlobal({}),
+                       other = one + runtime::Point{60, 60};
+  application.stage.press(one, 1);
+  run(0.05);
+  application.stage.press(other, 2);
+  run(0.05);
+  application.stage.move(one - runtime::Point{50, 50}, 1);
+  application.stage.move(other + runtime::Point{50, 50}, 2);
+  run(0.05);
+  application.stage.release(one - runtime::Point{50, 50}, 1);
+  application.stage.release(other + runtime::Point{50, 50}, 2);
+  run(1);
+  for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
+}
+
 }  // namespace
 }  // namespace battle

@@ -11,11 +11,12 @@ namespace lobby {
 namespace {
 
 struct TutorialTest : LobbyFixture {
-  Device& device = start("anna");
+  const bool hasFingers;  // they slip off a control before they press it, and lie unsteadily
+  Device& device = start("anna", hasFingers ? "Android" : "Linux");
   Client& client = *device.client;
   runtime::Stage& stage = device.application->stage;
 
-  TutorialTest() {
+  explicit TutorialTest(bool hasFingers = false) : hasFingers(hasFingers) {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
     pass(1);
   }
@@ -23,11 +24,20 @@ struct TutorialTest : LobbyFixture {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
   void press(runtime::Point point, double seconds = 0.05) {
-    stage.move(point);
+    if (!hasFingers) stage.move(point);
     turn();
-    stage.press(point);
+    const int finger = hasFingers ? 1 : 0;
+    if (hasFingers && !client.battles.running()) {
+      stage.press(point, finger);
+      pass(0.05);
+      const runtime::Point away = point + runtime::Point{0, point.y > 360 ? -350. : 350.};
+      stage.move(away, finger);
+      stage.release(away, finger);
+      pass(0.6);
+    }
+    stage.press(point, finger);
     pass(seconds);
-    stage.release(point);
+    stage.release(point + runtime::Point{hasFingers ? 5. : 0, 0}, finger);
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
@@ -59,10 +69,18 @@ struct TutorialTest : LobbyFixture {
     ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
     EXPECT_EQ(missions, 3);
   }
+  void learn();
   runtime::Point battles() { return onStage(client.screens.get<Screen_Lobby>().btn_quick_match); }
 };
 
-TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) {
+struct TutorialOnAPhone : TutorialTest {
+  TutorialOnAPhone() : TutorialTest(true) {}
+};
+
+TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
+TEST_F(TutorialOnAPhone, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
+
+void TutorialTest::learn() {
   EXPECT_EQ(client.frame.tutorial, "tut_fd");
   EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
   press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));

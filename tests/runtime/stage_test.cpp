@@ -17,8 +17,9 @@ struct StageTest : testing::Test {
   }
   void listen(DisplayObject& object, const std::string& name) {
     listeners.push_back(object.pointer().add([this, name](PointerEvent& event) {
-      const char* kinds[] = {"press", "move", "release", "over", "out", "wheel"};
-      notes.push_back(name + " " + kinds[event.kind] + " " + std::to_string(int(event.position.x)));
+      const char* kinds[] = {"press", "move", "release", "over", "out", "wheel", "tap"};
+      notes.push_back(name + " " + (event.isCutOff ? "cut off" : kinds[event.kind]) + " " +
+                      std::to_string(int(event.position.x)));
     }));
   }
   Shape& area(Container& parent, const std::string& name, double x, double width) {
@@ -53,17 +54,21 @@ TEST_F(StageTest, APressAndItsReleaseComeInDifferentTurns) {
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-TEST_F(StageTest, ThePointerIsTheFingerThatIsDownOrElseTheMouse) {
+// A thumb that rests on the edge doesn't make the game deaf.
+TEST_F(StageTest, ThePointerIsTheFingerThatWentDownLastOrElseTheMouse) {
   const auto after = [this](auto&& input) {
     input();
     return turn();
   };
   EXPECT_THAT(after([&] { stage.move({1, 0}); }), ElementsAre("stage move 1"));
   EXPECT_THAT(after([&] { stage.press({10, 0}, 1); }), ElementsAre("stage press 10"));
-  EXPECT_THAT(after([&] { stage.press({20, 0}, 2), stage.move({2, 0}); }), ElementsAre());
-  EXPECT_THAT(after([&] { stage.move({21, 0}, 2), stage.move({11, 0}, 1); }), ElementsAre("stage move 11"));
-  EXPECT_THAT(after([&] { stage.release({12, 0}, 1); }), ElementsAre("stage release 12"));
-  EXPECT_THAT(after([&] { stage.move({22, 0}, 2), stage.release({22, 0}, 2); }), ElementsAre());
+  EXPECT_THAT(after([&] {
+                stage.press({20, 0}, 2), stage.move({2, 0});
+              }),
+              ElementsAre("stage cut off 10", "stage press 20"));
+  EXPECT_THAT(after([&] { stage.move({21, 0}, 2), stage.move({11, 0}, 1); }), ElementsAre("stage move 21"));
+  EXPECT_THAT(after([&] { stage.release({12, 0}, 1); }), ElementsAre());
+  EXPECT_THAT(after([&] { stage.release({22, 0}, 2); }), ElementsAre("stage release 22"));
   EXPECT_THAT(after([&] { stage.release({3, 0}); }), ElementsAre()) << "pressed outside the window";
   EXPECT_THAT(after([&] { stage.press({4, 0}); }), ElementsAre("stage press 4"));
 }
@@ -82,12 +87,52 @@ TEST_F(StageTest, AnEventRisesFromItsTarget) {
 
   const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, -1);
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre("right out 5", "left over 5", "left release 5"));
+  EXPECT_THAT(turn(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"));
   const Listener filter = stage.filter.add([&](PointerEvent& event) {
     if (event.target == &left) event.stop();
   });
   stage.wheel(1);
   EXPECT_THAT(turn(), ElementsAre());
+}
+
+TEST_F(StageTest, ATapIsLiftedWhereItWasPressed) {
+  auto& group = stage.make<Container>();
+  auto& left = area(group, "left", 0, 40);
+  area(group, "right", 40, 400);
+  std::vector<std::string> taps;
+  const Listener listener = stage.filter.add([&](PointerEvent& event) {
+    if (event.kind == PointerEvent::tap) {
+      taps.emplace_back(event.target == &group ? "group" : event.target == &left ? "left" : "right");
+    }
+  });
+  const auto drag = [&](std::vector<double> way) {
+    taps.clear();
+    stage.press({way[0], 5}, 1);
+    turn();
+    for (const double x : way) stage.move({x, 5}, 1), turn();
+    stage.release({way.back(), 5}, 1);
+    turn();
+    return taps;
+  };
+  EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "a fiftieth of the display's height";
+  EXPECT_THAT(drag({10, 25}), ElementsAre());
+  EXPECT_THAT(drag({100, 300, 100}), ElementsAre());
+  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "what holds both";
+  const Listener taking = left.pointer().add([](PointerEvent& event) { event.stop(); });
+  EXPECT_THAT(drag({35, 45}), ElementsAre()) << "the press was for one alone";
+  EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
+
+  stage.press({100, 5}, 1);
+  turn();
+  stage.press({200, 5}, 2);
+  turn();
+  taps.clear();
+  stage.release({100, 5}, 1);
+  turn();
+  EXPECT_THAT(taps, ElementsAre()) << "another finger has cut it off";
+  stage.release({200, 5}, 2);
+  turn();
+  EXPECT_THAT(taps, ElementsAre("right"));
 }
 
 TEST_F(StageTest, WhatLeavesTheStageIsNoLongerUnderThePointer) {
@@ -109,7 +154,8 @@ TEST_F(StageTest, WhatLeavesTheStageIsNoLongerUnderThePointer) {
   stage.press({6, 5}, 1);
   stage.release({6, 5}, 1);
   turn();
-  EXPECT_THAT(turn(), ElementsAre("button release 6", "stage release 6", "button out 6"));
+  EXPECT_THAT(turn(), ElementsAre("button release 6", "stage release 6", "button tap 6", "stage tap 6",
+                                  "button out 6"));
   stage.move({7, 5});
   stage.leave();
   EXPECT_THAT(turn(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));

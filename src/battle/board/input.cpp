@@ -107,8 +107,7 @@ void PlayerInput::BeginPress(runtime::Point place) {
 bool PlayerInput::EndPress(runtime::Point place) { return std::exchange(isTap, false) && !hasMoved(place); }
 
 bool PlayerInput::hasMoved(runtime::Point place) const {
-  constexpr double reach = 8;  // pixels on the layout's base, within which a finger rests
-  return (place - start_).length() > reach * game_.screenScaleFactor;
+  return (place - start_).length() > game_.application.stage.unsteadiness();
 }
 
 void PlayerInput::Update(double seconds) {

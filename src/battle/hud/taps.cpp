@@ -34,7 +34,8 @@ void Taps::Hear(const runtime::PointerEvent& event) {
     isDown_ = true;
     Press(hit);
   } else if (event.kind == runtime::PointerEvent::release) {
-    if (std::exchange(isDown_, false)) Release(hit, event.position);
+    if (event.isCutOff) game_.playerInput.isTap = false;
+    if (std::exchange(isDown_, false)) Release(event.isCutOff ? nullptr : hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
     game_.playerInput.isTouched = false;
     std::exchange(pressed_, nullptr)->LetGo(false);
@@ -58,8 +59,7 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   if (hit && !hit->stage()) hit = nullptr;
   game_.scene.lastClickedEntity = hit;
   Entity* pressed = std::exchange(pressed_, nullptr);
-  if (pressed && (wasDrag || pressed != hit)) pressed->LetGo(false);
-  if (hit && !wasDrag) hit->LetGo(true);
+  if (pressed) pressed->LetGo(pressed == hit && !wasDrag);
 }
 
 void Taps::Forget(const Entity& entity) {

@@ -322,7 +322,7 @@ void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step 
 void Tutorial::ClickButtonTask(unsigned step, const std::string& id, DisplayObject& control,
                                double arrow_angle, Tip tip, Callback proceed) {
   begin(step, id, tip,
-        {.ends_by = EndsBy::press,
+        {.ends_by = EndsBy::click,
          .proceed = std::move(proceed),
          .target = control.weak_from_this(),
          .arrow_angle = arrow_angle});
@@ -394,7 +394,9 @@ void Tutorial::CleanupStage() {
 // Only what the lobby shows is kept from the player: a battle knows what he may do there, and a question of
 // the device must be answered.
 void Tutorial::hear(PointerEvent& event) {
-  if (event.kind != PointerEvent::press || !running_ || !overlay_->visible || !event.target) return;
+  const bool counts = event.kind == client_.gui.click;
+  if (event.kind != PointerEvent::press && !counts) return;
+  if (!running_ || !overlay_->visible || !event.target) return;
   if (client_.frame.locked) return;  // there may be no answer, and he has to read that first
   const DisplayObject& met = *event.target;
   if (overlay_->isControl(met)) return;
@@ -405,8 +407,10 @@ void Tutorial::hear(PointerEvent& event) {
   const bool ofTarget = target && !countsCards && (target.get() == &met || (holder && holder->contains(met)));
   const bool ofTip = overlay_->isTip(met);
   if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
-  if (running_->ends_by == EndsBy::press && ofTarget) return pass();  // and the control does what it does
+  if (running_->ends_by == EndsBy::click && ofTarget)
+    return counts ? pass() : void();  // and the control does what it does
   event.stop();
+  if (!counts) return;
   const bool inSpot = running_->spot && running_->spot->contains(event.position);  // not all can be met
   if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
   static constexpr double readingTime = 500;  // nobody has read it before

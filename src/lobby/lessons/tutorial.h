@@ -40,12 +40,12 @@ class Tutorial : public TutorialStages {
   void forgetPlace(const std::string& id);  // where he is in this lesson: it won't go on at the next start
   bool last_tutorial_skipped = false;
 
-  // Steps. What comes next runs once the press that ends a step has been heard by all.
+  // Steps. What comes next runs once the click that ends a step has been heard by all.
   struct Tip {
     core::Text text = {};  // none: no tip
     bool stick_to_top = false;
   };
-  // The player presses the control. The angle says from where the arrow comes: 0 right, 90 above.
+  // The player clicks the control. The angle says from where the arrow comes: 0 right, 90 above.
   void ClickButtonTask(unsigned step, const std::string& id, runtime::DisplayObject& control,
                        double arrow_angle, Tip tip, Callback proceed = {});
   // He reads about the object; pressing it only goes on.
@@ -70,7 +70,7 @@ class Tutorial : public TutorialStages {
 
  private:
   class Overlay;
-  enum class EndsBy { press, tap, battle };
+  enum class EndsBy { click, tap, battle };
   struct Step {
     EndsBy ends_by = EndsBy::tap;
     Callback proceed = {};

@@ -47,20 +47,18 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
   wg_title_ru_.visible = russian;
   wg_title_en_.visible = !russian;
 
-  const auto press = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> call) {
-    listeners_.push_back(object.pointer().add([&gui, call = std::move(call)](PointerEvent& event) {
-      if (event.kind != PointerEvent::press) return;
-      event.stop();
+  const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> call) {
+    listeners_.push_back(gui::hearClicks(gui, object, [&gui, call = std::move(call)](const auto& event) {
       gui.ClickHandlerShim(nullptr, [&] { call(event); });
     }));
   };
   for (int i = 1; i <= ribbonSlots; ++i) {
-    press(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
+    onClick(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
       if (invite_fn) invite_fn();
     });
   }
   wg_notifications_.setPosition({0.95 * bounds().width, 170});
-  press(wg_notifications_, [this](const PointerEvent& event) {
+  onClick(wg_notifications_, [this](const PointerEvent& event) {
     const DisplayObject* icon = DeepScanForParentsChild(*event.target, wg_notifications_);
     for (const Notice& notice : notifications_) {
       if (icon && notice.notification->getIcon(iconSize, iconSize).get() == icon) {
