@@ -50,6 +50,17 @@ TEST_F(ButtonTest, tellsATapFromALongPress) {
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
+// A frame that has taken long tells nothing of the finger that came down at its end.
+TEST_F(ButtonTest, tellsATapFromALongPressOnASlowPhone) {
+  add()->delayedCallback = [this] { calls.push_back("long"); };
+  for (const bool down : {true, false}) {
+    down ? application.stage.press({640, 360}) : application.stage.release({640, 360});
+    clock->advance(300);
+    application.turn();
+  }
+  EXPECT_THAT(calls, ElementsAre("tap"));
+}
+
 TEST_F(ButtonTest, switches) {
   UIButton* button = add();
   button->isTrigger = true;
@@ -110,6 +121,13 @@ TEST_F(HudTest, passesOnlyWhenItIsDueAndOnce) {
   EXPECT_FALSE(tools.canPass());
   game().mode->turnsForPass = 2;
   tools.UnblockPass();
+  application.stage.press(middleOf(*gui().myHub->list[0]));  // as who drags the card
+  run(0.1);
+  application.stage.move({840, 670});
+  run(0.1);
+  application.stage.release({840, 670});
+  run(0.1);
+  EXPECT_TRUE(game().mode->isPlayerTurn);
   tap({840, 670});
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(tools.canPass());

@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 constexpr double growthWhenPressed = 0.15;
-constexpr int longPressFrames = 60;
+constexpr double longPress = 1;     // seconds
 constexpr double longestTap = 0.2;  // seconds, for a button that also knows a long press
 
 }  // namespace
@@ -39,8 +39,8 @@ void UIButton::Pressed() {
   if (isBlocked) return;
   isPressed = true;
   hasCalledLong_ = false;
-  pressedFrames_ = 0;
-  pressedSeconds_ = 0;
+  isNew_ = true;
+  pressedSeconds_ = restedSeconds_ = 0;
   if (scaleX <= baseScale_) setScale(scaleX + growthWhenPressed);
 }
 
@@ -56,7 +56,6 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   const bool wasHeld =
       std::exchange(hasCalledLong_, false) || (isPressed && delayedCallback && pressedSeconds_ > longestTap);
   isPressed = false;
-  pressedFrames_ = 0;
   if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
 
   if (isTrigger) isTriggered = !isTriggered;
@@ -68,16 +67,14 @@ void UIButton::Update(double seconds) {
   const bool moved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   if ((!isPressed || moved) && scaleX > baseScale_ && !isFreezeSize) {
     setScale(std::max(baseScale_, scaleX - seconds));
-    pressedFrames_ = 0;
+    restedSeconds_ = 0;
   }
-  if (!isPressed) return;
+  if (!isPressed || std::exchange(isNew_, false)) return;  // this frame's time has passed before the press
   pressedSeconds_ += seconds;
-  if (pressedFrames_ < longPressFrames) {
-    ++pressedFrames_;
-    return;
-  }
+  restedSeconds_ += seconds;
+  if (restedSeconds_ < longPress) return;
   isPressed = delayedCallback == nullptr;  // a button without a long press waits for its release
-  pressedFrames_ = 0;
+  restedSeconds_ = 0;
   hasCalledLong_ = !isPressed;
   if (const auto call = delayedCallback) call();
 }

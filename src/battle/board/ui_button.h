@@ -14,7 +14,7 @@ class UIButton : public UIComponent {
   explicit UIButton(Game& game, double x = 0, double y = 0, runtime::TexturePtr texture = nullptr);
 
   std::function<void()> callback;         // on a release over the button
-  std::function<void()> delayedCallback;  // while it is held, on the 61st frame
+  std::function<void()> delayedCallback;  // while it is held, after a second
   runtime::Image* image = nullptr;
   bool isPressed = false;
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
@@ -32,9 +32,9 @@ class UIButton : public UIComponent {
  private:
   runtime::TexturePtr texture_;
   double baseScale_ = 1;
-  int pressedFrames_ = 0;
-  double pressedSeconds_ = 0;
-  bool hasCalledLong_ = false;  // the release that follows does nothing
+  bool isNew_ = false;                             // pressed since the last frame
+  double pressedSeconds_ = 0, restedSeconds_ = 0;  // since the press, and since the finger has moved
+  bool hasCalledLong_ = false;                     // the release that follows does nothing
 };
 
 // A green or a red button with a label, which is set before the button is added.
