@@ -131,8 +131,14 @@ Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
 // A phone's back key presses the button that leads back.
 void Frame::pressBack() {
   const runtime::Stage& stage = client_.application.stage;
+  const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
-  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) return client_.exit();
+  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) {
+    constexpr double oneTooMany = 1000;  // milliseconds after what led him here
+    if (!tutorialRuns() && now - last >= oneTooMany) return client_.exit();
+    client_.gui.sounds.Play("gui_cancel");
+    return;
+  }
   const Stack& stack = dialogs_stack_->on() ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
   if (!view) return;

@@ -5,6 +5,7 @@
 #include <array>
 #include <deque>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <string>
@@ -122,6 +123,7 @@ class Frame {
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;  // an entry for each dialog that tells something
   bool fills_dialog_ = false;                             // changes wait until it is filled
   bool is_old_ = false;                                   // the views on top show what was
+  double last_back_ = -std::numeric_limits<double>::infinity();  // milliseconds
   std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks collected_;  // for views that will be shown
   runtime::Rectangle virtual_viewport_, safe_area_;

@@ -1,0 +1,103 @@
+// Phones are touched by fingers: they swipe, rest, slip and are impatient.
+#include <random>
+
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_shop.h"
+#include "lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+struct FingersTest : LobbyFixture {
+  Device* device = nullptr;
+  Client* client = nullptr;
+  std::mt19937 chance{7};
+
+  FingersTest() {
+    newPlayersAre = "rich";
+    hasDailyBonus = false;
+    restartServerWith();
+    device = &start("anna", "Android");
+    client = device->client.get();
+    EXPECT_TRUE(until([&] { return device->isIn(); }));
+    wait(100);
+  }
+  runtime::Stage& stage() { return device->application->stage; }
+  double between(double least, double most) {
+    return std::uniform_real_distribution<double>(least, most)(chance);
+  }
+  runtime::Point anywhere() { return {between(0, stage().stageWidth()), between(0, stage().stageHeight())}; }
+  void swipe(double frame) {
+    const runtime::Point from = anywhere(), way = anywhere() - from;
+    const double length = between(0.05, 0.6) * stage().stageHeight();
+    stage().press(from, 1);
+    turn(frame);
+    for (const double passed : {0.1, 0.5, 1.}) {
+      stage().move(from + way * (passed * length / way.length()), 1);
+      turn(frame);
+    }
+    stage().release(from + way * (length / way.length()), 1);
+    for (double time = 0; time < 400; time += frame) turn(frame);
+  }
+};
+
+TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
+  Navigator& go = client->navigator;
+  const std::function<void()> views[] = {[] {},
+                                         [&] { go.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); },
+                                         [&] { go.showShop(ShopItemType::CATEGORY_CHESTS, {}); },
+                                         [&] { go.showBank({}, {}); },
+                                         [&] { go.showDeck(DeckCategory::UNIT, {}); },
+                                         [&] { go.showGameModeSelection(); },
+                                         [&] { go.showPortal(); },
+                                         [&] { go.showLibrary(); }};
+  const std::pair<int, int> displays[] = {{2400, 1080}, {1280, 720}, {2048, 1536}};
+  const User& user = client->session->user;
+  const auto has = [&] {
+    return std::tuple(user.softCurrency(), user.hardCurrency(), user.inventory().size());
+  };
+  const auto before = has();
+  for (const auto& [width, height] : displays) {
+    stage().resize(width, height);
+    for (const auto& open : views) {
+      open();
+      ASSERT_TRUE(until([&] { return !stage().isInputBlocked(); }));
+      wait(100);
+      const Screen* screen = client->frame.screen();
+      for (int i = 0; i < 12; ++i) {
+        swipe(i % 2 == 0 ? 1000. / 60 : 200);
+        ASSERT_EQ(client->frame.screen(), screen);
+        ASSERT_FALSE(client->frame.modalDialog() || client->battles.running()) << screen->name;
+      }
+      client->frame.endScreens();
+    }
+  }
+  EXPECT_EQ(has(), before);
+}
+
+// The game ends at BACK in the kingdom, but not by one gesture too many.
+TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
+  const auto endsTheGame = [&] {  // or its next turn does
+    stage().key(runtime::keyBack, true);
+    turn();
+    runtime::Application& application = *device->application;
+    const auto next = stage().frame.add([&](double) { application.quit(1); });
+    return application.run() == 0;
+  };
+  client->navigator.showBank({}, {});
+  wait(100);
+  EXPECT_FALSE(endsTheGame());
+  EXPECT_EQ(client->frame.screen()->name, "asset_dlg_lobby");
+  wait(50);
+  EXPECT_FALSE(endsTheGame());
+  wait(110);
+  client->frame.tutorial = "tut_fd";
+  EXPECT_FALSE(endsTheGame());
+  client->frame.tutorial = "";
+  wait(110);
+  EXPECT_TRUE(endsTheGame());
+}
+
+}  // namespace
+}  // namespace lobby
