@@ -87,6 +87,7 @@ struct Window::Screen : Window::Surface {
       throw std::runtime_error("the graphics driver lacks OpenGL ES 3, with which the game draws: " + why);
     }
     SDL_GL_SetSwapInterval(0);  // the loop keeps its own rate
+    SDL_StopTextInput();        // nobody writes yet
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
   }
   ~Screen() override {
@@ -183,9 +184,7 @@ struct Window::Screen : Window::Surface {
     if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
       SDL_SetClipboardText(clipboard.c_str());
     }
-    if (const bool writes = !stage.focus.expired(); writes != (SDL_IsTextInputActive() == SDL_TRUE)) {
-      writes ? SDL_StartTextInput() : SDL_StopTextInput();  // a phone shows its keyboard
-    }
+    serveKeyboard(stage, pixels);
     if (std::exchange(fullScreen, stage.fullScreen) != stage.fullScreen) {
       SDL_SetWindowFullscreen(window, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
     }
@@ -198,7 +197,22 @@ struct Window::Screen : Window::Surface {
     return leaving;
   }
 
-  std::string clipboard;  // as other programs know it
+  // A phone shows its own while somebody writes, and keeps the field above it.
+  void serveKeyboard(Stage& stage, double pixels) {
+    if (written && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // its user has closed it
+    const auto field = stage.focus.lock();
+    if (field.get() == written) return;
+    written = field.get();
+    if (!field) return SDL_StopTextInput();
+    const Rectangle box = field->getBounds(nullptr);
+    const SDL_Rect place{static_cast<int>(box.x / pixels), static_cast<int>(box.y / pixels),
+                         static_cast<int>(box.width / pixels), static_cast<int>(box.height / pixels)};
+    SDL_SetTextInputRect(&place);
+    SDL_StartTextInput();
+  }
+
+  const DisplayObject* written = nullptr;  // the field for which there is a keyboard
+  std::string clipboard;                   // as other programs know it
   bool fullScreen = false, hand = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{
       SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND), SDL_FreeCursor};
