@@ -114,6 +114,7 @@ class DisplayObjectStackController {
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
+  double changeSeenAt_ = 0;  // milliseconds of the program's clock: after a sleep the game's runs fast
   std::optional<Role> upper_, lower_;
   Entry coming_, leaving_;  // during a transition
   std::shared_ptr<Element> covered_, returning_;

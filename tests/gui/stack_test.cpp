@@ -102,6 +102,60 @@ TEST_F(Stack, TakesNoRepeatedTapForAnother) {
   EXPECT_EQ(notes, "10 200 10 ") << "only what is repeated waits on";
 }
 
+// On a slow phone the second tap comes before he has seen what the first one did.
+TEST_F(Stack, CountsTapsFromTheFrameThatFollows) {
+  gui.displayList.insert(*one, LAYER::GUI);
+  const runtime::Listener listener = one->pointer().add([&](const runtime::PointerEvent& event) {
+    if (event.kind != runtime::PointerEvent::press) return;
+    note("buys")();
+    gui.pauseRepeatedTaps();
+  });
+  const auto tap = [&](double pause) {  // a frame takes 200 ms
+    for (const bool down : {true, false}) {
+      down ? application.stage.press({50, 50}) : application.stage.release({50, 50});
+      clock->advance(180);
+      turn();
+    }
+    clock->advance(pause);
+  };
+  tap(0);
+  tap(0);
+  EXPECT_EQ(notes, "buys ");
+  clock->advance(600);
+  tap(0);
+  EXPECT_EQ(notes, "buys buys ");
+}
+
+// Who taps OK three times a second gets past one box after another.
+TEST_F(Stack, LetsImpatientTapsCloseBoxes) {
+  const auto box = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
+  gui.displayList.insert(*box, LAYER::GUI);
+  gui::Button& close = box->child("btn_close");
+  close.onClick([this] {
+    note("closed")();
+    gui.pauseTaps();  // the next one looks alike
+  });
+  for (int i = 0; i < 6; ++i) {
+    press(close.getBounds(nullptr).center());
+    clock->advance(293);
+  }
+  EXPECT_EQ(notes, "closed closed closed ");
+}
+
+// A sleep lets the game's clock run fast, and the change with it.
+TEST_F(Stack, MeasuresASuddenChangeByTheProgramsClock) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, 0.7, layer, tintLayer);
+  stack.show(*one, {});
+  clock->advance(20);
+  update(stack, 5);
+  EXPECT_TRUE(gui.ignoresTap({400, 300}));
+  for (int i = 0; i < 30; ++i) turn();
+  stack.hide();
+  clock->advance(700);
+  update(stack, 0.7);
+  EXPECT_FALSE(gui.ignoresTap({400, 300})) << "he has seen it coming";
+}
+
 // The pointer leaves a dialog that is covered, and whoever hears of it may ask what is on top.
 TEST_F(Stack, KnowsWhatIsOnTopAtEveryMoment) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);

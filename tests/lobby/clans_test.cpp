@@ -54,6 +54,24 @@ struct ClansTest : LobbyFixture {
   }
 };
 
+TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
+  otto->client->navigator.showClanSearch();
+  wait(200);
+  const GameSession& session = *otto->client->session;
+  const std::uint32_t coins = session.user.softCurrency();
+  runtime::Stage& stage = otto->application->stage;
+  const runtime::Point search = findButton(stage, "SEARCH...")->getBounds(nullptr).center();
+  for (int i = 0; i < 2; ++i) {
+    stage.press(search);
+    turn();
+    stage.release(search);
+    wait(20);
+  }
+  wait(200);
+  EXPECT_EQ(session.user.softCurrency() + static_cast<std::uint32_t>(session.server_vars.CLAN_SEARCH_PRICE),
+            coins);
+}
+
 TEST_F(ClansTest, BuildTogether) {
   found();
   join();

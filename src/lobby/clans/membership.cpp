@@ -84,6 +84,7 @@ void ClanMembership::offer(const Record& answer) {
   Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   if (answer.contains("softcurrency")) {
     client_.gui.sounds.Play("gui_purchase_complete");
+    client_.gui.pauseTaps();  // a second one would pay again
     session.user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
   }
   std::optional<Screen_ClanSearch::Clans> clans;
