@@ -34,7 +34,9 @@ Gui::~Gui() { displayList.container().removeFromParent(); }
 
 // Taps
 
-static constexpr double untilHeHasSeen = 400;  // milliseconds; the second of two taps comes earlier
+// Milliseconds; the second of two taps comes earlier. Together with the frame before they are 400 at most:
+// who knows his way comes back to a place after that.
+static constexpr double untilHeHasSeen = 350;
 
 void Gui::pauseTaps() {
   pauseRepeatedTaps();

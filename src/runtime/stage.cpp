@@ -108,7 +108,13 @@ void Stage::cutOff() {
 }
 
 // What the finger still lies on of all that it pressed
-DisplayObject* Stage::tapped() const { return pressed_.empty() ? nullptr : pressed_.front().lock().get(); }
+DisplayObject* Stage::tapped() const {
+  const auto isPressed = [this](const DisplayObject* object) {
+    return std::ranges::any_of(pressed_, [&](const auto& other) { return other.lock().get() == object; });
+  };
+  const auto found = std::ranges::find_if(entered_, isPressed);
+  return found == entered_.end() ? nullptr : *found;
+}
 
 static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
   std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
@@ -130,7 +136,7 @@ void Stage::enter(DisplayObject* target) {
 }
 
 void Stage::forget(DisplayObject& object) {
-  eraseFrom(pressed_, object);  // not even a weak pointer may outlive its module
+  if (!object.stage()) eraseFrom(pressed_, object);  // not even a weak pointer may outlive its module
   if (std::erase(entered_, &object) > 0) tell(PointerEvent::out, object);
 }
 

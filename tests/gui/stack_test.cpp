@@ -95,7 +95,7 @@ TEST_F(Stack, TakesNoRepeatedTapForAnother) {
   tap(10, 0);
   gui.pauseTaps();  // of all
   tap(200, 300);
-  tap(10, 300);
+  tap(10, 250);
   tap(200, 0);
   tap(10, 400);
   tap(10, 0);

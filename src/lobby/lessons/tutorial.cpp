@@ -394,9 +394,12 @@ void Tutorial::CleanupStage() {
 // Only what the lobby shows is kept from the player: a battle knows what he may do there, and a question of
 // the device must be answered.
 void Tutorial::hear(PointerEvent& event) {
+  if (!running_ || !overlay_->visible || !event.target) return;
+  // A swipe would carry away what the arrow points at.
+  const bool swipes = event.kind == PointerEvent::move && client_.gui.mobile;
+  if (swipes && client_.gui.displayList.container().contains(*event.target)) event.stop();
   const bool counts = event.kind == client_.gui.click;
   if (event.kind != PointerEvent::press && !counts) return;
-  if (!running_ || !overlay_->visible || !event.target) return;
   if (client_.frame.locked) return;  // there may be no answer, and he has to read that first
   const DisplayObject& met = *event.target;
   if (overlay_->isControl(met)) return;

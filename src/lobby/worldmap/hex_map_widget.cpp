@@ -117,8 +117,7 @@ void HexMapWidget::hear(PointerEvent& event) {
   } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
     prev_panning_pt_.reset();
     event.stop();
-  } else if (event.kind == PointerEvent::tap && event.target == this && orig_tap_pt_) {
-    if (farther(point - *std::exchange(orig_tap_pt_, std::nullopt)) < 10) tap(point);
+    if (!event.isCutOff && orig_tap_pt_ && farther(point - *orig_tap_pt_) < 10) tap(point);
   }
 }
 
