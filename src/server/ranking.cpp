@@ -5,7 +5,6 @@
 #include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
@@ -70,13 +69,13 @@ void Ranking::endSeasons() {
       const std::string table(type.id);
       int number = toInteger(member(state["current"], table));
       Record& left = state["left"][table];  // the season from which it has counted back
-      if (now >= season(state, table, number).end) {
-        const int former = toInteger(std::exchange(left, 0));
-        if (former > number && now >= season(state, table, former).start) number = former;
+      if (const int former = toInteger(left); former > number && now >= season(state, table, former).start) {
+        number = former;
       }
       if (number > 0 && now < season(state, table, number).start) left = number;
       while (number > 0 && now < season(state, table, number).start) --number;
       for (; now >= season(state, table, number).end; ++number) {
+        left = 0;
         game_.database.save(Database::Table::state, keyOf(table, number), best(table));
         if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN)
           game_.database.forgetScores(table);
