@@ -354,10 +354,11 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
   ask("time.sync", Record::object());
   wait(300);
   ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "he waits, and makes the window smaller";
-  device->application->stage.resize(640, 400);
+  device->application->stage.resize(480, 320);
   ASSERT_TRUE(until([&] { return isTold(); }));
-  EXPECT_TRUE(device->application->stage.getBounds(nullptr).contains(
-      client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center()));
+  const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center();
+  EXPECT_NEAR(gotIt.x, 240, 1);
+  EXPECT_LT(gotIt.y, 320);
   const auto touched = [&](runtime::Point place) {
     const runtime::DisplayObject* met = nullptr;
     const auto listener = device->application->stage.pointer().add(
