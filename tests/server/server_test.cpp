@@ -522,6 +522,7 @@ TEST_F(ServerTest, LeavesOneWholeFile) {
     std::string line = program.line();
     EXPECT_EQ(line.ends_with("begins a new database\n"), isNew);
     if (isNew) line = program.line();
+    ASSERT_TRUE(line.starts_with("http")) << line;
     const std::string player = "player" + std::to_string(signal);
     Client client(std::make_shared<runtime::SystemClock>(), line.substr(0, line.find('\n')), player);
     while (!client.connected) {
