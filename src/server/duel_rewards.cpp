@@ -174,7 +174,8 @@ Record duelResults(Player& player, const std::string& uuid) {
   if (member(duel, "uuid") != uuid) return Record::object();
   player.session().erase(LoginKey::LAST_DUEL_UUID);
   Record answer = duel["answer"];
-  for (const char* total : {"softcurrency", "hardcurrency"}) answer[total] = player.total(total);
+  for (const char* total : {"softcurrency", "hardcurrency"}) answer[total] = 0;
+  player.updateTotals(answer);
   answer["new_rating"] = player.user()[UserKey::RATING];
   answer["new_rating_elo"] = player.user()[UserKey::RATING_ELO];
   return answer;

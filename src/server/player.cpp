@@ -125,6 +125,13 @@ void Player::updateTotals(Record& answer) const {
       if (answer.contains(name)) answer[name] = total(resource.name);
     }
   }
+  if (!answer.contains("quest_update")) return;
+  Record& told = answer["quest_update"];
+  for (std::size_t i = 0; i + 3 <= told.size(); i += 3) {
+    const Record& quest = member(member(session(), LoginKey::DAILY_QUESTS), toText(told[i]));
+    told[i + 1] = quest.is_null() ? Record(0) : quest[DailyQuest::PROGRESS];
+    told[i + 2] = member(session(), LoginKey::NEXT_DAY_TIME_MS);
+  }
 }
 
 std::uint32_t Player::reward(std::string_view name, std::uint32_t amount, bool inDuel) const {

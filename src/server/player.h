@@ -86,7 +86,8 @@ class Player {
   // One more, also for his achievements and daily quests
   void count(const char* statistic, bool earns = true);
   std::uint32_t counted(const char* statistic) const;  // for his achievements
-  void updateTotals(runtime::Record& answer) const;    // those that stand in it, by either name
+  // An answer from before: its totals, by either name, and the quests in it become what they are by now.
+  void updateTotals(runtime::Record& answer) const;
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;

@@ -162,6 +162,11 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "which comes up later";
   EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"]) << "paid twice";
   EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
+
+  clock->advance(24 * 3600e3);
+  const Record late = duel(one, "fetch_results")["quest_update"];
+  EXPECT_EQ(late[1], 0) << "of a new day";
+  EXPECT_GT(late[2], won["quest_update"][2]);
 }
 
 TEST_F(DuelTest, RefusesWhatIsNotDue) {
