@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/user_keys.h"
+#include "server/mail.h"
 #include "server/secret.h"
 
 using lobby::UserKey;
@@ -73,7 +74,9 @@ Player& Game::player(const std::string& id) {
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;
   };
-  player.beginDay();
+  if (Record gains = player.beginDay(); !gains.is_null()) {
+    writeMail(*this, id, {.kind = "DAILY_QUESTS", .attachment = std::move(gains)});
+  }
   return player;
 }
 

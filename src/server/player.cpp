@@ -378,7 +378,7 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 // Daily quests
 
 // Days end for all at the same hour of the night, also those that were to last longer.
-void Player::beginDay() {
+Record Player::beginDay() {
   const double hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
                       std::ceil(toNumber(member(user(), UserKey::REG_DATE)));  // whole: it ends none early
   const auto lastNight = [&](double time) {
@@ -387,21 +387,27 @@ void Player::beginDay() {
   Record& next = session()[LoginKey::NEXT_DAY_TIME_MS];
   const bool isOver = now >= lastNight(toNumber(next));
   next = lastNight(now) + core::MS_IN_DAY;
-  if (!isOver) return;
+  if (!isOver) return nullptr;
   // What he has done is his, though he hasn't fetched it; one quest may have hidden the next.
-  const auto collectOne = [&] {
-    for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
-      if (const std::string id(quest.id); isDue(id)) return collect(id), true;
-    }
-    return false;
+  const auto due = [this] {
+    return std::ranges::find_if(lobby::QuestType::all_known, [this](const lobby::QuestType& quest) {
+      return isDue(std::string(quest.id));
+    });
   };
-  while (collectOne()) continue;
+  Record gains;
+  for (auto quest = due(); quest != lobby::QuestType::all_known.end(); quest = due()) {
+    const Record reward = collect(std::string(quest->id));
+    for (const auto& [name, value] : reward.items()) {
+      if (name.ends_with("_gain")) raise(gains[name], toUnsigned(value));
+    }
+  }
   session()[LoginKey::DAILY_QUESTS] = rules.of("players.new.session.daily_quests");  // as they are by now
   // The bonuses follow each other, however many days he stays away.
   if (member(record, "logins") > 0) {
     session()[LoginKey::DAILYBONUS_SLOT] = toUnsigned(member(record, "bonuses")) %
                                            std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
   }
+  return gains;
 }
 
 // Also of a quest that waits for another one: what he does meanwhile counts.

@@ -125,8 +125,9 @@ class Player {
   // Daily quests. Their progress in this change goes into an answer: "quest_update"
   void tellProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
-  // Once it is known who he is and to which clan he belongs: that has its share of what he still gets.
-  void beginDay();
+  // Once it is known who he is and to which clan he belongs: that has its share of what he still gets. Gives
+  // the sums of it, such as "softcurrency_gain"; null: there was nothing.
+  runtime::Record beginDay();
 
  private:
   void share(std::uint32_t coins);

@@ -285,9 +285,11 @@ TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
                R"({"clan1":"A","clan2":"B","winner":1,"team_index":1,"turns":3,"duration_sec":3720,"hp":0,"army":9})" +
                "\n{broken",
            start + "CLANWAR_DEAD" + sender + "-", start + "FROM_THE_FUTURE" + sender + "-",
+           start + "DAILY_QUESTS" + sender +
+               R"({"softcurrency_gain":301,"rating_gain":1,"hardcurrency_gain":5})",
            "8\n1000\n2\nBROADCAST" + sender + "-", "9\n1000", 12}),
       log);
-  ASSERT_EQ(mailbox.entries->size(), 5u);
+  ASSERT_EQ(mailbox.entries->size(), 6u);
   const auto& mails = *mailbox.entries;
   EXPECT_EQ(
       mails[0].body(english),
@@ -303,11 +305,14 @@ TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
               testing::StartsWith("Our clan 'B' has beaten 'A'! The war lasted 1h. 2min. "));
   EXPECT_FALSE(mails[3].resource);
   EXPECT_EQ(mails[4].body(english), "");
+  EXPECT_THAT(mails[5].body(english), testing::EndsWith("\n301 coins, 5 emeralds, 1 rating point."));
+  EXPECT_THAT(mails[5].body(core::Language(core::Language::russian)),
+              testing::EndsWith("\n301 монету, 5 изумрудов, 1 очко рейтинга."));
 
   (*mailbox.entries)[1].deleted = true;
   mailbox.removeDeleted();
   EXPECT_THROW(mailbox.init("nonsense", log), std::exception);
-  EXPECT_EQ(mailbox.entries->size(), 4u);
+  EXPECT_EQ(mailbox.entries->size(), 5u);
 }
 
 TEST(Chat, readsLinesOfEveryKind) {

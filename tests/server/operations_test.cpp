@@ -81,6 +81,11 @@ TEST_F(OperationsTest, PayAFinishedQuestThoughNobodyHasFetchedItsReward) {
     EXPECT_EQ(user()["stats"]["quests_done"], 2);
   }
   EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().of("players.new.session.daily_quests"));
+  const Record letters = server->database.find(server::Database::Table::mailboxes, "se@anna").value();
+  EXPECT_EQ(letters[0]["kind"], "DAILY_QUESTS");
+  EXPECT_EQ(letters[0]["attachment"],
+            Record({{"softcurrency_gain", 300}, {"rating_gain", 20}, {"hardcurrency_gain", 5}}));
+  EXPECT_NE(letters[1]["kind"], "DAILY_QUESTS") << "once";
 }
 
 TEST_F(OperationsTest, PayForEachAchievementOnce) {

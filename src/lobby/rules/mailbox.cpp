@@ -123,6 +123,30 @@ std::string expelled(const Facts& facts) {
       {facts.text("clan")});
 }
 
+std::string questsPaid(const Facts& facts) {
+  static constexpr struct {
+    const char* gain;
+    core::Plural ru, en;
+  } rewards[] = {
+      {"softcurrency_gain", {"монету", "монеты", "монет"}, {"coin", "coins", "coins"}},
+      {"hardcurrency_gain", {"изумруд", "изумруда", "изумрудов"}, {"emerald", "emeralds", "emeralds"}},
+      {"catalysts_gain",
+       {"катализатор", "катализатора", "катализаторов"},
+       {"catalyst", "catalysts", "catalysts"}},
+      {"rating_gain",
+       {"очко рейтинга", "очка рейтинга", "очков рейтинга"},
+       {"rating point", "rating points", "rating points"}}};
+  std::vector<std::string> gains;
+  for (const auto& reward : rewards) {
+    if (const std::int32_t gain = facts.number(reward.gain); gain > 0)
+      gains.push_back(facts.language.trCount(gain, reward.ru, reward.en));
+  }
+  return facts.language.tr(
+      {"День закончился раньше, чем вы забрали награду за выполненные задания. Вы все равно получили:\n%1.",
+       "The day was over before you fetched the reward for your quests. You have got it all the same:\n%1."},
+      {runtime::join(gains, ", ")});
+}
+
 struct Subject {
   std::string_view id;
   std::uint32_t flags;
@@ -167,6 +191,7 @@ constexpr Subject subjects[] = {
      warFinished},
     {"CLANWAR_DEAD", IMPORTANT | CLAN, {"Ваша армия разбита", "Your army has fallen"}, {}, armyDead},
     {"CLANWAR_KILL", ACCEPT | CLAN, {"Триумф вашей армии", "Your army's triumph"}, {}, armyKill},
+    {"DAILY_QUESTS", ADMINISTRATION, {"Награда за задания", "Reward for daily quests"}, {}, questsPaid},
     {"BROADCAST",
      ACCEPT | IMPORTANT | ADMINISTRATION,
      {"Внимание всем!", "Attention, please!"},
