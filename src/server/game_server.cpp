@@ -268,7 +268,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       // VIP mustn't have ended when it is right again, nor be renewed for that time.
       const double moved = toNumber(registered) - clock_.unixTime(),
                    vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      if (vipEnds > toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS))) {
+      // A running game may have renewed its data since: that visit lies before his registration.
+      if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
         (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
       }
       if (Record& subscription = (*saved)["subscription"]; subscription.is_object()) {

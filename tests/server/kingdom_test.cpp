@@ -133,9 +133,11 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
 
   // Nor does it for whoever came on that evening.
   clock->startedAt += ahead;
-  logIn("ben");
+  Client& playing = logIn("ben");
   clock->startedAt -= ahead;
+  ask(playing, "users.fetch_own_data", {{"given_up", Record::array()}});
   Client& ben = logIn("ben");
+  EXPECT_FALSE(saved("ben")["session"].contains("vip_ends_ms")) << "he has never had it";
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
   wait(24 * 60);
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
