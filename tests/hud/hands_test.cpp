@@ -4,7 +4,10 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
+#include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
 #include "hud_fixture.h"
+#include "runtime/random.h"
 #include "runtime/shape.h"
 
 namespace battle {
@@ -204,6 +207,38 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNothing) {
   application.stage.release(other + runtime::Point{50, 50}, 2);
   run(1);
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
+}
+
+// At 60 and at 5 frames a second, also from a card onto the board and onto what passes the turn
+TEST_F(HandTest, swipesPlayNothing) {
+  session.turn_timeout = 100000;
+  startTurn();
+  game().mode->turnsForPass = 2;
+  gui().GetWindow<WindowTools>()->UnblockPass();
+  runtime::Random chance;
+  chance.seed(3);
+  for (int i = 0; i < 400; ++i) {
+    const auto frame = [&] {
+      clock->advance(i % 2 == 0 ? 1000. / 60 : 200);
+      application.turn();
+    };
+    const auto anywhere = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
+    const runtime::Point from = i % 4 < 2 ? middleOf(*hand().list[i % 3]) : anywhere();
+    const runtime::Point to = i % 8 < 2 ? runtime::Point{840, 670} : anywhere();
+    if ((to - from).length() < 40) continue;
+    application.stage.press(from, 1);
+    if (i % 3 > 0) frame();
+    application.stage.move(from + (to - from) * 0.5, 1);
+    frame();
+    application.stage.move(to, 1);
+    application.stage.release(to, 1);
+    for (int more = 0; more < 4; ++more) frame();
+    for (const CardCell* cell : game().scene.cells) ASSERT_EQ(cell->childCard, nullptr) << i;
+    ASSERT_TRUE(game().mode->isPlayerTurn) << i;
+    ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << i;
+  }
+  tap({840, 670});
+  EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
 }  // namespace
