@@ -147,7 +147,7 @@ void RandomPlayer::act() {
   const double led = kind_ == "master" ? 0.2 : 0.05;
   const bool isFree = client().frame.rests() && !DeviceAlert::isOpen(stage);
   const bool isLed = isFree && !client().frame.tutorialRuns() && !isOnMap;
-  if (isLed && chance(habits_.boards / 20)) return seekBattle();
+  if (isLed && isLineGood() && chance(habits_.boards / 20)) return seekBattle();
   if (isLed && chance(led)) return openAnything();
   const std::vector<Control> all = controlsOf(client());
   if (all.empty()) return;
@@ -256,7 +256,9 @@ static constexpr std::string_view bestResult = "victory";
 void RandomPlayer::seekBattle() {
   static constexpr const char* ways[] = {"a duel", "raids", "the world map", "practice"};
   const std::size_t way = below(std::size(ways));
-  note(placeOf(client()) + ": he is led to " + ways[way]);
+  goHome();  // his deck is saved as he leaves it
+  if (client().frame.tutorialRuns()) return;
+  note(std::string("--- he looks for ") + ways[way]);
   if (way == 0) {
     client().matchmaking.search();
     settle();
