@@ -150,6 +150,7 @@ Client::Client(runtime::Application& application, Options options)
 }
 
 Client::~Client() {
+  closes_ = true;
   if (controller_ && !preloader) {
     application.stage.deactivated.dispatch(application.errors);  // what a phone saves then
     application.errors.guard([this] { controller_->quit(); });
@@ -203,6 +204,8 @@ void Client::stopPlaying() {
   tutorial.EnableStage("");
   battles.stop();
 }
+
+bool Client::isWatched() const { return !closes_ && application.stage.isActive(); }
 
 void Client::setSoundOn(bool on) {
   options.sound_on = on;

@@ -127,6 +127,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   void renew(const runtime::Record& data);
   runtime::Signal<> renewed;  // the session knows it
   void stopPlaying();         // ends lesson and battle: the session is over
+  bool isWatched() const;     // otherwise the player has put the game away, or is closing it
 
   void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.
@@ -149,6 +150,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   std::unique_ptr<Preparation> preparation_;           // of the first login
   std::unique_ptr<Controller> controller_;             // none before it
   int errors_to_report_ = 2;
+  bool closes_ = false;
   std::vector<runtime::Listener> listeners_;
 };
 

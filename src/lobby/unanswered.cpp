@@ -194,7 +194,7 @@ void Unanswered::tellNone() {
 
 // At home, where it covers nothing
 void Unanswered::tellUnseen() {
-  if (unseen_.empty() || !client_.application.stage.isActive()) return;
+  if (unseen_.empty() || !client_.isWatched()) return;
   if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
   const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
   if (unseen_.empty() || !is_home || !isSettled() || !isFree() || !client_.frame.rests()) return;
@@ -255,7 +255,7 @@ void Unanswered::askFirstReport() {
     if (!answer && !refused) return tellNone();
     const Report report = std::move(reports_.front());
     reports_.pop_front();
-    const bool is_seen = report.answered && client_.application.stage.isActive();
+    const bool is_seen = report.answered && client_.isWatched();
     if (answer && tellsSomething(*answer) && !is_seen)
       unseen_.push_back({report.request, report.answered ? nullptr : answer});
     save();

@@ -89,6 +89,7 @@ struct Fight {
   void (*begin)(LeavingTest& test);
   // By what he holds then. A battle whose end nobody tells is none.
   bool (*isKnown)(const Record& before, const Record& now, bool won);
+  const char* told;  // the box that he reads then if he has won; none: it may have brought nothing
   friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
 };
 
@@ -106,6 +107,12 @@ TEST_P(FightTest, EndedAsHeHasSeen) {
     system == std::string("Linux") ? close() : kill();
     enterOn(system);
     EXPECT_TRUE(GetParam().isKnown(before, saved(), won)) << system << (won ? ", won" : ", lost");
+    const char* const told = GetParam().told;
+    EXPECT_TRUE(!won || !told || until([&] {
+      const gui::Symbol* box = client->frame.modalDialog();
+      return box && box->name == told;
+    })) << system
+        << ": nobody has named what it brought";
     leave();
   }
 }
@@ -116,23 +123,26 @@ static std::uint32_t grown(const Record& before, const Record& now, const char* 
   return now.value(place, 0u) - before.value(place, 0u);
 }
 
-const Fight fights[] = {{"ARaid", [](LeavingTest& test) { test.raid(); },
-                         [](const Record& before, const Record& now, bool won) {
-                           return grown(before, now, "/user/stats/raids_made") == 1 &&
-                                  won == (grown(before, now, "/user/free_soft_currency") > 0);
-                         }},
-                        {"ADuel",
-                         [](LeavingTest& test) {
-                           test.user().adjustLeague(0);  // the computer isn't hard on beginners
-                           test.user().adjustMMR(0);
-                           test.client->matchmaking.search();
-                         },
-                         [](const Record& before, const Record& now, bool won) {
-                           return grown(before, now, "/user/stats/duels_played") == 1 &&
-                                  grown(before, now, "/user/stats/duel_victories") == won;
-                         }},
-                        {"ARun", [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
-                         [](const Record&, const Record& now, bool) { return !now.contains("dungeon"); }}};
+const Fight fights[] = {
+    {"ARaid", [](LeavingTest& test) { test.raid(); },
+     [](const Record& before, const Record& now, bool won) {
+       return grown(before, now, "/user/stats/raids_made") == 1 &&
+              won == (grown(before, now, "/user/free_soft_currency") > 0);
+     },
+     "asset_dlg_msgbox_collected_resources"},
+    {"ADuel",
+     [](LeavingTest& test) {
+       test.user().adjustLeague(0);  // the computer isn't hard on beginners
+       test.user().adjustMMR(0);
+       test.client->matchmaking.search();
+     },
+     [](const Record& before, const Record& now, bool won) {
+       return grown(before, now, "/user/stats/duels_played") == 1 &&
+              grown(before, now, "/user/stats/duel_victories") == won;
+     },
+     "asset_dlg_match_results"},
+    {"ARun", [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
+     [](const Record&, const Record& now, bool) { return !now.contains("dungeon"); }, nullptr}};
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
                          [](const auto& fight) { return std::string(fight.param.name); });
 
