@@ -32,6 +32,8 @@ class Duel {
   // Hears one of the codes that clients know; "" if the two didn't even come together. If that can't be
   // saved, it hears the same again.
   using Ended = std::function<void(const std::string& code)>;
+  // Another code, of a duel against the computer: the player has left it before the board had ended
+  static constexpr char brokenOff[] = "BROKEN_OFF";
 
   Duel(Game& game, Setup setup, Ended ended);
 
@@ -50,6 +52,7 @@ class Duel {
   std::array<std::vector<std::string>, 2> cards;  // as they were placed
   int turn = 0;                                   // changes of side
   double seconds() const;
+  double heardAt = 0;           // any word of it, in milliseconds
   bool fought(int side) const;  // nothing is earned without a move of one's own, nor in no time
   runtime::Record record(const std::string& code) const;  // for replays
 

@@ -169,6 +169,19 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
   }
 }
 
+// His phone may have ended the game, or he himself before a defeat: nobody can tell.
+bool callOff(Player& player, const std::string& uuid) {
+  static constexpr double mostADay = 2;
+  Record& lately = player.record["called_off"];
+  const double left = mostADay - sumOf(lately, player.now, core::MS_IN_DAY);
+  if (left < 1) return false;
+  addTo(lately, 1, player.now, core::MS_IN_DAY);
+  player.record["duel"] = {
+      {"uuid", uuid}, {"answer", {{"result", "NOT_STARTED"}, {"called_off", true}, {"is_last", left < 2}}}};
+  player.session()[LoginKey::LAST_DUEL_UUID] = uuid;
+  return true;
+}
+
 Record duelResults(Player& player, const std::string& uuid) {
   const Record& duel = member(player.record, "duel");
   if (member(duel, "uuid") != uuid) return Record::object();

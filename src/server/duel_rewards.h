@@ -20,6 +20,9 @@ bool mayWin(const Player& player, std::uint32_t bet);
 
 // Gives each player what is his. His login record names the duel until he asks for its results.
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet);
+// A duel against the computer that was broken off. True: it is called off, and his login record names it,
+// too; false: he has left so many today that it is a defeat.
+bool callOff(Player& player, const std::string& uuid);
 runtime::Record duelResults(Player& player, const std::string& uuid);
 
 }  // namespace server

@@ -49,6 +49,7 @@ Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(!seeker.maps.empty(), "no maps");
   seeker.league = game_.player(player).league();
   seeker.isBold = member(request, "agressive_mode") == true;
+  seeker.run = game_.runOf(player);
   return seeker;
 }
 
@@ -56,10 +57,9 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   Seeker seeker = seekerOf(player, request);
   Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
-    for (auto& [uuid, running] : duels_) {  // somebody has come meanwhile
-      const auto paired = std::ranges::find(running.seekers, player, &Seeker::player);
-      if (paired == running.seekers.end()) continue;
-      paired->takesComputer = true;
+    if (const auto fighter = fighters_.find(player); fighter != fighters_.end()) {  // one has come meanwhile
+      Running& running = duels_.at(fighter->second);
+      std::ranges::find(running.seekers, player, &Seeker::player)->takesComputer = true;
       const Duel& duel = *running.duel;
       if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);  // he hasn't heard of it
       return success;
@@ -97,11 +97,25 @@ void Duels::pairUp() {
 void Duels::leave(const std::string& player, bool saysSo) {
   std::erase_if(seekers_, [&](const Seeker& seeker) { return seeker.player == player; });
   game_.arena.leave(player);
-  const auto running = std::ranges::find_if(
-      duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
-  if (running == duels_.end()) return;
-  const std::shared_ptr<Duel> duel = running->second.duel;
+  const Running* running = runningOf(player);
+  if (!running) return;
+  const std::shared_ptr<Duel> duel = running->duel;
   duel->leave(duel->sideOf(player), saysSo);
+}
+
+// The computer waits for a day, and longer if nobody else comes who needs the room.
+void Duels::await(const std::string& player, bool saysSo) {
+  const Running* running = runningOf(player);
+  if (!running || !running->duel->setup.againstComputer) return leave(player, saysSo);
+  const double now = game_.clock.milliseconds(), longAgo = now - core::MS_IN_DAY;
+  absences_.push_back({running->duel->uuid, now});
+  for (int left = 2; left > 0 && absences_.front().since < longAgo;) {
+    const auto forgotten = duels_.find(runtime::takeFirst(absences_).uuid);
+    if (forgotten == duels_.end() || forgotten->second.duel->heardAt >= longAgo) continue;
+    const std::shared_ptr<Duel> duel = forgotten->second.duel;
+    duel->leave(0);
+    --left;
+  }
 }
 
 // Whom others have waited for
@@ -133,16 +147,36 @@ void Duels::shun(Player& player) {
                   std::to_string(std::lround(time / 60e3)) + " min");
 }
 
-bool Duels::fights(const std::string& player) const {
-  return std::ranges::any_of(
-      duels_, [&](const auto& entry) { return runtime::holds(entry.second.duel->players, player); });
+// Who fights
+
+void Duels::keep(const Running& running) {
+  const std::string& uuid = running.duel->uuid;
+  duels_[uuid] = running;
+  for (const Seeker& seeker : running.seekers) fighters_[seeker.player] = uuid;
+}
+
+Duels::Running Duels::release(const std::string& uuid) {
+  Running running = duels_.extract(uuid).mapped();
+  for (const Seeker& seeker : running.seekers) {
+    const auto fighter = fighters_.find(seeker.player);
+    if (fighter != fighters_.end() && fighter->second == uuid) fighters_.erase(fighter);
+  }
+  return running;
+}
+
+const Duels::Running* Duels::runningOf(const std::string& player) const {
+  const auto fighter = fighters_.find(player);
+  return fighter == fighters_.end() ? nullptr : &duels_.at(fighter->second);
+}
+
+bool Duels::fightsIn(const std::string& player, const std::string& run) const {
+  const Running* running = runningOf(player);
+  return running && std::ranges::find(running->seekers, player, &Seeker::player)->run == run;
 }
 
 std::uint32_t Duels::betOf(const std::string& player) const {
-  for (const auto& [uuid, running] : duels_) {
-    if (runtime::holds(running.duel->players, player)) return running.seekers.front().bet;
-  }
-  return 0;
+  const Running* running = runningOf(player);
+  return running ? running->seekers.front().bet : 0;
 }
 
 // Beginnings
@@ -285,7 +319,8 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
       game_, Duel::Setup{runtime::share(battle), salt, againstComputer, seekers.front().version},
       [this, uuid](const std::string& code) { ended(uuid, code); });
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
-  duels_[uuid] = {std::move(duel), std::move(seekers)};
+  keep({std::move(duel), std::move(seekers)});
+  game_.unlessSaved([this, uuid] { release(uuid); });
 }
 
 // Duels
@@ -344,7 +379,11 @@ void Duels::comeBack(const std::string& player, const Record& reports) {
 }
 
 void Duels::ended(const std::string& uuid, const std::string& code) {
-  const Running running = duels_.extract(uuid).mapped();
+  if (code == Duel::brokenOff) {
+    return ended(uuid,
+                 callOff(game_.player(duels_.at(uuid).seekers[0].player), uuid) ? "NOT_STARTED" : "P1_GONE");
+  }
+  const Running running = release(uuid);
   const Duel& duel = *running.duel;
   for (const int side : {0, 1}) {
     if (duel.wasMissed[side] || (duel.hasLeft[side] && leavesAlways(game_.player(duel.players[side])))) {
@@ -365,7 +404,7 @@ void Duels::ended(const std::string& uuid, const std::string& code) {
     }
     return pairUp();
   }
-  game_.unlessSaved([this, uuid, running] { duels_[uuid] = running; });
+  game_.unlessSaved([this, running] { keep(running); });
   if (code == "NOT_STARTED") return;
   // Two who give up at once could fill the disk and the news with a hundred duels a second.
   const bool hasLasted = duel.seconds() >= shortestBattle;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -25,7 +26,8 @@ struct Seeker {
   std::uint32_t bet = 0;       // coins, in the arena
   bool takesComputer = false;  // if the opponent he was given doesn't come
   std::uint32_t league = 0;
-  bool isBold = false;  // he also meets the next league
+  bool isBold = false;   // he also meets the next league
+  std::string run = {};  // of the program, on the device where he plays
 
   bool isMatchFor(const Seeker& other) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;
@@ -39,10 +41,13 @@ class Duels {
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
   // The queue, his offer in the arena and his duel
   void leave(const std::string& player, bool saysSo = true);
+  // His session has ended: only the computer awaits him.
+  void await(const std::string& player, bool saysSo);
   // His game starts anew, and has forgotten what he was doing. It has kept what it couldn't tell of a duel.
   void comeBack(const std::string& player, const runtime::Record& reports);
 
-  bool fights(const std::string& player) const;
+  bool fights(const std::string& player) const { return fighters_.contains(player); }
+  bool fightsIn(const std::string& player, const std::string& run) const;  // of the program
   // He has let others wait in vain, and meets only the computer for a while.
   bool isShunned(const Player& player) const;
 
@@ -58,6 +63,9 @@ class Duels {
   };
 
   void pairUp();
+  void keep(const Running& running);
+  Running release(const std::string& uuid);
+  const Running* runningOf(const std::string& player) const;  // none: he isn't in a duel
   runtime::Record describe(const Player& player);
   runtime::Record standIn(Player& player);  // for an opponent whom nobody found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
@@ -65,8 +73,14 @@ class Duels {
   void shun(Player& player);
 
   Game& game_;
-  std::vector<Seeker> seekers_;  // who has waited longest comes first
-  std::map<std::string, Running> duels_;
+  std::vector<Seeker> seekers_;                  // who has waited longest comes first
+  std::map<std::string, Running> duels_;         // by their ids; thousands may rest
+  std::map<std::string, std::string> fighters_;  // in which one each player is
+  struct Absence {
+    std::string uuid;
+    double since;  // milliseconds
+  };
+  std::deque<Absence> absences_;  // from duels against the computer, the longest first
 };
 
 }  // namespace server

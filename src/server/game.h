@@ -51,6 +51,8 @@ class Game {
   // Into the log, however much it has told of him already
   std::function<void(const std::string& line)> report = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
+  // The run of the program in which he has logged in last: he may have several devices
+  std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
 
   const Rules& rules;
   Database& database;

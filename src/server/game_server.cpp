@@ -35,7 +35,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
                 .published = [this](const std::string& player, const std::string& channel,
                                     const Record& data) { published(player, channel, data); },
                 .left = [this](const std::string& player,
-                               bool saysSo) { game_.change([&] { game_.duels.leave(player, saysSo); }); },
+                               bool saysSo) { game_.change([&] { game_.duels.await(player, saysSo); }); },
                 .mayHear = [this](const std::string& player,
                                   const std::string& channel) { return mayHear(player, channel); }}),
       database(options.database, [&log](const std::string& line) { log.write(line); }),

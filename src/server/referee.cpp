@@ -76,6 +76,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
                     "the board has ended with " + std::to_string(first) + " to " + std::to_string(second)};
       if (first != second) ruling->winner = first > second ? 0 : 1;
       ruling->isDraw = first == second;
+      ruling->hasEnded = true;
     }
   }
   void LocalSession_Retreat(runtime::RecordPtr) override { ruling = {.reason = "the referee can't begin"}; }

@@ -17,6 +17,7 @@ struct Ruling {
   std::optional<int> winner = {};  // a side
   bool isDraw = false;             // the board has ended without one
   bool goesOn = false;             // it hasn't ended. None of these: nobody can tell
+  bool hasEnded = false;           // the board; otherwise the winner's opponent has cheated
 };
 
 // `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side

@@ -593,30 +593,89 @@ TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
   duel(otto, "able_to_bootstrap");
 }
 
-// A phone call, or a tunnel. But a game that was closed has forgotten the duel.
-TEST_F(DuelTest, AgainstTheComputerWaitsForAPlayerWhoIsAway) {
-  const auto begin = [&] {
-    Client& back = logIn("anna");
-    enqueue(back, true);
-    takeBattle(back);
-    place(back, 1, battle["se@anna"]["hand"][0], true);
-  };
-  const auto playsOn = [&] { return server->game().duels.fights("se@anna"); };
+// Who has begun a duel against the computer, and leaves it
+struct BrokenOffTest : DuelTest {
   std::vector<std::deque<std::unique_ptr<Client>>> asleep;  // they don't even say goodbye
-  for (const double minutes : {5, 16}) {
-    begin();
-    asleep.push_back(std::exchange(clients, {}));
-    pass(minutes * 60e3);
-    EXPECT_EQ(playsOn(), minutes < 15);
-    Client& back = logIn("anna");
-    EXPECT_EQ(playsOn(), minutes < 15);
-    ask(back, "users.fetch_own_data", {{"given_up", Record::array()}});
-    EXPECT_EQ(playsOn(), minutes < 15);
-    ask(back, "users.fetch_own_data");
+
+  // The computer begins.
+  Client& fight(const std::vector<const char*>& cards = {"c_yellow_imp"}) {
+    Client& player = logIn("anna");
+    enqueue(player, true);
+    takeBattle(player);
+    for (const char* card : cards) place(player, 1, card, true);
+    return player;
+  }
+  bool playsOn() { return server->game().duels.fights("se@anna"); }
+  void rest(double hours) {
+    for (int minute = 0; minute < hours * 60; ++minute) clock->advance(60e3), turn();
+    settle();
+  }
+  Record startAnew() {
+    Client& player = logIn("anna");
+    ask(player, "users.fetch_own_data");
     EXPECT_FALSE(playsOn());
     EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]) << "she is told";
-    EXPECT_EQ(duel(back, "fetch_results")["result"], "P1_GONE");
+    const Record results = duel(player, "fetch_results");
+    EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid")) << "once";
+    return results;
   }
+};
+
+// A phone call, a tunnel or a night. But a game that was started anew has forgotten the duel.
+TEST_F(BrokenOffTest, ADuelAgainstTheComputerWaitsForItsPlayer) {
+  const struct {
+    double hours;
+    bool saysGoodbye, waits;
+  } cases[] = {{0.5, false, true}, {12, false, true}, {12, true, true}, {25, false, false}};
+  for (const auto& [hours, saysGoodbye, waits] : cases) {
+    fight();
+    if (!saysGoodbye) asleep.push_back(std::exchange(clients, {}));
+    clients.clear();
+    pass(60e3);
+    rest(hours);
+    enqueue(logIn("eve"), true);  // somebody else does the same
+    clients.clear();
+    pass(60e3);
+    EXPECT_EQ(playsOn(), waits) << hours;
+    Client& back = logIn("anna");
+    ask(back, "users.fetch_own_data", {{"given_up", Record::array()}});
+    EXPECT_EQ(playsOn(), waits) << hours;
+    startAnew();
+  }
+}
+
+TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
+  edit("anna", [](Record& player) {
+    player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
+    player["user"]["bonus_hp"] = 1;
+  });
+  const auto isPaid = [&](const Record& results) { return results.contains("rating_gain"); };
+  const auto golden = [&] { return saved("anna")["user"]["inv_items"]["items"]["sp_red_smash"]["N"]; };
+  for (const bool isLast : {false, true}) {
+    fight({"c_yellow_imp", "sp_red_smash"});
+    rest(0.1);
+    const Record results = startAnew(), before = saved("anna")["user"];
+    EXPECT_EQ(results["result"], "NOT_STARTED");
+    EXPECT_EQ(results["is_last"], isLast);
+    EXPECT_EQ(golden(), 3);
+    EXPECT_EQ(before["bonus_hp"], 1);
+    // Another device has played on.
+    Client& late = *clients.back();
+    EXPECT_FALSE(isPaid(command(late, "duel", "fetch_results",
+                                {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
+    EXPECT_EQ(saved("anna")["user"], before);
+    duel(late, "anim_done");
+    EXPECT_EQ(endOf(late), "NOT_STARTED") << "it plays in vain";
+  }
+  fight({"c_yellow_imp", "sp_red_smash"});
+  rest(0.1);
+  const Record lost = startAnew();
+  EXPECT_EQ(lost["result"], "P1_GONE");
+  EXPECT_EQ(lost["special_cards_used"], "sp_red_smash");
+  EXPECT_EQ(golden(), 2);
+  rest(25);
+  fight();
+  EXPECT_EQ(startAnew()["result"], "NOT_STARTED") << "another day";
 }
 
 TEST_F(DuelTest, WaitsForWholeDecks) {

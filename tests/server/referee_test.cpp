@@ -138,3 +138,46 @@ TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
     EXPECT_EQ(code, "P2_VICTORY") << example.what;
   }
 }
+
+// The player may have closed his game as he saw how it ends.
+TEST_F(RefereeTest, KnowsHowADuelAgainstTheComputerHasEnded) {
+  struct Move {
+    const char* card;
+    int cell;
+  };
+  const struct {
+    const char* what;
+    std::vector<Move> moves;
+    int first;
+    const char* code;
+  } cases[] = {
+      {"a defeat", {{"c_yellow_imp", 0}, {"c_blue_titan", 1}}, 0, "P2_VICTORY"},
+      {"a victory", {{"c_yellow_imp", 0}, {"c_blue_titan", 1}}, 1, "P1_VICTORY"},
+      {"it goes on", {{"c_yellow_imp", 0}}, 0, server::Duel::brokenOff},
+      {"a move got lost", {{"c_yellow_imp", 0}, {"c_blue_titan", 0}}, 0, server::Duel::brokenOff},
+      {"nothing has happened", {}, 0, "NOT_STARTED"},
+  };
+  for (const auto& [what, moves, first, code] : cases) {
+    Record fought = battle;
+    fought["first_turn_player_index"] = first;
+    if (first == 1) std::swap(fought["one"], fought["two"]);  // whoever is second has the titan
+    std::string heard;
+    server::Game& game = server->game();
+    server::Duel duel(game, {runtime::share(fought), "salt", true, 20},
+                      [&](const std::string& given) { heard = given; });
+    int turn = 0;
+    for (const auto& [card, cell] : moves) {
+      Record request = {{"command", "turn"}};
+      std::vector<Record> values{"duel"};
+      const std::pair<const char*, Record> fields[] = {
+          {"turn", ++turn}, {"card_id", card}, {"card_index", 0},         {"cell_id", cell},
+          {"my_hp", 1},     {"enemy_hp", 1},   {"my_turn_is_over", true}, {"fetched_card_id", nullptr}};
+      for (const auto& [name, value] : fields) values.push_back(request[name] = value);
+      values.push_back("salt");
+      request["signature"] = core::calcSignature(values);
+      game.change([&] { duel.command(0, request); });
+    }
+    game.change([&] { duel.leave(0); });
+    EXPECT_EQ(heard, code) << what;
+  }
+}

@@ -77,7 +77,6 @@ void DuelRelay::reportUnheard() {
 // Loading
 
 void DuelRelay::listen() {
-  if (against_computer_) return;
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") hear(push);
   });

@@ -27,28 +27,39 @@ void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close
   fetch({uuid, {}, true}, std::move(on_close));
 }
 
+static core::Text whyNobodyHasWon(const Record& answer) {
+  if (member(answer, "called_off") != true) {
+    return {"Дуэль не состоялась: никто не победил и никто не проиграл.",
+            "The duel didn't take place: nobody has won or lost."};
+  }
+  if (member(answer, "is_last") != true) {
+    return {"Игра закрылась во время дуэли, и дуэль отменена: никто не победил и никто не проиграл.",
+            "The game was closed during your duel, so it has been called off: nobody has won or lost."};
+  }
+  return {"Игра снова закрылась во время дуэли, и дуэль отменена. В следующий раз это будет поражение.",
+          "The game was closed during a duel again, so it has been called off. The next time it will be a "
+          "defeat."};
+}
+
 void Duels::fetch(Fetch what, std::function<void()> on_close) {
   const auto closed = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
     if (const auto call = std::exchange(*on_close, nullptr)) call();  // not again when the results come late
   };
-  client_.requests.modalReport(
-      "duel", "fetch_results", {{"uuid", what.uuid}, {"extra", what.extra ? *what.extra : Record()}},
-      [this, closed, what](const runtime::RecordPtr& answer) {
-        if (!answer) return closed();
-        if (!answer->contains("rating_gain")) {
-          if (toText(member(*answer, "result")) != "NOT_STARTED") return closed();
-          return client_.requests.showNoticeBox(
-              client_.language.tr("ДУЭЛЬ", "DUEL"),
-              client_.language.tr("Дуэль не состоялась: никто не победил и никто не проиграл.",
-                                  "The duel didn't take place: nobody has won or lost."),
-              closed);
-        }
-        shown_ = what.uuid;
-        const DuelResults results(*answer);
-        if (!what.is_recorded) count(results);
-        setTotals(*answer, results);
-        show(answer, results, closed);
-      });
+  const auto heard = [this, closed, what](const runtime::RecordPtr& answer) {
+    if (!answer) return closed();
+    if (!answer->contains("rating_gain")) {
+      if (toText(member(*answer, "result")) != "NOT_STARTED") return closed();
+      return client_.requests.showNoticeBox(client_.language.tr("ДУЭЛЬ", "DUEL"),
+                                            client_.language.tr(whyNobodyHasWon(*answer)), closed);
+    }
+    shown_ = what.uuid;
+    const DuelResults results(*answer);
+    if (!what.is_recorded) count(results);
+    setTotals(*answer, results);
+    show(answer, results, closed);
+  };
+  client_.requests.modalReport("duel", "fetch_results",
+                               {{"uuid", what.uuid}, {"extra", what.extra ? *what.extra : Record()}}, heard);
 }
 
 // The player's record
