@@ -121,7 +121,10 @@ void BayeuxServerBackend::handshakeEnded(const Record& reply) {
   if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
   if (!refusal.is_object()) return;
   const std::string error = toText(member(refusal, "error_msg"));
-  if (error == "session_conflict") return retryHandshake(1000);
+  if (error == "session_conflict") {
+    // Who has been in fights on another device by now. If this one waited, it would take over as he wins.
+    return connected_ ? pushed({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
+  }
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
 

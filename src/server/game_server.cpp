@@ -36,6 +36,8 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
                                     const Record& data) { published(player, channel, data); },
                 .left = [this](const std::string& player,
                                bool saysSo) { game_.change([&] { game_.duels.await(player, saysSo); }); },
+                .fightsIn = [this](const std::string& player,
+                                   const std::string& run) { return game_.duels.fightsIn(player, run); },
                 .mayHear = [this](const std::string& player,
                                   const std::string& channel) { return mayHear(player, channel); }}),
       database(options.database, [&log](const std::string& line) { log.write(line); }),
@@ -63,6 +65,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   };
   beginClans(rules, database, clock.unixTime());
   game_.online = [this](const std::string& player) { return sessions.online(player); };
+  game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
   game_.wars.resume();
 }
 

@@ -22,7 +22,8 @@ static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait w
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
-  std::string id, player, cookie;
+  std::string id, player, run;
+  std::string cookie() const { return id + "." + run; }
   std::set<std::string> subscriptions = {};
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
@@ -66,15 +67,26 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-Sessions::SessionPtr Sessions::ofDevice(const HttpServer::Exchange& exchange) const {
+// A program that has just been started shows none, and one that wakes that of its last session.
+static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
   const std::size_t place = cookies.find(cookieName);
-  if (place == std::string::npos) return nullptr;
+  if (place == std::string::npos) return "";
   const std::size_t start = place + std::strlen(cookieName);
-  const auto found = sessions_.find(cookies.substr(start, cookies.find('.', start) - start));
-  if (found == sessions_.end()) return nullptr;
-  const std::string& cookie = found->second->cookie;
-  return cookies.compare(start, cookie.size(), cookie) == 0 ? found->second : nullptr;
+  return cookies.substr(start, cookies.find(';', start) - start);
+}
+
+static std::string runIn(const std::string& cookie) {
+  const std::string run = cookie.substr(cookie.find('.') + 1);
+  const bool isOurs = run.size() == secretText().size() &&
+                      std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
+  return isOurs ? run : "";
+}
+
+Sessions::SessionPtr Sessions::ofDevice(const HttpServer::Exchange& exchange) const {
+  const std::string cookie = cookieOf(exchange);
+  const auto found = sessions_.find(cookie.substr(0, cookie.find('.')));
+  return found != sessions_.end() && found->second->cookie() == cookie ? found->second : nullptr;
 }
 
 std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
@@ -145,14 +157,20 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
 }
 
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
-  const Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
+  Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
+  std::string run = runIn(cookieOf(exchange));
+  if (run.empty()) {
+    run = secretText();  // a fresh start takes over
+  } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
+    login.refusal = "session_conflict";
+  }
   if (!login.refusal.empty()) {
     Record reply = refuse(message, "403::" + login.refusal, "none");
     reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
     return reply;
   }
   const std::string id = secretText();
-  const auto session = std::make_shared<Session>(Session{id, login.player, id + "." + secretText()});
+  const auto session = std::make_shared<Session>(Session{id, login.player, run});
   if (const auto found = players_.find(login.player); found != players_.end()) {
     const SessionPtr older = found->second;
     push(login.player, {{"__cmd", "session.conflict"}});
@@ -168,7 +186,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   sessions_[session->id] = players_[session->player] = session;
   session->part = ++logins_ % parts;
   wait(session);
-  exchange.headers["Set-Cookie"] = cookieName + session->cookie + "; Path=/; HttpOnly";
+  exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
   Record reply = replyTo(message, true);
   reply["clientId"] = session->id;
@@ -177,6 +195,17 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   reply["ext"] = {{"ack", true}};
   reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
   return reply;
+}
+
+std::string Sessions::runOf(const std::string& player) const {
+  const auto found = players_.find(player);
+  return found == players_.end() ? "" : found->second->run;
+}
+
+// On a device that is there. If the duel rests, he may look at another one meanwhile.
+bool Sessions::fightsElsewhere(const std::string& player, const std::string& run) const {
+  const std::string latest = runOf(player);
+  return !latest.empty() && latest != run && game_.fightsIn(player, latest);
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {

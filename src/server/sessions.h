@@ -31,6 +31,7 @@ class Sessions {
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         published;
     std::function<void(const std::string& player, bool saysSo)> left;  // otherwise he is only gone
+    std::function<bool(const std::string& player, const std::string& run)> fightsIn;
     std::function<bool(const std::string& player, const std::string& channel)> mayHear;
   };
 
@@ -61,6 +62,7 @@ class Sessions {
   // with two thousand players that takes half of the server's time.
   void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
+  std::string runOf(const std::string& player) const;  // of the program, through all its sessions
 
   // Sees every answer before it leaves. Tests delay, drop and garble here.
   std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> leaving;
@@ -72,6 +74,7 @@ class Sessions {
   void take(Request& request, const runtime::Record& message, bool isAlone);
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
+  bool fightsElsewhere(const std::string& player, const std::string& run) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
   void subscribe(Session& session, const std::string& channel, bool listens);
   bool polls(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);

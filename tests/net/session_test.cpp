@@ -281,6 +281,23 @@ TEST_F(SessionTest, HearsOfAConflictOnce) {
   receive("disconnect");
 }
 
+// If it waited there, it would take over as he wins.
+TEST_F(SessionTest, GivesUpIfThePlayerFightsElsewhereAsItComesBack) {
+  logIn();
+  receive("connect");
+  answer(Record::array(
+      {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}}));
+  receive("handshake");
+  answer(Record::array({{{"channel", "/meta/handshake"},
+                         {"successful", false},
+                         {"ext", {{"com.acme.auth", {{"error_msg", "session_conflict"}}}}},
+                         {"advice", {{"reconnect", "none"}}}}}));
+  EXPECT_THAT(heard, ElementsAre("push session.conflict"));
+  pass(60000);
+  settle();
+  EXPECT_THAT(asked, IsEmpty());
+}
+
 TEST_F(SessionTest, AnswersPublishesInTheirOrderAndEndsSubscriptions) {
   logIn();
   receive("connect");

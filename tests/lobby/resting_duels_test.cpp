@@ -1,0 +1,189 @@
+// Duels against the computer that are left in the middle, and a player with a phone and a tablet.
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/lessons/tutorial.h"
+#include "tests/host/random_taps.h"
+#include "tests/lobby/lobby_fixture.h"
+
+namespace lobby {
+namespace {
+
+using runtime::member, runtime::toText;
+
+struct RestingDuelsTest : LobbyFixture {
+  runtime::Random random{7};
+
+  RestingDuelsTest() { loginsAgree = false; }  // who was killed doesn't see what follows
+
+  // Anna's, who is the same on all of them
+  Device& enter(const std::string& name) {
+    std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
+    Device& device = start(name, "Android", Record::parse(answers));
+    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    if (device.client->frame.tutorialRuns()) device.client->tutorial.skip();
+    wait(100);
+    return device;
+  }
+  void kill(Device& device) { device.sleeps = true; }  // no code of its own runs any more
+  void sleep(Device& device, double seconds) {
+    device.application->stage.setActive(false);
+    device.sleeps = true;
+    const double step = seconds > 3600 ? 5 : 0.25;  // the server's own timers take no longer one
+    for (double left = seconds; left > 0; left -= step) turn(step * 1000);
+  }
+  void wake(Device& device) {
+    device.sleeps = false;
+    device.application->stage.setActive(true);
+    wait(300);
+  }
+
+  void closeDialogs(Device& device) {
+    Frame& frame = device.client->frame;
+    while (frame.modalDialog()) frame.closeModalDialog(*frame.modalDialog()), wait(100);
+  }
+  void fight(Device& device) {
+    closeDialogs(device);
+    device.client->matchmaking.search();
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(*device.client); }));
+  }
+  // For so many turns, or until he sees how it ended
+  std::string play(Device& device, int turns = 30000) {
+    for (int i = 0; i < turns; ++i) {
+      if (i % 5 == 0) press(device, host::randomTap(random, true));
+      turn(20);
+      for (const char* end : {"VICTORY", "DEFEAT"}) {
+        if (findText(device.application->stage, end)) return end;
+      }
+    }
+    return "";
+  }
+  void playHalf(Device& device) { EXPECT_EQ(play(device, 600), ""); }
+  bool isOver(Device& device) {
+    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.isSettled(); });
+  }
+  bool isToldOfConflict(Device& device) {
+    return until([&] {
+      return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
+    });
+  }
+  Record saved(Device& device) {
+    return *server->database.find(server::Database::Table::players, device.client->session->user.qvuid());
+  }
+  // As the server has booked it
+  std::string endOf(Device& device) {
+    return toText(member(member(saved(device), "duel"), "answer")["result"]);
+  }
+  // An even end is lost on the board, and a draw in the record. "": he hasn't seen any.
+  static testing::Matcher<std::string> fits(const std::string& seen) {
+    if (seen.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
+    if (seen == "VICTORY") return "P1_VICTORY";
+    return testing::AnyOf("P2_VICTORY", "DRAW");
+  }
+};
+
+TEST_F(RestingDuelsTest, AreEndedInTheMorning) {
+  Device& phone = enter("phone");
+  int victories = 0;
+  for (int duels = 0; victories == 0 && duels < 9; ++duels) {
+    fight(phone);
+    playHalf(phone);
+    sleep(phone, 12 * 3600);
+    wake(phone);
+    const std::string seen = play(phone);
+    ASSERT_TRUE(isOver(phone));
+    EXPECT_THAT(endOf(phone), fits(seen));
+    victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
+    EXPECT_EQ(victories, seen == "VICTORY");
+  }
+  EXPECT_EQ(victories, 1);
+}
+
+TEST_F(RestingDuelsTest, CountAsHeHasSeenThemThoughTheGameIsKilled) {
+  for (int i = 0; i < 4; ++i) {
+    Device& phone = enter("phone");
+    fight(phone);
+    const std::string seen = play(phone);
+    kill(phone);
+    Device& next = enter("phone");
+    EXPECT_THAT(endOf(next), fits(seen));
+    kill(next);
+  }
+}
+
+TEST_F(RestingDuelsTest, AreCalledOffTwiceIfTheGameIsKilled) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"NOT_STARTED",
+       "The game was closed during your duel, so it has been called off: nobody has won or lost."},
+      {"NOT_STARTED",
+       "The game was closed during a duel again, so it has been called off. The next time it will be a "
+       "defeat."},
+      {"P1_GONE", "DEFEAT"}};
+  Record last;
+  for (const auto& [code, told] : cases) {
+    Device* next = nullptr;
+    // Of a duel without a move nobody speaks, and the last blow may have been on its way.
+    for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
+      Device& phone = enter("phone");
+      fight(phone);
+      playHalf(phone);
+      kill(phone);
+      next = &enter("phone");
+      last = member(member(saved(*next), "duel"), "uuid");
+      kill(*next);
+    }
+    next->sleeps = false;
+    EXPECT_EQ(endOf(*next), code);
+    EXPECT_TRUE(until([&] { return findText(next->application->stage, told); })) << told;
+    kill(*next);
+  }
+}
+
+TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
+  Device& tablet = enter("tablet");
+  sleep(tablet, 60);
+  Device& phone = enter("phone");
+  fight(phone);
+  playHalf(phone);
+  wake(tablet);
+  EXPECT_TRUE(isToldOfConflict(tablet));
+  const std::string seen = play(phone);
+  ASSERT_NE(seen, "");
+  ASSERT_TRUE(isOver(phone));
+  EXPECT_THAT(endOf(phone), fits(seen));
+  EXPECT_TRUE(isToldOfConflict(tablet)) << "it doesn't come back by itself";
+  EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
+
+  Device& again = enter("tablet");
+  EXPECT_TRUE(again.isIn());
+  EXPECT_TRUE(isToldOfConflict(phone)) << "a fresh start takes over";
+}
+
+// He puts the phone away in a duel, and takes up the tablet.
+TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
+  Device& tablet = enter("tablet");
+  sleep(tablet, 60);
+  Device& phone = enter("phone");
+  fight(phone);
+  playHalf(phone);
+  sleep(phone, 600);
+  wake(tablet);
+  EXPECT_FALSE(tablet.client->frame.modalDialog() == &tablet.client->dialogs.get<Dialog_FatalMsgBox>());
+  wake(phone);
+  EXPECT_TRUE(isToldOfConflict(tablet));
+  const std::string seen = play(phone);
+  ASSERT_TRUE(isOver(phone));
+  EXPECT_THAT(endOf(phone), fits(seen));
+
+  // Had he begun anew on the tablet, the phone wouldn't let him play in vain.
+  fight(phone);
+  playHalf(phone);
+  sleep(phone, 600);
+  Device& fresh = enter("tablet");
+  EXPECT_TRUE(fresh.isIn());
+  wake(phone);
+  EXPECT_TRUE(until([&] { return lobbyIsShown(*phone.client); }));
+}
+
+}  // namespace
+}  // namespace lobby
