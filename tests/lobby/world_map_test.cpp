@@ -6,6 +6,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/boss_fight.h"
 #include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
@@ -304,8 +305,20 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
     ASSERT_TRUE(until([&] { return !mapIsShown(); }));
     enter();
   }
-  EXPECT_TRUE(until([&] { return client.battles.running(); }));
+  ASSERT_TRUE(until([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), points - 1);
+
+  // Nothing is paid to whoever fights too often, and nothing taken from him.
+  game.change([&] {
+    server::Player& player = game.player(user().qvuid());
+    player.user()["bonus_hp"] = 1;
+    player.record["fights"]["hour"] = {{player.now, 40}};
+  });
+  user().setBonusHP();
+  client.battles.end({.victory = true});
+  const auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
+  ASSERT_TRUE(until([&] { return client.frame.isOpen(notice); }));
+  EXPECT_TRUE(until([&] { return user().hasBonusHP(); }));
 }
 
 // The same tier always has the same cards; chance decides the rest.

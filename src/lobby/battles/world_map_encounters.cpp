@@ -190,6 +190,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
 // Without a reward, since he fights too often
 static bool tellUnpaid(Client& client, const Record& answer) {
   if (!answer.contains("error")) return false;
+  client.requests.renew();  // what he has used up for this fight is still his
   client.requests.showNoticeBox(
       client.language.tr(captions::attention),
       client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
