@@ -285,9 +285,12 @@ static void addUnseenResources(Client& client, const Record& report, const Recor
 }
 
 void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
+  // It may have been opened since, on another device.
+  const bool hasChest = client.session->user.inventoryTrophy(toText(member(answer, "trophy_sku_id")));
   if (answer.contains("rating_gain")) {
-    const std::string duel = toText(member(report, "uuid"));  // the start may have told it already
-    return client.duels.hasShown(duel) ? void() : client.duels.showLastDuel(duel, [] {});
+    Record results = answer;
+    if (!hasChest) results.erase("trophy_chest");
+    return client.duels.showUnseen(toText(member(report, "uuid")), runtime::share(std::move(results)));
   }
   Boxes boxes;
   addUnseenResources(client, report, answer, boxes);
@@ -308,8 +311,7 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
           std::move(next));
     });
   }
-  // It may have been opened since, on another device.
-  if (client.session->user.inventoryTrophy(toText(member(answer, "trophy_sku_id")))) {
+  if (hasChest) {
     boxes.push_back(
         [&client, answer](Callback next) { checkAndShowNewTrophyChest(client, answer, std::move(next)); });
   }

@@ -404,8 +404,8 @@ struct Happened {
   Record report;
   std::vector<const char*> boxes;  // one after another
 };
-struct UnseenRewardsTest : BadLineFixture, testing::WithParamInterface<Happened> {
-  UnseenRewardsTest() {
+struct ClosedAtOnceFixture : BadLineFixture {
+  ClosedAtOnceFixture() {
     leave();
     hasDailyBonus = false;
     restartServerWith([](Record& settings) {
@@ -433,6 +433,7 @@ struct UnseenRewardsTest : BadLineFixture, testing::WithParamInterface<Happened>
     return boxes;
   }
 };
+struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<Happened> {};
 
 TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
   const std::string id = user().qvuid();
@@ -465,6 +466,49 @@ TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
   wait(200);
   leave();
   EXPECT_THAT(startAnew(), testing::IsEmpty());
+}
+
+struct UnseenDuelTest : ClosedAtOnceFixture {
+  static Record duel(const std::string& uuid, const std::string& opponent) {
+    return {{"uuid", uuid},
+            {"answer",
+             {{"result", "P1_VICTORY"},
+              {"my_index", 0},
+              {"ranked", true},
+              {"rating_gain", 10},
+              {"softcurrency_gain", 20},
+              {"opponent_name", opponent}}}};
+  }
+  void change(const std::function<void(server::Player&)>& call) {
+    server->game().change([&] { call(server->game().player(user().qvuid())); });
+  }
+  const Record report = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
+};
+
+// Meanwhile he has fought on his tablet.
+TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
+  change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
+  device->application->stage.setActive(false);
+  bool isAnswered = false;
+  client->requests.report("duel.commands", report, [&](const RecordPtr& answer) { isAnswered = !!answer; });
+  ASSERT_TRUE(until([&] { return isAnswered; }));
+  change([](server::Player& player) { player.record["duel"] = duel("second", "Vera"); });
+  leave();
+  EXPECT_THAT(startAnew(), testing::ElementsAre("asset_dlg_match_results"));
+}
+
+// The server hasn't heard that he left it.
+TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
+  change([](server::Player& player) {
+    player.record["duel"] = duel("first", "Olga");
+    player.session()["last_duel_uuid"] = "first";
+  });
+  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  client->requests.report("duel.commands", report);
+  wait(50);
+  leave();
+  serverIsSilentUntil = 0;
+  EXPECT_THAT(startAnew(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
 std::uint32_t wordOfMine() {

@@ -154,7 +154,9 @@ TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
     const auto isTold = [this] {
       return client->frame.modalDialog() == &client->dialogs.get<Dialog_CollectedResources>();
     };
-    if (isHeard) ASSERT_TRUE(until(isTold));
+    if (isHeard) {
+      ASSERT_TRUE(until(isTold));
+    }
     closeUnheard();
     if (!isHeard) {
       ASSERT_TRUE(until(isTold)) << "first what he has got";

@@ -41,6 +41,11 @@ static core::Text whyNobodyHasWon(const Record& answer) {
           "defeat."};
 }
 
+void Duels::showUnseen(const std::string& uuid, const runtime::RecordPtr& answer) {
+  if (std::exchange(shown_, uuid) == uuid) return;  // the start has told it already
+  show(answer, DuelResults(*answer), [] {});
+}
+
 void Duels::fetch(Fetch what, std::function<void()> on_close) {
   const auto closed = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
     if (const auto call = std::exchange(*on_close, nullptr)) call();  // not again when the results come late

@@ -22,7 +22,9 @@ class Duels {
   // The same for a duel that ended while the program wasn't running. The player's record has its gains
   // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
-  bool hasShown(const std::string& uuid) const { return uuid == shown_; }
+  // Results that have come for an earlier run. The server tells those of the last duel alone, and he may have
+  // fought another since.
+  void showUnseen(const std::string& uuid, const runtime::RecordPtr& answer);
 
  private:
   struct Fetch {
