@@ -38,6 +38,7 @@ Duel::Duel(Game& game, Setup given, Ended ended)
     : setup(std::move(given)),
       uuid(toText(member(*setup.battle, "session_uuid"))),
       players{toText((*setup.battle)["players"][0]), toText((*setup.battle)["players"][1])},
+      heardAt(game.clock.milliseconds()),
       game_(game),
       ended_(std::move(ended)),
       begun_(game.clock.milliseconds()),

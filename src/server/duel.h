@@ -52,7 +52,7 @@ class Duel {
   std::array<std::vector<std::string>, 2> cards;  // as they were placed
   int turn = 0;                                   // changes of side
   double seconds() const;
-  double heardAt = 0;           // any word of it, in milliseconds
+  double heardAt;               // any word of it, in milliseconds
   bool fought(int side) const;  // nothing is earned without a move of one's own, nor in no time
   runtime::Record record(const std::string& code) const;  // for replays
 

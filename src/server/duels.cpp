@@ -103,18 +103,19 @@ void Duels::leave(const std::string& player, bool saysSo) {
   duel->leave(duel->sideOf(player), saysSo);
 }
 
-// The computer waits for a day, and longer if nobody else comes who needs the room.
+// The computer waits for a day, and longer if nobody else comes who needs the room: whoever goes looks after
+// two who have gone before him.
 void Duels::await(const std::string& player, bool saysSo) {
   const Running* running = runningOf(player);
   if (!running || !running->duel->setup.againstComputer) return leave(player, saysSo);
-  const double now = game_.clock.milliseconds(), longAgo = now - core::MS_IN_DAY;
-  absences_.push_back({running->duel->uuid, now});
-  for (int left = 2; left > 0 && absences_.front().since < longAgo;) {
-    const auto forgotten = duels_.find(runtime::takeFirst(absences_).uuid);
-    if (forgotten == duels_.end() || forgotten->second.duel->heardAt >= longAgo) continue;
-    const std::shared_ptr<Duel> duel = forgotten->second.duel;
-    duel->leave(0);
-    --left;
+  const double now = game_.clock.milliseconds();
+  running->duel->heardAt = now;
+  for (int left = 2; left > 0; --left) {
+    auto next = duels_.upper_bound(lookedAfter_);
+    if (next == duels_.end()) next = duels_.begin();
+    lookedAfter_ = next->first;
+    const std::shared_ptr<Duel> duel = next->second.duel;
+    if (duel->setup.againstComputer && duel->heardAt < now - core::MS_IN_DAY) duel->leave(0);
   }
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -76,11 +75,7 @@ class Duels {
   std::vector<Seeker> seekers_;                  // who has waited longest comes first
   std::map<std::string, Running> duels_;         // by their ids; thousands may rest
   std::map<std::string, std::string> fighters_;  // in which one each player is
-  struct Absence {
-    std::string uuid;
-    double since;  // milliseconds
-  };
-  std::deque<Absence> absences_;  // from duels against the computer, the longest first
+  std::string lookedAfter_;                      // the id of the last one that may have been forgotten
 };
 
 }  // namespace server
