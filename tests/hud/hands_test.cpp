@@ -241,5 +241,26 @@ TEST_F(HandTest, swipesPlayNothing) {
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
+// Of two fingers that pinch the board one often rests.
+TEST_F(HandTest, aFingerThatRestsInAPinchPlaysNothing) {
+  startTurn();
+  CardCell* cell = game().scene.unitCells[4];
+  const runtime::Point rest = cell->localToGlobal({});
+  for (const int resting : {1, 2}) {
+    const int moving = 3 - resting;
+    for (const int finger : {1, 2}) {
+      application.stage.press(finger == resting ? rest : rest + runtime::Point{200, 0}, finger);
+      run(0.05);
+    }
+    application.stage.move(rest + runtime::Point{300, 0}, moving);
+    run(0.05);
+    application.stage.release(rest + runtime::Point{300, 0}, moving);
+    run(0.05);
+    application.stage.release(rest, resting);
+    run(1);
+    EXPECT_EQ(cell->childCard, nullptr) << resting;
+  }
+}
+
 }  // namespace
 }  // namespace battle

@@ -99,15 +99,27 @@ void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
 
 void PlayerInput::BeginPress(runtime::Point place) {
   start_ = previous_ = place;
+  touches_ = game_.input.touches();
   held_ = 0;
   isTap = true;
   isDrag = false;
 }
 
-bool PlayerInput::EndPress(runtime::Point place) { return std::exchange(isTap, false) && !hasMoved(place); }
+bool PlayerInput::EndPress(runtime::Point place) {
+  return std::exchange(isTap, false) && !hasMoved(place) && !isPinch();
+}
 
 bool PlayerInput::hasMoved(runtime::Point place) const {
   return (place - start_).length() > game_.application.stage.unsteadiness();
+}
+
+bool PlayerInput::isPinch() const {
+  const auto& now = game_.input.touches();
+  return std::ranges::any_of(touches_, [&](const auto& touch) {
+    const auto finger = now.find(touch.first);
+    return finger != now.end() &&
+           (finger->second - touch.second).length() > game_.application.stage.unsteadiness();
+  });
 }
 
 void PlayerInput::Update(double seconds) {
@@ -117,7 +129,7 @@ void PlayerInput::Update(double seconds) {
   previous_ = position;
   isDrag = !isBlocked && !isTouched && game_.input.mouseDown && (isDrag || hasMoved(position));
   held_ += seconds;
-  if (isDrag || held_ >= longestTap) isTap = false;
+  if (isDrag || held_ >= longestTap || isPinch()) isTap = false;
   if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
 }
 

@@ -83,8 +83,10 @@ class PlayerInput {
  private:
   Game& game_;
   bool hasMoved(runtime::Point place) const;
+  bool isPinch() const;  // one of the fingers has moved, though another one may rest
 
   runtime::Point previous_, start_;
+  std::map<int, runtime::Point> touches_;  // as the press found them
   double held_ = 0;
 };
 
