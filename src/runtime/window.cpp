@@ -201,7 +201,7 @@ struct Window::Screen : Window::Surface {
   void serveKeyboard(Stage& stage, double pixels) {
     if (written && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // its user has closed it
     const auto field = stage.focus.lock();
-    if (field.get() == written) return;
+    if (field.get() == written || (!field && stage.mayTap())) return;  // the view moves as the keyboard goes
     written = field.get();
     if (!field) return SDL_StopTextInput();
     const Rectangle box = field->getBounds(nullptr);
