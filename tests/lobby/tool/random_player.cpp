@@ -186,11 +186,14 @@ void RandomPlayer::swipe() {
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
   const bool rested = client().frame.rests();
+  const bool isSettled = client().requests.isSettled();  // or a battle's results may still come
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
   if (rested && client().battles.running()) throw Fault("a swipe has begun a battle");
-  if (place != placeOf(client())) throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
+  if (isSettled && place != placeOf(client())) {
+    throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
+  }
 }
 
 // What cards, notices and letters lead to, wherever he is
