@@ -334,17 +334,16 @@ void DeviceOwner::keepOneOfTwo() {
   take(*devices.back());
 }
 
-// Whatever he is doing, a second window of the same player ends it.
+// Whatever he is doing, one of two windows of the same player ends: the first, unless its line was just about
+// to come back.
 void DeviceOwner::openTwice() {
   note("--- he opens the game a second time");
   Device& first = *device_;
   const std::string player = playerId();
   memory_.forgetAll();  // nobody has asked what he owns by now
   logIn();
-  if (playerId() == player && !until([&] { return isOver(first); })) throw Fault("his first window plays on");
-  close(first);
   checkLogs();
-  drop(first);
+  playerId() == player ? keepOneOfTwo() : drop(first);
 }
 
 void DeviceOwner::takeOtherDevice() {

@@ -176,7 +176,8 @@ void RandomPlayer::moveMouse() {
 void RandomPlayer::swipe() {
   if (system_ != "Android") return;
   settle();
-  if (client().battles.running()) return;
+  if (client().battles.running() || !client().requests.isSettled())
+    return;  // late results come by themselves
   if (chance(0.2)) {
     note(hands_.restThumb() ? "a thumb rests on the edge" : "no thumb rests there any more");
     return;
