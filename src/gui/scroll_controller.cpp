@@ -264,8 +264,8 @@ void ScrollController::hear(runtime::PointerEvent& event) {
     case runtime::PointerEvent::wheel:
       if (!gui_.mobile) turnWheel(event.delta);
       break;
-    case runtime::PointerEvent::over:
-      break;
+    default:
+      break;  // what lies in the list hears taps
   }
 }
 
