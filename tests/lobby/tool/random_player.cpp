@@ -303,7 +303,7 @@ void RandomPlayer::playBoard() {
     hands_.tap(host::randomTap(chances, true));
     for (int i = 0; i < 5; ++i) turn(20);
     if (chance(habits_.naps)) nap(pause());
-    if (chance(habits_.swipes / 20)) swipeOverBoard();
+    if (system_ == "Android" && chance(habits_.swipes / 20)) swipeOverBoard();
     if (chance(habits_.closings / 20)) return leaveSuddenly(false);
     result = resultOnBoard(client());
   }
