@@ -48,6 +48,7 @@ void RandomPlayer::visit() {
 }
 
 void RandomPlayer::playOn() {
+  memory_.compared(playerId());  // who changes his account has played since
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
