@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "core/language.h"
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
 #include "platform/social_network.h"
