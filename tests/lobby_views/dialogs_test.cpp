@@ -1,4 +1,6 @@
 // What single dialogs and all screens do.
+#include <nlohmann/json.hpp>
+
 #include "gui_fixture.h"
 #include "lobby/dialogs/card_placeholder.h"
 #include "lobby/dialogs/dialog_change_name.h"
