@@ -1,6 +1,7 @@
 // Phones are touched by fingers: they swipe, rest, slip and are impatient.
 #include <random>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_shop.h"
