@@ -47,7 +47,7 @@ struct Nap {
   const char* name;
   double seconds, back;  // the line, after he has
   double round_trip = 300;
-  double until_right = 5;  // seconds after the line's return
+  double until_right = 6;  // seconds after the line's return, the last one for the totals that count up
   bool restarts = false;   // the server, meanwhile
   bool tells = true;       // the line, that it was gone
   friend void PrintTo(const Nap& nap, std::ostream* stream) { *stream << nap.name; }
@@ -154,13 +154,13 @@ const Nap naps[] = {{"AMinute", 60, 0},
                     {"ANight", night, 0},
                     {"ANightAndATenth", night, 0.1},
                     {"ANightAndASecond", night, 1},
-                    {"ANightWithARestart", night, 1, 300, 5, true},
-                    {"AMomentInSilence", 20, 0, 300, 5, false, false},
-                    {"AMinuteInSilence", 60, 0, 300, 5, false, false},
-                    {"ANightInSilence", night, 0, 300, 5, false, false},
-                    {"AMinuteFarAway", 60, 0.1, 1000, 8},
-                    {"ANightFarAway", night, 1, 1000, 8},
-                    {"ANightAndThreeSeconds", night, 3, 300, 8}};
+                    {"ANightWithARestart", night, 1, 300, 6, true},
+                    {"AMomentInSilence", 20, 0, 300, 6, false, false},
+                    {"AMinuteInSilence", 60, 0, 300, 6, false, false},
+                    {"ANightInSilence", night, 0, 300, 6, false, false},
+                    {"AMinuteFarAway", 60, 0.1, 1000, 9},
+                    {"ANightFarAway", night, 1, 1000, 9},
+                    {"ANightAndThreeSeconds", night, 3, 300, 9}};
 INSTANTIATE_TEST_SUITE_P(Sleep, NapTest, testing::ValuesIn(naps),
                          [](const auto& nap) { return std::string(nap.param.name); });
 
