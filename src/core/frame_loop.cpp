@@ -28,7 +28,10 @@ void FrameLoop::frame() {
   }
   const bool paused = measure();
   task.executeAll();
-  clock.advance(smoothed_);
+  constexpr double caught_up = 0.1;  // in a frame: uneven ones add up to more than has passed
+  const double step = std::max(0., smoothed_ + (owed_ - smoothed_) * caught_up);
+  clock.advance(step);
+  owed_ -= step;
   if (paused) resumed.dispatch(errors_);
 }
 
@@ -38,6 +41,7 @@ bool FrameLoop::measure() {
   const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
   const double measured = passed > 0 ? std::min(passed, longest) : usual;
   const bool is_first = frameTimes_.empty();  // the login came before it, and may take its time
+  owed_ += measured;
 
   frameTimes_.insert(frameTimes_.begin(), measured);
   double sum = 0;

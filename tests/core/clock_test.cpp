@@ -36,9 +36,12 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   for (int i = 0; i < 60; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-9);
   EXPECT_EQ(frame(5), 1) << "a stall counts as one second";
-  for (const double passed : {0.293, 0.177, 0.132}) EXPECT_NEAR(frame(), passed, 0.001);
-  for (int i = 0; i < 13; ++i) frame();
-  EXPECT_NEAR(frame(), 1 / 30., 1e-9);
+  for (const double smoothed : {0.293, 0.177, 0.132}) {
+    frame();
+    EXPECT_NEAR(loop.lastFrameTime(), smoothed, 0.001);
+  }
+  for (int i = 0; i < 100; ++i) frame();
+  EXPECT_NEAR(frame(), 1 / 30., 1e-5);
 
   device.startedAt -= 3600e3;  // somebody sets the device's clock
   frame();
@@ -60,6 +63,17 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   EXPECT_EQ(loop.clock.now(), 1000);
   loop.clock.adjustGametime(999);
   EXPECT_EQ(loop.clock.now(), 999);
+}
+
+TEST_F(Lobby, clockDoesNotRunAheadOnAnUnevenScreen) {
+  for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
+    const double ahead = loop.clock.now() - device.milliseconds() / 1000;
+    for (int times = 0; times < 100; ++times) {
+      for (int i = 0; i < smooth; ++i) EXPECT_GE(frame(1 / 60.), 0);
+      for (int i = 0; i < rough; ++i) EXPECT_GE(frame(0.2), 0);
+      ASSERT_NEAR(loop.clock.now() - device.milliseconds() / 1000, ahead, 0.5) << smooth << "/" << rough;
+    }
+  }
 }
 
 TEST_F(Lobby, frameGoesOnInOrderWhateverFails) {
