@@ -9,10 +9,12 @@ using runtime::Record, runtime::toInteger, runtime::toText;
 
 namespace server {
 
+// Two of his devices may each tell of it, and the first is paid.
 static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));
-  demand(stage && player.itemNumber(stage->id) == 0, "no such stage to finish");
+  demand(stage, "no such stage");
+  if (player.itemNumber(stage->id) > 0) return {{"softcurrency", player.total("softcurrency")}};
   player.give(stage->id);
   const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1: it was skipped
   const auto reward =

@@ -135,7 +135,7 @@ void startVideo(Player& player, const std::string& type) {
 }
 
 static Record rewardOf(Player& player, const std::string& id) {
-  static constexpr double longest = 10 * 60e3;
+  static constexpr double longest = 24 * 3600e3;  // the device may fall asleep in it
   const Record video = member(player.record, "video");
   demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
   player.record.erase("video");

@@ -30,7 +30,7 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   };
   const int all = coins + (lobby::TutorialStages::find("tut_fd")->steps + 1) * step;
   EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], all);
-  EXPECT_TRUE(finish("tut_fd", 15).is_null());
+  EXPECT_EQ(finish("tut_fd", 15)["softcurrency"], all) << "his other device has told it already";
   EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "skipped";
   EXPECT_TRUE(finish("bld_castle", 5).is_null());
   EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], all);

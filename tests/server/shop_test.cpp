@@ -246,9 +246,13 @@ TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
 
   for (int i = 2; i < rules().variables.REWADS_BASE_CAP; ++i) EXPECT_TRUE(begin("scrolls"));
   EXPECT_FALSE(begin("scrolls")) << "no points left";
-  clock->advance(11 * 60e3);
+  clock->advance(12 * 3600e3);
   clients.clear();
-  EXPECT_EQ(pay(payment("v4", "video")).first, 400) << "too late";
+  EXPECT_EQ(pay(payment("v4", "video")).second, "booked") << "the device slept in it";
+  EXPECT_TRUE(begin("scrolls"));
+  clock->advance(25 * 3600e3);
+  clients.clear();
+  EXPECT_EQ(pay(payment("v5", "video")).first, 400) << "too late";
 }
 
 TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
