@@ -4,6 +4,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 
@@ -75,6 +76,34 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
     }
   }
   EXPECT_EQ(has(), before);
+}
+
+TEST_F(FingersTest, TheDeckFollowsFromAnythingAndStaysWhereItIs) {
+  Screen_Deck& deck = client->screens.get<Screen_Deck>();
+  client->navigator.showDeck(DeckCategory::UNIT, {});
+  wait(100);
+  const auto heightOf = [&] { return deck.first_row_header->getBounds(&deck).y; };
+  const gui::Symbol& card = dynamic_cast<gui::Symbol&>(*deck.first_unit_card_slot);
+  const double start = heightOf();
+  for (const char* part : {"btn_increase", "wg_icon"}) {
+    deck.scrollTo(0);
+    const runtime::Point from = card.displayObject(part).getBounds(nullptr).center();
+    stage().press(from, 1);
+    turn();
+    for (const double way : {20, 60, 100}) {
+      stage().move(from - runtime::Point{0, way}, 1);
+      turn();
+    }
+    stage().release(from - runtime::Point{0, 100}, 1);
+    wait(200);
+    EXPECT_LT(heightOf(), start - 50) << part;
+  }
+  EXPECT_FALSE(client->frame.modalDialog());
+
+  const double place = heightOf();
+  stage().resize(1280, 800);  // as when a system's bar goes
+  wait(10);
+  EXPECT_EQ(heightOf(), place);
 }
 
 // The game ends at BACK in the kingdom, but not by one gesture too many.

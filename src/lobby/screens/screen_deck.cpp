@@ -86,9 +86,7 @@ void Screen_Deck::setActiveCategory(DeckCategory category) {
 }
 
 void Screen_Deck::refreshActiveCategory() {
-  const runtime::Point place = scroll_ctrl_.scrollPosition();
   reconstruct();
-  scroll_ctrl_.scrollTo(place);
   placeRows();
 }
 
@@ -236,12 +234,14 @@ void Screen_Deck::findAnchors() {
 
 void Screen_Deck::rebindScroller() {
   const double height = std::max(screen_height_ - list_area.y, 1.0);
+  const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, std::max(total_height_ - height, 0.0));
   pad_ground_.clear();
   pad_ground_.rectangle({0, 0, list_area.width, height}, 0, 0);
   list_ground_.clear();
   list_ground_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, 0, 0);
   scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
+  scroll_ctrl_.scrollTo({0, scrolled});
 
   // As many as can be in view, those beyond its ends, and three with anchors
   const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
