@@ -12,18 +12,7 @@ Button::Button(Gui& gui, const std::string& layout) : Button(gui) {
   gui.layouts.build(*this, layout);
 }
 
-Button::Button(Gui& gui) : Symbol(gui) {
-  using enum runtime::PointerEvent::Kind;
-  setButtonMode(true);
-  const auto begin = gui.mobile ? press : over;
-  pointer_ = pointer().add(
-      [this, begin](const runtime::PointerEvent& event) {
-        if (event.kind == begin) react(true);
-        const bool slides = event.kind == move && !this->gui.application.stage.mayTap();
-        if (event.kind == out || (begin == press && (event.kind == release || slides))) react(false);
-      },
-      1);
-}
+Button::Button(Gui& gui) : Symbol(gui) { setButtonMode(true); }
 
 TextField* Button::caption() const {
   for (const auto& child : children()) {
@@ -48,20 +37,23 @@ void Button::setEnabled(bool enabled) {
     filters.clear();
   } else {
     runtime::addOnce(filters, gui.looks.disabled);
-    react(false);
   }
 }
 
 void Button::react(bool lively) {
   lively = lively && enabled();
   face_.x = face_.y = !lively ? 0 : gui.mobile ? 1 : -1;
-  face_.shine = lively ? runtime::Color(0x181814) : runtime::Color(0, 0, 0);
+  face_.shine = lively ? livelyShine : runtime::Color(0, 0, 0);
 }
 
 // Its whole box is there for the pointer, wherever its picture has holes.
 runtime::DisplayObject* Button::hit(runtime::Point point) {
   if (!touchable) return nullptr;
-  return (hitByContent ? Container::hit(point) != nullptr : DisplayObject::covers(point)) ? this : nullptr;
+  if (hitByContent) return Container::hit(point) ? this : nullptr;
+  const double reach = gui.mobile ? fingerReach : 0;
+  const runtime::Rectangle& box = bounds();
+  const runtime::Rectangle met{box.x - reach, box.y - reach, box.width + 2 * reach, box.height + 2 * reach};
+  return met.contains(point) ? this : nullptr;
 }
 
 void Button::draw(runtime::Canvas& canvas) const { canvas.draw(face_); }

@@ -21,6 +21,7 @@ class Button : public Symbol {
   bool enabled() const { return buttonMode(); }
 
   bool hitByContent = false;  // only where its content is met, which may stick out
+  double fingerReach = 0;     // how far around its box a finger still means it
 
   DisplayObject* hit(runtime::Point point) override;
   void draw(runtime::Canvas& canvas) const override;
@@ -35,10 +36,9 @@ class Button : public Symbol {
   };
 
   TextField* caption() const;
-  void react(bool lively);
+  void react(bool lively) override;
 
   Face face_{*this};
-  runtime::Listener pointer_;
 };
 
 }  // namespace gui

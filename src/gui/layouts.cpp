@@ -313,6 +313,7 @@ class Builder {
 
   ObjectPtr makeButton(const Element& element) {
     const auto button = std::make_shared<Button>(gui_);
+    button->fingerReach = element.number("reach", 0);
     Point size = element.point("size", {});
     const std::string captionStyle = element.text("caption"), words = caption(element);
     double border = 0;

@@ -1,8 +1,10 @@
 #include "gui/page_navigation_widget.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "gui/button.h"
+#include "gui/gui.h"
 #include "gui/looks.h"
 
 namespace gui {
@@ -14,16 +16,19 @@ static std::vector<double> sorted(std::vector<double> values) {
 
 PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                                            std::vector<double> pages, bool horizontal, Activated activated)
-    : pages_(sorted(std::move(pages))), activated_(std::move(activated)) {
+    : horizontal_(horizontal),
+      forFingers_(gui.mobile),
+      length_(horizontal ? barLine.width() : barLine.height()),
+      pages_(sorted(std::move(pages))),
+      activated_(std::move(activated)) {
   ASSERT(!pages_.empty(), "there are no pages");
   constexpr double margin = 0.1;  // free at each end, as a share of the line
   setPosition(barLine.position());
-  const double length = horizontal ? barLine.width() : barLine.height();
   const int count = static_cast<int>(pages_.size());
   for (int i = 0; i < count; ++i) {
     const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
     Button& button = make<Button>(gui, mark);
-    (horizontal ? button.x : button.y) = share * length;
+    (horizontal ? button.x : button.y) = share * length_;
     button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
@@ -49,6 +54,16 @@ void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::siz
       [show](double, int page) { show(static_cast<std::size_t>(page)); });
   pages->goOnFrom(view.find<PageNavigationWidget>(name));
   view.replaceChild(pages, name);
+}
+
+runtime::DisplayObject* PageNavigationWidget::hit(runtime::Point point) {
+  double& along = horizontal_ ? point.x : point.y;
+  if (forFingers_ && along >= 0 && along <= length_) {
+    const auto placeOf = [this](const Button* mark) { return horizontal_ ? mark->x : mark->y; };
+    along = placeOf(*std::ranges::min_element(
+        marks_, {}, [&](const Button* mark) { return std::abs(placeOf(mark) - along); }));
+  }
+  return Container::hit(point);
 }
 
 void PageNavigationWidget::open(int index) {

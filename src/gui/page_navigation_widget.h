@@ -31,9 +31,13 @@ class PageNavigationWidget : public runtime::Container {
   void hilightActiveButton(int index);
   void gotoStart() { hilightActiveButton(0); }
 
+  DisplayObject* hit(runtime::Point point) override;  // on the line a finger means the nearest mark
+
  private:
   void open(int index);
 
+  const bool horizontal_, forFingers_;
+  const double length_;
   const std::vector<double> pages_;
   const Activated activated_;
   std::vector<Button*> marks_;

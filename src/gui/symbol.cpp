@@ -79,6 +79,25 @@ void Symbol::onClick(std::function<void()> handler) {
   if (handler) click_.emplace(gui, *this, std::move(handler));
 }
 
+void Symbol::setButtonMode(bool on) {
+  handCursor = on;
+  if (!on) react(false);
+  if (!on || pointer_) return;
+  constexpr int beforeClicks = 1;  // which nobody else hears
+  pointer_ = pointer().add(
+      [this](const runtime::PointerEvent& event) {
+        using enum runtime::PointerEvent::Kind;
+        if (event.kind == (gui.mobile ? press : over)) react(true);
+        const bool slides = event.kind == move && !gui.application.stage.mayTap();
+        if (event.kind == out || (gui.mobile && (event.kind == release || slides))) react(false);
+      },
+      beforeClicks);
+}
+
+void Symbol::react(bool lively) {
+  if (gui.mobile) shine = lively && buttonMode() ? livelyShine : runtime::Color(0, 0, 0);
+}
+
 std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& toSpace) const {
   return toSpace.boundsOf(bounds_);
 }

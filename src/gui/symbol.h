@@ -57,9 +57,10 @@ class Symbol : public runtime::Container {
 
   // What a press does, with the sound of a click. Takes the place of the handler before; none ends it.
   void onClick(std::function<void()> handler);
-  // Whether it can be clicked; a press is refused otherwise. Only buttons can from the start.
+  // Whether it can be clicked; a press is refused otherwise. Only buttons can from the start. On a phone it
+  // shines under the finger that may click it.
   bool buttonMode() const { return handCursor; }
-  void setButtonMode(bool on) { handCursor = on; }
+  void setButtonMode(bool on);
   std::string clickSound;  // none: that of its kind
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
@@ -70,12 +71,17 @@ class Symbol : public runtime::Container {
 
   Gui& gui;
 
+ protected:
+  static constexpr runtime::Color livelyShine{0x181814};
+  virtual void react(bool lively);  // to the pointer
+
  private:
   friend class Builder;
   DisplayObject* lookUp(std::string_view path) const;
 
   runtime::Rectangle bounds_;
   std::optional<ClickHandler> click_;
+  runtime::Listener pointer_;
 };
 
 // Becomes a reference to whatever kind its receiver asks for; throws when the symbol has no such child.

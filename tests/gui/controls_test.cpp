@@ -61,6 +61,29 @@ TEST_F(ControlsOnAPhone, ButtonsShineWhileTheyArePressed) {
   EXPECT_EQ(blueOf(*this), plain);
 }
 
+TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
+  Symbol& title = box->child("wg_title_bar");
+  box->setPosition({0, 100});
+  const runtime::Point onTitle = title.getBounds(nullptr).center();
+  const auto shinesUnder = [&](runtime::Point finger) {
+    application.stage.move(finger, 1);
+    turn();
+    return title.shine != runtime::Color(0, 0, 0);
+  };
+  application.stage.press(onTitle, 1);
+  EXPECT_FALSE(shinesUnder(onTitle)) << "nothing would happen";
+  application.stage.release(onTitle, 1);
+  turn();
+  title.setButtonMode(true);
+  application.stage.press(onTitle, 1);
+  EXPECT_TRUE(shinesUnder(onTitle));
+  EXPECT_FALSE(shinesUnder(onTitle + runtime::Point{13, 0}));
+  application.stage.press(onTitle, 2);
+  turn();
+  title.setButtonMode(false);
+  EXPECT_FALSE(shinesUnder(onTitle));
+}
+
 // Who swipes buys nothing.
 TEST_F(ControlsOnAPhone, ClickWhenTheFingerIsLiftedWhereItWasPressed) {
   yes.onClick([&] { ++clicks; });
@@ -141,6 +164,29 @@ TEST_F(Controls, MarksOfPagesStandEvenlyAndReportTheirValue) {
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 7), ElementsAre(0, 0.5, 1));
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 6), ElementsAre(0, 1));
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 0), ElementsAre(0));
+}
+
+TEST_F(ControlsOnAPhone, AreLargerForAFingerThanTheyLook) {
+  yes.onClick([&] { ++clicks; });
+  const runtime::Rectangle box = yes.getBounds(nullptr);
+  const runtime::Point beside{box.x - 8, box.center().y};
+  press(beside);
+  EXPECT_EQ(clicks, 0);
+  yes.fingerReach = 10;
+  press(beside);
+  EXPECT_EQ(clicks, 1);
+
+  const auto line = std::make_shared<runtime::Shape>();
+  line->rectangle({0, 0, 4, 300});
+  line->setPosition({1000, 100});
+  application.stage.addChild(line);
+  std::vector<int> reported;
+  const auto pages = std::make_shared<PageNavigationWidget>(
+      gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(3), false,
+      [&](double, int index) { reported.push_back(index); });
+  application.stage.addChild(pages);
+  for (const double y : {395., 320., 290., 420.}) press({1005, y});
+  EXPECT_THAT(reported, ElementsAre(2, 1)) << "the nearest one, unless it is shown, and only on the line";
 }
 
 TEST_F(Controls, TextsKeepTheLineOnWhichTheyWereAligned) {

@@ -193,7 +193,6 @@ void Screen_Lobby::reconstructNotificationBar() {
     if (notice.state != LobbyNotification::State::shown) continue;
     const auto icon = notice.notification->getIcon(iconSize, iconSize);
     icon->y = y;
-    icon->handCursor = true;
     if (icon->filters.empty()) icon->filters.push_back(filter_shadow_);
     wg_notifications_.addChild(icon);
     y += iconStep;
