@@ -37,7 +37,12 @@ static Record collectDailyBonus(const Request& request) {
   return {{"hardcurrency_gain", amount}, {"hardcurrency", player.gain("hardcurrency", amount)}};
 }
 
-static Record collectQuest(const Request& request) { return request.player().collect(toText(request["id"])); }
+static Record collectQuest(const Request& request) {
+  const std::string quest = toText(request["id"]);
+  // He has looked at it since yesterday, and the new day has paid it.
+  if (!request["__price"].is_null()) expect(request.player().isDue(quest), "other_price");
+  return request.player().collect(quest);
+}
 
 // Weekly events. One wait serves all.
 

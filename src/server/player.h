@@ -125,6 +125,7 @@ class Player {
   // Daily quests. Their progress in this change goes into an answer: "quest_update"
   void tellProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
+  bool isDue(const std::string& quest) const;
   // Once it is known who he is and to which clan he belongs: that has its share of what he still gets. Gives
   // the sums of it, such as "softcurrency_gain"; null: there was nothing.
   runtime::Record beginDay();
@@ -136,7 +137,6 @@ class Player {
   void dissolveCopies(const std::string& card, runtime::Record& answer);
   void achieve(std::uint32_t category, std::uint32_t reached);
   void progress(std::string_view quest);
-  bool isDue(const std::string& quest) const;
   runtime::Record progress_;
 };
 

@@ -45,6 +45,8 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   EXPECT_EQ(reward["softcurrency_gain"], 300);
   EXPECT_EQ(reward["rating_gain"], 10);
   EXPECT_TRUE(collect().is_null());
+  const Record late{{"id", "daily_duels"}, {"__price", Record::object()}};  // as he has seen it yesterday
+  EXPECT_EQ(command(anna, "misc", "consume_quest_reward", late)["error"], "other_price") << "paid overnight";
   pass(0);
   // She has registered late in the evening, and days end at one o'clock.
   const Record anew = rules().of("players.new.session.daily_quests");

@@ -98,8 +98,10 @@ void DeviceOwner::openServer() {
   server.reset();
   startServer();
   server->sessions.leaving = [this](const server::HttpServer::ExchangePtr& exchange, std::string answer) {
-    const std::string& asked = exchange->body;
-    for (std::size_t at = 0; (at = asked.find("\"command\":\"turn\"", at)) != asked.npos; ++at) ++movesHeard_;
+    for (const auto& [command, heard] : {std::pair("turn", &movesHeard_), {"skip_turn", &turnsRunOut_}}) {
+      const std::string word = "\"command\":\"" + std::string(command) + "\"", &asked = exchange->body;
+      for (std::size_t at = 0; (at = asked.find(word, at)) != asked.npos; ++at) ++*heard;
+    }
     exchange->answer(std::move(answer));
   };
 }
@@ -346,11 +348,19 @@ void DeviceOwner::openTwice() {
   playerId() == player ? keepOneOfTwo() : drop(first);
 }
 
+// Otherwise a reward may be on its way, or the price of what he has begun.
+bool DeviceOwner::knowsWhatHeHas() {
+  return isLineGood() && !client().frame.locked && !client().battles.running() &&
+         client().requests.isSettled();
+}
+
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
+  if (isLineGood())
+    until([this] { return client().requests.isSettled(); });  // or it would be told much later
   note(placeOf(client()) + ": --- he puts the device away and takes the other one");
   Device& first = *device_;
-  const bool isKnown = isLineGood() && !client().frame.locked && !client().battles.running();
+  const bool isKnown = knowsWhatHeHas();
   fallAsleep(first);
   if (isKnown) memory_.keep(*client().session, false);
   asleep_ = &first;
@@ -371,8 +381,7 @@ void DeviceOwner::lookAtOldDevice() {
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
   note(placeOf(client()) + ": --- he looks at the device that he has put away");
   if (!isSame) return drop(old);
-  if (!fights && isLineGood() && !client().frame.locked && !client().battles.running())
-    memory_.keep(*client().session, false);
+  if (!fights && knowsWhatHeHas()) memory_.keep(*client().session, false);
   wake(old);
   if (!until([&] { return isOver(old) || isOver(now); })) throw Fault("he plays on both devices");
   if (fights && isOver(now)) throw Fault("he has looked at his other device, and his duel is over");

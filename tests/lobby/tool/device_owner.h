@@ -54,6 +54,7 @@ class DeviceOwner : protected LobbyFixture {
   // Leaving it in whatever he does. `isKnown`: what he owns then; after a battle a reward may be on its way
   void leaveSuddenly(bool isKnown);
   void nap(double seconds);
+  bool knowsWhatHeHas();
   void takeOtherDevice();  // the one that he puts away sleeps
   void lookAtOldDevice();  // it wakes and logs in by itself: one of the two is over then
   bool hasOtherDevice() const { return asleep_ != nullptr; }
@@ -64,6 +65,7 @@ class DeviceOwner : protected LobbyFixture {
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
   int movesHeard() const { return movesHeard_; }  // of duels, by the server
+  int turnsRunOut() const { return turnsRunOut_; }
 
   void note(const std::string& what);
   bool chance(double share) { return std::uniform_real_distribution()(random_) < share; }
@@ -97,7 +99,7 @@ class DeviceOwner : protected LobbyFixture {
 
   std::map<const Device*, std::shared_ptr<DeviceClock>> clocks_;
   Device* asleep_ = nullptr;  // his other one
-  int movesHeard_ = 0;
+  int movesHeard_ = 0, turnsRunOut_ = 0;
 };
 
 }  // namespace lobby

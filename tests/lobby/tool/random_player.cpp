@@ -325,18 +325,20 @@ void RandomPlayer::playBoard() {
   compare();
 }
 
-// His own turn lasts until he plays or passes: nothing comes from the board while he waits.
+// His own turn lasts until he plays or passes, or until its time has run out: before that nothing comes from
+// the board while he waits.
 void RandomPlayer::swipeOverBoard() {
   const auto wait = [this] {
     for (int i = 0; i < 60; ++i) turn(100);
   };
-  int heard = movesHeard();
+  const int heard = movesHeard(), run_out = turnsRunOut();
   wait();
   if (heard != movesHeard() || !isLineGood()) return;
   note("--- he swipes over the board");
   for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
   wait();
-  if (heard != movesHeard()) throw Fault("a swipe has played a card or passed his turn");
+  if (heard != movesHeard() && run_out == turnsRunOut())
+    throw Fault("a swipe has played a card or passed his turn");
 }
 
 void RandomPlayer::endBattle() {
@@ -351,7 +353,8 @@ void RandomPlayer::endBattle() {
                                                      {"progress", below(20)}}),
                       .was_seen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
-  clock->advance(20e3);  // nobody wins faster
+  for (int i = 0; i < 20; ++i) turn(1000);  // nobody wins faster
+  if (!client().battles.running()) return;
   client().battles.end(end);
 }
 
