@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/preloader.h"
 #include "runtime/lists.h"
@@ -237,9 +238,12 @@ void DeviceOwner::logOut() {
   if (habits_.stalls > 0 && isPatient) catchUp();
   note("--- he closes the game");
   const std::shared_ptr<GameSession> session = client().session;
+  constexpr double day = 24 * 3600, soon = 120;  // seconds; a day's beginning pays his quests
+  const double left = session->login->next_day_time - client().loop.clock.now();
+  const bool changesDay = left < soon || left > day - soon;
   close(*device_);
   const bool isKnown = !lineWasCut_ && !wasExpelled_ && isPatient;
-  isKnown ? memory_.keep(*session, true) : memory_.forget(session->user.qvuid());
+  isKnown ? memory_.keep(*session, !changesDay) : memory_.forget(session->user.qvuid());
   lineWasCut_ = false;
   checkLogs();
   lineWasStalled_ = wasExpelled_ = false;
@@ -377,13 +381,15 @@ void DeviceOwner::takeOtherDevice() {
 void DeviceOwner::lookAtOldDevice() {
   hands_.letGo();
   Device &old = *std::exchange(asleep_, nullptr), &now = *device_;
-  const bool isSame = old.client->session->user.qvuid() == playerId();
+  const auto isSame = [&] { return old.client->session->user.qvuid() == playerId(); };
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
   note(placeOf(client()) + ": --- he looks at the device that he has put away");
-  if (!isSame) return drop(old);
+  if (!isSame()) return drop(old);
   if (!fights && knowsWhatHeHas()) memory_.keep(*client().session, false);
   wake(old);
-  if (!until([&] { return isOver(old) || isOver(now); })) throw Fault("he plays on both devices");
+  if (!until([&] { return isOver(old) || isOver(now) || !isSame(); }))
+    throw Fault("he plays on both devices");
+  if (!isSame()) return drop(old);  // he was changing his account there
   if (fights && isOver(now)) throw Fault("he has looked at his other device, and his duel is over");
   Device& lost = isOver(old) ? old : now;
   take(isOver(old) ? now : old);

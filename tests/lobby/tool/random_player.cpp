@@ -160,6 +160,7 @@ void RandomPlayer::act() {
 void RandomPlayer::press(const Control& control) {
   note(placeOf(client()) + ": " + control.name);
   ++known_[control.place];
+  if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();  // it may be another account of his
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
   note("and once more");
