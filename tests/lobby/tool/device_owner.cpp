@@ -376,6 +376,8 @@ void DeviceOwner::takeOtherDevice() {
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in on his other device");
   settle();
   compare();
+  // What that one has told long ago it asks again. He has it, and the answer is forgotten.
+  std::erase_if(serverLog, [](const std::string& line) { return line.ends_with(": it is over"); });
 }
 
 void DeviceOwner::lookAtOldDevice() {

@@ -189,7 +189,8 @@ void RandomPlayer::swipe() {
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
   const bool rested = client().frame.rests();
-  const bool isSettled = client().requests.isSettled();  // or a battle's results may still come
+  // Or a battle's results may still come, and what he can't see any more goes.
+  const bool isSettled = client().requests.isSettled() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
