@@ -7,6 +7,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_deck.h"
+#include "lobby/screens/screen_shop.h"
 #include "tests/lobby/lobby_fixture.h"
 
 namespace lobby {
@@ -230,6 +231,21 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
   EXPECT_TRUE(isShown(23));
   follow();
   EXPECT_TRUE(until([&] { return isShown(24); }));
+}
+
+// He had the golden card that this lesson sells as the game began.
+TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
+  enterLesson("anna", "tut_complex");
+  comeTo(13);
+  closeTheGame();
+  ASSERT_EQ(client->frame.tutorial, "tut_complex");
+  client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
+  wait(50);
+  client->tutorial.skip();
+  Screen_Shop& shop = client->screens.get<Screen_Shop>();
+  ASSERT_EQ(client->frame.screen(), &shop);
+  press(*device, shop.buttons_by_category[1]->getBounds(nullptr).center());
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 
 TEST_F(LessonFixture, TheMinersAreShownThoughTheirRowIsNew) {

@@ -46,7 +46,8 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     const bool hasLearnt =
         client_.frame.tutorial == cardLesson &&
         client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
-    if (hasLearnt) return client_.frame.closeScreen(screen);  // the lesson goes on in the deck
+    // The lesson goes on in the deck. Who had the card before has come for something else.
+    if (hasLearnt && client_.frame.screen() == &screen) return client_.frame.closeScreen(screen);
     screen.fillup(
         *client_.session, client_.icons,
         [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
