@@ -106,7 +106,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (waited_ > untilWaitingIsShown && !isShown()) {
       show();
       box_.onShow();
-      if (!press_ && !unanswered_.isAsking()) return fail(false);
+      if (!press_ && !unanswered_.isAsking() && !unanswered_.isWaking()) return fail(false);
     } else if (waited_ > untilFailure) {
       return fail(false);
     }

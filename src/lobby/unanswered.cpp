@@ -15,7 +15,8 @@ namespace lobby {
 using runtime::Record, runtime::RecordPtr;
 
 // Milliseconds
-static constexpr double betweenAttempts = 1000, untilNoneIsSent = 1500, untilForgotten = 60000;
+static constexpr double betweenAttempts = 1000, atWaking = 200, untilNoneIsSent = 1500,
+                        untilForgotten = 60000;
 
 Record Unanswered::Request::numbered() const {
   Record sent = params;
@@ -24,10 +25,12 @@ Record Unanswered::Request::numbered() const {
 }
 
 Unanswered::Unanswered(Client& client)
-    : client_(client), frames_(client.loop.enterFrame.add([this] {
+    : client_(client),
+      frames_(client.loop.enterFrame.add([this] {
         goOn();
         tellUnseen();
-      })) {}
+      })),
+      wakes_(client.loop.resumed.add([this] { woke_at_ = client_.application.clock->milliseconds(); })) {}
 
 // The time tells the runs of the program apart.
 Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) {
@@ -142,6 +145,11 @@ void Unanswered::giveUp() {
   renew();
 }
 
+bool Unanswered::isWaking() const {
+  constexpr double longest = 5000;
+  return client_.application.clock->milliseconds() < woke_at_ + longest;
+}
+
 bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!is_stale_ || missed_); }
 
 void Unanswered::renewWhenFree(double within) {
@@ -226,7 +234,9 @@ void Unanswered::goOn() {
 void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
   params["given_up"] = given_up_;
   const auto told = static_cast<std::ptrdiff_t>(given_up_.size());
-  const auto pause = [this] { not_before_ = client_.application.clock->milliseconds() + betweenAttempts; };
+  const auto pause = [this] {
+    not_before_ = client_.application.clock->milliseconds() + (isWaking() ? atWaking : betweenAttempts);
+  };
   asked_ = client_.server.Request(cmd, std::move(params),
                                   [=, this, answered = std::move(answered)](const RecordPtr& answer) {
                                     const bool refused = asked_.refused();
@@ -252,7 +262,7 @@ static bool tellsSomething(const Record& answer) {
 void Unanswered::askFirstReport() {
   const Request& request = reports_.front().request;
   ask(request.cmd, request.numbered(), [this](const RecordPtr& answer, bool refused) {
-    if (!answer && !refused) return tellNone();
+    if (!answer && !refused) return isWaking() ? void() : tellNone();
     const Report report = std::move(reports_.front());
     reports_.pop_front();
     const bool is_seen = report.answered && client_.isWatched();
@@ -264,7 +274,7 @@ void Unanswered::askFirstReport() {
     goOn();
   });
   const double waited = client_.application.clock->milliseconds() - reports_.front().since;
-  if (!isAsking() && waited > untilNoneIsSent) tellNone();
+  if (!isAsking() && !isWaking() && waited > untilNoneIsSent) tellNone();
 }
 
 void Unanswered::fetchOwnData() {

@@ -53,6 +53,7 @@ class Unanswered {
   // Whether the session holds what the server does. If not, `goOn` asks.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
+  bool isWaking() const;  // the device has slept: its line is about to come back
   void renew() { is_stale_ = true; }  // the session holds something else
   // Time has passed it by. It is renewed at a moment within so many milliseconds, once no press, battle or
   // lesson is under way. What the player presses until then doesn't wait for it.
@@ -100,8 +101,8 @@ class Unanswered {
   };
   std::deque<Unseen> unseen_;
   net::SentRequest asked_;
-  double not_before_ = 0;  // milliseconds
-  runtime::Listener frames_;
+  double not_before_ = 0, woke_at_ = -never;  // milliseconds
+  runtime::Listener frames_, wakes_;
 };
 
 }  // namespace lobby

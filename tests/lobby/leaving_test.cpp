@@ -3,6 +3,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/preloader.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/worldmap/viewport.h"
@@ -145,6 +146,32 @@ const Fight fights[] = {
      [](const Record&, const Record& now, bool) { return !now.contains("dungeon"); }, nullptr}};
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
                          [](const auto& fight) { return std::string(fight.param.name); });
+
+// He puts the phone into his pocket as he reads how it ended.
+TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
+  random.seed(4);
+  enterOn("Android");
+  for (const double seconds : {20., 1500., 9 * 3600.}) {
+    const std::uint32_t coins = user().softCurrency();
+    raid();
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    fight();
+    const bool won = result()->text() == "VICTORY";
+    device->application->stage.setActive(false);
+    device->sleeps = true;
+    for (double left = seconds; left > 0; left -= 5) turn(5000);
+    device->sleeps = false;
+    device->application->stage.setActive(true);
+    ASSERT_TRUE(until([&] { return isTold() || (!client->battles.running() && !client->frame.locked); }));
+    EXPECT_FALSE(isTold()) << "that the server doesn't answer";
+    EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
+    wait(100);
+    while (client->frame.modalDialog())
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+    client->frame.backTo(client->screens.get<Screen_Lobby>());
+    EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsThere(); })) << "and what the day brings";
+  }
+}
 
 // Nobody has seen how it ended.
 TEST_F(LeavingTest, ARaidThatIsCutOffCostsNothing) {
