@@ -1,5 +1,8 @@
 // A kingdom grows: buildings, mines, chests and the library, played with a game server, and the lesson about
 // it.
+#include <algorithm>
+
+#include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_mail.h"
@@ -67,6 +70,24 @@ TEST_F(KingdomTest, TheFirstMineIsALesson) {
   EXPECT_EQ(client->frame.screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(),
               testing::Not(testing::Contains("tut_goldmine")));
+}
+
+TEST_F(KingdomTest, ARewardIsShownThoughTheBarIsFull) {
+  enter("new");
+  const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
+  const std::vector<std::string> before = bar();
+  int crowded_out = 0;
+  for (auto& [id, quest] : client->session->login->daily_quests_tracker) {
+    if (quest.depends_on || std::ranges::count(before, id)) continue;
+    ++crowded_out;
+    quest.progress = static_cast<std::int32_t>(quest.threshold);
+    wait(1);
+    EXPECT_THAT(bar(), testing::AllOf(testing::Contains(id), testing::SizeIs(before.size())));
+    quest.progress = 0;
+    wait(1);
+    EXPECT_EQ(bar(), before);
+  }
+  EXPECT_GT(crowded_out, 0);
 }
 
 TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {

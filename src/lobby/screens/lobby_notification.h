@@ -13,6 +13,7 @@ class LobbyNotification {
  public:
   enum class State {
     shown,
+    urgent,   // shown even if the bar has no room for all: a reward, or an event of a few days
     hidden,   // keeps its place
     finished  // gone until the next login
   };

@@ -94,7 +94,7 @@ State secretChest(GameSession& session, Symbol* icon) {
     icon->displayObject("wg_exclamation").visible = !locked;
   }
   if (locked) showTimer(session, icon, *unlock);
-  return State::shown;
+  return locked ? State::shown : State::urgent;
 }
 
 Evaluate weeklyEvent(const char* type) {
@@ -102,7 +102,7 @@ Evaluate weeklyEvent(const char* type) {
     const WeeklyEvent* event = session.active_weeklyevent();
     if (!event || event->type != type) return State::finished;
     if (icon && icon->find("lbl_timer")) showTimer(session, icon, event->finish_time);
-    return session.user.canParticipateInEvent(type) ? State::shown : State::hidden;
+    return session.user.canParticipateInEvent(type) ? State::urgent : State::hidden;
   };
 }
 
@@ -131,7 +131,7 @@ Evaluate dailyQuest(const std::string& id) {
           {"wg_rating_icon", !quest.depends_on}};
       for (const auto& [name, visible] : rewards) icon->displayObject(name).visible = visible;
     }
-    return State::shown;
+    return quest.complete() ? State::urgent : State::shown;
   };
 }
 

@@ -189,22 +189,33 @@ void Screen_Lobby::updateNotifications(User& user) {
 void Screen_Lobby::reconstructNotificationBar() {
   wg_notifications_.removeChildren();
   double y = 0;
-  for (const Notice& notice : notifications_) {
-    if (notice.state != LobbyNotification::State::shown) continue;
-    const auto icon = notice.notification->getIcon(iconSize, iconSize);
+  for (const Notice* notice : noticesInBar()) {
+    const auto icon = notice->notification->getIcon(iconSize, iconSize);
     icon->y = y;
     if (icon->filters.empty()) icon->filters.push_back(filter_shadow_);
     wg_notifications_.addChild(icon);
     y += iconStep;
-    if (y + iconSize > max_notificationbar_height_) break;
   }
+}
+
+std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
+  using State = LobbyNotification::State;
+  std::vector<const Notice*> due;
+  for (const Notice& notice : notifications_) {
+    if (notice.state == State::shown || notice.state == State::urgent) due.push_back(&notice);
+  }
+  const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
+  while (due.size() > static_cast<std::size_t>(room)) {  // the last ones wait, but nothing urgent does
+    const auto last =
+        std::find_if(due.rbegin(), due.rend(), [](const Notice* one) { return one->state == State::shown; });
+    due.erase(last == due.rend() ? due.end() - 1 : last.base() - 1);
+  }
+  return due;
 }
 
 std::vector<std::string> Screen_Lobby::shownNotifications() const {
   std::vector<std::string> ids;
-  for (const Notice& notice : notifications_) {
-    if (notice.state == LobbyNotification::State::shown) ids.push_back(notice.notification->id());
-  }
+  for (const Notice* notice : noticesInBar()) ids.push_back(notice->notification->id());
   return ids;
 }
 

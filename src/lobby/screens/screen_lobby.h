@@ -25,7 +25,7 @@ class Screen_Lobby : public Screen {
   // Once a frame while it is on top
   void update(GameSession& session, bool tutorialRuns);
 
-  // The bar at the side. Only those that are due are shown, in this order.
+  // The bar at the side. Those that are due are shown in this order, as far as there is room.
   void clearNotifications();
   void appendNotification(std::shared_ptr<LobbyNotification> notification);
   std::vector<std::string> shownNotifications() const;  // their ids
@@ -67,6 +67,7 @@ class Screen_Lobby : public Screen {
   void updateSite(Site& site, GameSession& session);
   void updateNotifications(User& user);
   void reconstructNotificationBar();
+  std::vector<const Notice*> noticesInBar() const;
 
   std::vector<Site> sites_;
   Symbol& wg_appfriends_ = child("wg_appfriends");
