@@ -16,7 +16,7 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
     image.setWidth(box.width);
     image.setHeight(box.height);
   }
-  sign_->lbl_name.setText(core::TruncateCompositeName(player.name, 13));
+  sign_->lbl_name.setText(core::TruncateCompositeName(player.name, 14));
   sign_->wg_blue_pad.visible = player.team == 0;
   sign_->wg_red_pad.visible = player.team == 1;
   sign_->wg_own_plate.visible = own;
