@@ -22,7 +22,8 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
 }
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
-  btn_achievements.visible = wg_screen_name_pad_.visible = lbl_screen_name_.visible = name.has_value();
+  btn_achievements.visible = name.has_value();
+  wg_screen_name_pad_.visible = lbl_screen_name_.visible = name && !name->empty();
   if (name) lbl_screen_name_.setText(*name);
 }
 
