@@ -136,8 +136,9 @@ class Tutorial::Overlay : public runtime::Container {
     dark_.clear();
     hole_.visible = spot.has_value();
     // Something may be going on behind a text. An open box is what the text speaks of, and darkens the rest
-    // itself.
-    veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? 0.62 : 0.45;
+    // itself. And who is only shown the way out may still be looking at what he has got.
+    const double spotted = wg_tip_.visible ? 0.62 : 0.35;
+    veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
