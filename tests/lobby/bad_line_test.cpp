@@ -7,9 +7,11 @@
 #include "core/cell.h"
 #include "core/duel_signature.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
+#include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/screens/screen_matchmaking.h"
@@ -509,6 +511,23 @@ TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
   leave();
   serverIsSilentUntil = 0;
   EXPECT_THAT(startAnew(), testing::ElementsAre("asset_dlg_match_results"));
+}
+
+// His friends send him keys, and their network is slow to say who they are: the start looks late after his
+// last duel, when what he has missed is told already.
+TEST_F(UnseenDuelTest, IsToldOnceThoughTheStartTakesLong) {
+  const Record answer = duel("first", "Olga")["answer"];
+  change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
+  auto& results = client->dialogs.get<Dialog_DuelResults>();
+  client->duels.showUnseen("first", runtime::share(answer));
+  ASSERT_TRUE(until([&] { return client->frame.isOpen(results); }));
+  wait(100);
+  press(*device, results.btn_close.getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return !client->frame.isOpen(results); }));
+  bool isOver = false;
+  client->duels.showLastDuel("first", [&] { isOver = true; });
+  EXPECT_TRUE(until([&] { return isOver || client->frame.isOpen(results); }));
+  EXPECT_TRUE(isOver);
 }
 
 std::uint32_t wordOfMine() {

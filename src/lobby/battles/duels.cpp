@@ -57,7 +57,8 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
       return client_.requests.showNoticeBox(client_.language.tr("ДУЭЛЬ", "DUEL"),
                                             client_.language.tr(whyNobodyHasWon(*answer)), closed);
     }
-    shown_ = what.uuid;
+    const bool isKnown = std::exchange(shown_, what.uuid) == what.uuid;
+    if (what.is_recorded && isKnown) return closed();  // told while the start took its time
     const DuelResults results(*answer);
     if (!what.is_recorded) count(results);
     setTotals(*answer, results);
