@@ -17,9 +17,9 @@ using runtime::member, runtime::Record;
 namespace server {
 
 static const char* nameOf(Database::Table table) {
-  static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes",
-                                          "chats",   "state", "clans",    "wars"};
-  static_assert(runtime::goesUpTo(names, Database::Table::wars));
+  static constexpr const char* names[] = {"players", "duels", "payments", "mailboxes",    "chats",
+                                          "state",   "clans", "wars",     "running_duels"};
+  static_assert(runtime::goesUpTo(names, Database::Table::runningDuels));
   return names[static_cast<int>(table)];
 }
 
@@ -119,7 +119,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
   // longer in all.
   run("PRAGMA wal_autocheckpoint = 1000");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
-                            Table::state, Table::wars}) {
+                            Table::state, Table::wars, Table::runningDuels}) {
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
     if (run("SELECT count(*) FROM pragma_table_info('" + std::string(nameOf(table)) +
             "') WHERE name IN ('id', 'record')") != "2") {
@@ -130,6 +130,9 @@ Database::Database(const std::string& file, const std::function<void(const std::
   // Most wars are over.
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
       "WHERE json_extract(record, '$.lasts') IS NOT NULL");
+  // The computer waits for its opponents, other players for a minute alone.
+  run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
+      "WHERE json_extract(record, '$.rival') IS NOT NULL");
   // Duels against the computer, which make room for others
   run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
       "WHERE json_extract(record, '$.player2') = 'ai'");

@@ -38,7 +38,7 @@ class Database {
 
   std::size_t memory = 4 << 20;  // for records; in bytes of their text, of which they take ten times as much
 
-  enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars };
+  enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
   std::optional<runtime::Record> find(Table table, const std::string& id);
   // Only these of its values, by names joined with points; null is what it doesn't have. Much quicker than
   // all

@@ -10,11 +10,13 @@
 #include "server/game.h"
 #include "server/referee.h"
 
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
 
 namespace server {
 
 static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
+static constexpr double comingBack = 60000;  // to a server that was started anew
 // After a turn's time: the last move may take 22 s on the board, and a device may then be silent for 30.
 static constexpr double overtime = 60000;
 static constexpr double patience = 30;  // seconds, with an opponent who loads
@@ -38,7 +40,6 @@ Duel::Duel(Game& game, Setup given, Ended ended)
     : setup(std::move(given)),
       uuid(toText(member(*setup.battle, "session_uuid"))),
       players{toText((*setup.battle)["players"][0]), toText((*setup.battle)["players"][1])},
-      heardAt(game.clock.milliseconds()),
       game_(game),
       ended_(std::move(ended)),
       begun_(game.clock.milliseconds()),
@@ -49,6 +50,53 @@ Duel::Duel(Game& game, Setup given, Ended ended)
     wasMissed = {!ready[0], !ready[1]};
     end("");
   });
+}
+
+// In the database lies its log, and what that doesn't tell.
+
+Record Duel::state() const {
+  Record ends = Record::array();
+  for (const Board& board : boards_) {
+    ends.push_back(board.end ? Record{board.end->mine, board.end->theirs} : Record());
+  }
+  return {{"seconds", seconds()}, {"turn", turn},        {"mover", mover_},
+          {"log", log_},          {"moves", lastMoves_}, {"ends", std::move(ends)}};
+}
+
+Duel::Duel(Game& game, Setup given, Ended ended, const Record& state)
+    : Duel(game, std::move(given), std::move(ended)) {
+  begun_ -= toNumber(state.at("seconds")) * 1000;
+  turn = toInteger(state.at("turn"));
+  mover_ = toInteger(state.at("mover"));
+  log_ = toText(state.at("log"));
+  for (const auto& [side, event] : readMoves(log_, mover_)) {
+    ++told_[1 - side];
+    const auto* move = std::get_if<bridge::EnemyTurn>(&event);
+    const bool plays = move && !move->card_id.empty();
+    if (!move) ++skips_[side];
+    if (plays) cards[side].push_back(move->card_id);
+    if (!move || setup.againstComputer) continue;
+    plays ? cards_.play(side, move->card_id, move->fetched_card_id)
+          : cards_.pass(side, move->pass_card_id, move->fetched_card_id);
+  }
+  for (const std::size_t side : {0, 1}) {
+    lastMoves_[side] = toText(state.at("moves").at(side));
+    const Record& end = state.at("ends").at(side);
+    if (!end.is_null()) boards_[side].end = {toUnsigned(end.at(0)), toUnsigned(end.at(1))};
+  }
+  if (setup.againstComputer) return;
+  ready = loaded_ = isAway_ = {true, true};
+  // If neither comes, the server was away for long, and nobody needs to know who would have won.
+  due_ = game_.after(comingBack, [this] { isAway_[0] && isAway_[1] ? end("NOT_STARTED") : callOff(); });
+}
+
+// The server may have ended before he heard of the other one's last moves. Clients count what they hear.
+void Duel::comeBack(int side, const Record& heard) {
+  isAway_[side] = false;
+  if (heard.is_number()) told_[side] = std::min<std::size_t>(told_[side], toUnsigned(heard));
+  tell(side, "opponent_bootstrapped", {});
+  tellMoves(side);
+  await();
 }
 
 Record Duel::command(int side, const Record& request) {
@@ -62,7 +110,7 @@ Record Duel::command(int side, const Record& request) {
     demand(member(request, "signature") == core::calcSignature(values), "the signature doesn't fit");
   }
 
-  heardAt = game_.clock.milliseconds();
+  if (isAway_[side]) comeBack(side, member(request, "heard"));
   Record answer = Record::object();
   if (verdict_) {
     end(*verdict_);
@@ -131,7 +179,7 @@ void Duel::leave(int side, bool saysSo) {
     if (!endByBoard()) end(brokenOff);
     return;
   }
-  if (playing()) return giveUp(side, "GONE");
+  if (playing()) return isAway_[side] ? callOff() : giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
   // Who has long been there and gives up was left himself.
   const bool waitsInVain = hadGathered && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;
@@ -177,17 +225,34 @@ void Duel::move(int side, const Record& request) {
   if (isOver) mover_ = 1 - mover_;
   boards_ = {};
   boards_[side].goesOn = passes;  // he tells it only of boards that a card has changed
-
-  // What is written down and nothing else: the other end must play the move that a referee would.
-  const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
-  tell(1 - side, "enemy_turn",
-       {{"turn", turn},
-        {"turn_is_over", isOver},
-        {passes ? "pass_card_id" : "card_id", orNull(placed)},
-        {"card_index", slot},
-        {"cell_id", cell},
-        {"fetched_card_id", orNull(drawn)}});
+  tellMoves(1 - side);
   await();
+}
+
+// What is written down and nothing else: the other end must play the moves that a referee would.
+void Duel::tellMoves(int side) {
+  if (setup.againstComputer || isAway_[side]) return;
+  const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
+  int next = 0;
+  std::size_t number = 0;
+  for (const auto& [mover, event] : readMoves(log_, mover_)) {
+    const auto* move = std::get_if<bridge::EnemyTurn>(&event);
+    next += !move || move->enemy_turn_is_over;
+    if (mover == side || ++number <= told_[side]) continue;
+    ++told_[side];
+    if (!move) {
+      tell(side, "enemy_skip", {{"turn", next}});
+      continue;
+    }
+    const bool passes = move->card_id.empty();
+    tell(side, "enemy_turn",
+         {{"turn", next},
+          {"turn_is_over", move->enemy_turn_is_over},
+          {passes ? "pass_card_id" : "card_id", orNull(passes ? move->pass_card_id : move->card_id)},
+          {"card_index", passes ? move->pass_card_index : move->card_index},
+          {"cell_id", move->cell_id},
+          {"fetched_card_id", orNull(move->fetched_card_id)}});
+  }
 }
 
 void Duel::skip(int side) {
@@ -200,7 +265,7 @@ void Duel::skip(int side) {
   boards_ = {};
   boards_[side].goesOn = true;
   if (++skips_[side] == mostSkips && !setup.againstComputer) return giveUp(side, "AFK");
-  tell(1 - side, "enemy_skip", {{"turn", turn}});
+  tellMoves(1 - side);
   await();
 }
 
@@ -232,6 +297,8 @@ void Duel::checkEnd(int side, const Record& request) {
     part();  // also where both still stand: that board can't play the last move
   } else if (theirs) {
     values.mine > values.theirs ? endBy(side, "VICTORY") : end("DRAW");
+  } else {
+    game_.duels.changed(uuid);
   }
 }
 
@@ -266,9 +333,15 @@ void Duel::giveUp(int side, const char* reason) {
   if (!endByBoard()) endBy(side, reason);
 }
 
+// Nobody loses because the server was away.
+void Duel::callOff() {
+  if (!endByBoard()) end("NOT_STARTED");
+}
+
 // Whoever has to move, or to agree that the board has ended, mustn't be silent for ever.
 void Duel::await() {
-  if (setup.againstComputer) return;
+  game_.duels.changed(uuid);
+  if (setup.againstComputer || isAway_[0] || isAway_[1]) return;
   const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + overtime;
   due_ = game_.after(timeout, [this] { boards_[0].end || boards_[1].end ? endInSilence() : skipLate(); });
 }
@@ -304,7 +377,7 @@ void Duel::end(const std::string& code) {
 
 // A module that is still loading doesn't listen yet.
 void Duel::tell(int side, const char* event, Record data) {
-  if (setup.againstComputer || !loaded_[side]) return;
+  if (setup.againstComputer || !loaded_[side] || isAway_[side]) return;
   data["__cmd"] = "gameplay";
   data["event"] = event;
   data["uuid"] = uuid;

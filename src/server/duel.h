@@ -36,6 +36,9 @@ class Duel {
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
   Duel(Game& game, Setup setup, Ended ended);
+  // One that goes on, also after the server was started anew
+  Duel(Game& game, Setup setup, Ended ended, const runtime::Record& state);
+  runtime::Record state() const;
 
   // The operations of "duel.commands"; throws a Refusal for what isn't due.
   runtime::Record command(int side, const runtime::Record& request);
@@ -52,7 +55,6 @@ class Duel {
   std::array<std::vector<std::string>, 2> cards;  // as they were placed
   int turn = 0;                                   // changes of side
   double seconds() const;
-  double heardAt;               // any word of it, in milliseconds
   bool fought(int side) const;  // nothing is earned without a move of one's own, nor in no time
   runtime::Record record(const std::string& code) const;  // for replays
 
@@ -72,12 +74,15 @@ class Duel {
 
   bool playing() const { return setup.againstComputer || (loaded_[0] && loaded_[1]); }
   void write(int side, std::vector<std::string> event);
+  void tellMoves(int side);
+  void comeBack(int side, const runtime::Record& heard);
   void await();
   void endInSilence();
   Ruling askReferee() const;
   void part();
   bool endByBoard();
   void giveUp(int side, const char* reason);
+  void callOff();
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void endAgainstComputer(const std::string& result);  // in the words of the battle module
@@ -89,6 +94,8 @@ class Duel {
   runtime::DelayedCall due_;
   double begun_;
   std::array<bool, 2> loaded_{};
+  std::array<bool, 2> isAway_{};       // since the server was started anew
+  std::array<std::size_t, 2> told_{};  // of the other one's moves
   std::array<int, 2> skips_{};
   struct Board {  // what an end has told of it since the last move
     bool goesOn = false;

@@ -21,6 +21,7 @@
 using lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::GenerateDefaultAvatarUrl, platform::StaticConfig::GetAvatarUrl;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using Table = server::Database::Table;
 
 namespace server {
 
@@ -57,10 +58,9 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   Seeker seeker = seekerOf(player, request);
   Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
-    if (const auto fighter = fighters_.find(player); fighter != fighters_.end()) {  // one has come meanwhile
-      Running& running = duels_.at(fighter->second);
-      std::ranges::find(running.seekers, player, &Seeker::player)->takesComputer = true;
-      const Duel& duel = *running.duel;
+    if (Running* running = runningOf(player)) {  // one has come meanwhile
+      std::ranges::find(running->seekers, player, &Seeker::player)->takesComputer = true;
+      const Duel& duel = *running->duel;
       if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);  // he hasn't heard of it
       return success;
     }
@@ -104,18 +104,21 @@ void Duels::leave(const std::string& player, bool saysSo) {
 }
 
 // The computer waits for a day, and longer if nobody else comes who needs the room: whoever goes looks after
-// two who have gone before him.
+// two who have gone before him. Meanwhile the duel lies in the database alone.
 void Duels::await(const std::string& player, bool saysSo) {
   const Running* running = runningOf(player);
   if (!running || !running->duel->setup.againstComputer) return leave(player, saysSo);
-  const double now = game_.clock.milliseconds();
-  running->duel->heardAt = now;
-  for (int left = 2; left > 0; --left) {
-    auto next = duels_.upper_bound(lookedAfter_);
-    if (next == duels_.end()) next = duels_.begin();
-    lookedAfter_ = next->first;
-    const std::shared_ptr<Duel> duel = next->second.duel;
-    if (duel->setup.againstComputer && duel->heardAt < now - core::MS_IN_DAY) duel->leave(0);
+  save(*running);
+  const Running resting = forget(running->duel->uuid);
+  game_.unlessSaved([this, resting] { keep(resting); });
+
+  static constexpr const char* last[] = {"saved"};
+  std::vector<std::string> others = game_.database.next(Table::runningDuels, lookedAfter_, 2);
+  if (others.empty()) others = game_.database.next(Table::runningDuels, "", 2);
+  lookedAfter_ = others.back();  // he himself is there
+  for (const std::string& other : others) {
+    const double saved = toNumber(game_.database.values(Table::runningDuels, other, last)[0]);
+    if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(other);
   }
 }
 
@@ -156,7 +159,7 @@ void Duels::keep(const Running& running) {
   for (const Seeker& seeker : running.seekers) fighters_[seeker.player] = uuid;
 }
 
-Duels::Running Duels::release(const std::string& uuid) {
+Duels::Running Duels::forget(const std::string& uuid) {
   Running running = duels_.extract(uuid).mapped();
   for (const Seeker& seeker : running.seekers) {
     const auto fighter = fighters_.find(seeker.player);
@@ -165,19 +168,80 @@ Duels::Running Duels::release(const std::string& uuid) {
   return running;
 }
 
-const Duels::Running* Duels::runningOf(const std::string& player) const {
+Duels::Running Duels::release(const std::string& uuid) {
+  Running running = forget(uuid);
+  game_.database.remove(Table::runningDuels, running.duel->players[0]);
+  return running;
+}
+
+Duels::Running* Duels::runningOf(const std::string& player) {
+  if (!fighters_.contains(player)) goOn(player);
   const auto fighter = fighters_.find(player);
   return fighter == fighters_.end() ? nullptr : &duels_.at(fighter->second);
 }
 
-bool Duels::fightsIn(const std::string& player, const std::string& run) const {
+bool Duels::fightsIn(const std::string& player, const std::string& run) {
   const Running* running = runningOf(player);
   return running && std::ranges::find(running->seekers, player, &Seeker::player)->run == run;
 }
 
+// The computer doesn't bet, so no duel that rests counts.
 std::uint32_t Duels::betOf(const std::string& player) const {
-  const Running* running = runningOf(player);
-  return running ? running->seekers.front().bet : 0;
+  const auto fighter = fighters_.find(player);
+  return fighter == fighters_.end() ? 0 : duels_.at(fighter->second).seekers.front().bet;
+}
+
+// Duels outlast the server, each by the id of its first player.
+
+void Duels::save(const Running& running) {
+  const Duel& duel = *running.duel;
+  Record record = {{"battle", *duel.setup.battle},  {"salt", duel.setup.salt},
+                   {"version", duel.setup.version}, {"bet", running.seekers.front().bet},
+                   {"runs", Record::array()},       {"saved", game_.clock.unixTime()},
+                   {"state", duel.state()}};
+  for (const Seeker& seeker : running.seekers) record["runs"].push_back(seeker.run);
+  if (!duel.setup.againstComputer) record["rival"] = duel.players[1];
+  game_.database.save(Table::runningDuels, duel.players[0], record);
+}
+
+void Duels::goOn(const std::string& player) {
+  const std::optional<Record> saved = game_.database.find(Table::runningDuels, player);
+  if (!saved) return;
+  try {
+    const int version = runtime::toInteger(saved->at("version"));
+    std::vector<Seeker> seekers;
+    for (const Record& run : saved->at("runs")) {
+      seekers.push_back({.player = toText(saved->at("battle").at("players").at(seekers.size())),
+                         .version = version,
+                         .maps = {},
+                         .bet = toUnsigned(saved->at("bet")),
+                         .run = toText(run)});
+    }
+    const Duel::Setup setup{runtime::share(saved->at("battle")), toText(saved->at("salt")),
+                            seekers.size() == 1, version};
+    keep({std::make_shared<Duel>(game_, setup, endOf(setup), saved->at("state")), std::move(seekers)});
+  } catch (const std::exception& error) {
+    game_.log.once("The duel of " + player + " can't go on: " + error.what());
+  }
+}
+
+void Duels::resume() {
+  for (const std::string& player : game_.database.having(Table::runningDuels, "rival")) goOn(player);
+}
+
+// Apart from the change that a move belongs to: where nothing can be saved, they play on.
+void Duels::saveChanged() {
+  if (changed_.empty()) return;
+  try {
+    game_.database.change([this] {
+      for (const std::string& uuid : changed_) {
+        if (const auto running = duels_.find(uuid); running != duels_.end()) save(running->second);
+      }
+    });
+    changed_.clear();
+  } catch (const std::exception& error) {
+    game_.log.once(std::string("Duels can't be saved: ") + error.what());
+  }
 }
 
 // Beginnings
@@ -316,18 +380,24 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
     battle["players"].push_back("ai");
     battle["ai"] = standIn(game_.player(seekers[0].player));
   }
-  auto duel = std::make_shared<Duel>(
-      game_, Duel::Setup{runtime::share(battle), salt, againstComputer, seekers.front().version},
-      [this, uuid](const std::string& code) { ended(uuid, code); });
+  const Duel::Setup setup{runtime::share(battle), salt, againstComputer, seekers.front().version};
+  auto duel = std::make_shared<Duel>(game_, setup, endOf(setup));
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
   keep({std::move(duel), std::move(seekers)});
-  game_.unlessSaved([this, uuid] { release(uuid); });
+  if (againstComputer) changed(uuid);
+  game_.unlessSaved([this, uuid] { forget(uuid); });
+}
+
+Duel::Ended Duels::endOf(const Duel::Setup& setup) {
+  return
+      [this, uuid = toText((*setup.battle)["session_uuid"])](const std::string& code) { ended(uuid, code); };
 }
 
 // Duels
 
 Record Duels::command(const std::string& player, const Record& request) {
   const std::string uuid = toText(member(request, "uuid"));
+  runningOf(player);  // it may have rested
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
   if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
@@ -335,7 +405,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   if (member(request, "command") == "fetch_results") {
     if (duel) duel->command(duel->sideOf(player), request);
     Record results = duelResults(game_.player(player), uuid);
-    if (results.empty() && !game_.database.find(Database::Table::duels, uuid)) {
+    if (results.empty() && !game_.database.find(Table::duels, uuid)) {
       results["result"] = "NOT_STARTED";
     }
     return results;
@@ -354,7 +424,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   if (member(request, "command") == "able_to_bootstrap" && waitsOn) return Record::object();
   // He was away when it ended, or a server that was started anew doesn't know it.
   const Record last = member(game_.player(player).record, "duel"),
-               over = game_.database.find(Database::Table::duels, uuid).value_or(Record());
+               over = game_.database.find(Table::duels, uuid).value_or(Record());
   Record result = "NOT_STARTED";
   if (member(last, "uuid") == uuid) {
     result = member(member(last, "answer"), "result");
@@ -367,6 +437,7 @@ Record Duels::command(const std::string& player, const Record& request) {
 }
 
 void Duels::comeBack(const std::string& player, const Record& reports) {
+  runningOf(player);  // it may have rested
   for (const Record& report : reports) {
     const auto running = duels_.find(toText(member(report, "uuid")));
     if (running == duels_.end() || !runtime::holds(running->second.duel->players, player)) continue;

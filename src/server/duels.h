@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -45,10 +46,15 @@ class Duels {
   // His game starts anew, and has forgotten what he was doing. It has kept what it couldn't tell of a duel.
   void comeBack(const std::string& player, const runtime::Record& reports);
 
-  bool fights(const std::string& player) const { return fighters_.contains(player); }
-  bool fightsIn(const std::string& player, const std::string& run) const;  // of the program
+  bool fights(const std::string& player) { return runningOf(player) != nullptr; }
+  bool fightsIn(const std::string& player, const std::string& run);  // of the program
   // He has let others wait in vain, and meets only the computer for a while.
   bool isShunned(const Player& player) const;
+
+  // All that run are kept in the database, so that they outlast the server.
+  void resume();
+  void changed(const std::string& uuid) { changed_.insert(uuid); }
+  void saveChanged();  // after the change in which they have
 
   // For the arena
   Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
@@ -63,8 +69,12 @@ class Duels {
 
   void pairUp();
   void keep(const Running& running);
-  Running release(const std::string& uuid);
-  const Running* runningOf(const std::string& player) const;  // none: he isn't in a duel
+  Running forget(const std::string& uuid);        // in memory
+  Running release(const std::string& uuid);       // it is over
+  Running* runningOf(const std::string& player);  // none: he isn't in a duel
+  void save(const Running& running);
+  void goOn(const std::string& player);  // with what the database holds
+  Duel::Ended endOf(const Duel::Setup& setup);
   runtime::Record describe(const Player& player);
   runtime::Record standIn(Player& player);  // for an opponent whom nobody found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
@@ -73,9 +83,10 @@ class Duels {
 
   Game& game_;
   std::vector<Seeker> seekers_;                  // who has waited longest comes first
-  std::map<std::string, Running> duels_;         // by their ids; thousands may rest
+  std::map<std::string, Running> duels_;         // by their ids
   std::map<std::string, std::string> fighters_;  // in which one each player is
-  std::string lookedAfter_;                      // the id of the last one that may have been forgotten
+  std::set<std::string> changed_;                // their ids, until they are saved
+  std::string lookedAfter_;                      // the last player whose duel may have been forgotten
 };
 
 }  // namespace server

@@ -40,6 +40,7 @@ void Game::change(const std::function<void()>& changes, const std::function<void
     throw;
   }
   unlessSaved_.clear();
+  duels.saveChanged();
   for (const auto& [id, player] : players_) {
     const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
     if (!player.formerClan.empty() && clan != player.formerClan) {

@@ -67,6 +67,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.online = [this](const std::string& player) { return sessions.online(player); };
   game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
   game_.wars.resume();
+  game_.duels.resume();
 }
 
 std::string GameServer::address() const {

@@ -15,13 +15,6 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-namespace {
-
-struct LoggedMove {
-  int side;
-  bridge::Event event;
-};
-
 // From the last to the first: the log doesn't say which cards have ended a turn, but who came next.
 std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
   std::vector<LoggedMove> moves;
@@ -49,6 +42,8 @@ std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
   std::ranges::reverse(moves);
   return moves;
 }
+
+namespace {
 
 // Tells the board one move after the other, and hears what becomes of them.
 class ReplayingLobby : public bridge::DetachedLobby {

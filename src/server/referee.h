@@ -4,7 +4,9 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "bridge/lobby_connection.h"
 #include "bridge/session.h"
 #include "runtime/record.h"
 
@@ -23,6 +25,12 @@ struct Ruling {
 // `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side
 // whose move is next.
 Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int mover);
+
+struct LoggedMove {
+  int side;
+  bridge::Event event;  // as the other one hears it: a turn without its number, or a skip
+};
+std::vector<LoggedMove> readMoves(const std::string& log, int mover);
 
 // The battle as the first player's end plays it
 bridge::Session sessionOf(const Rules& rules, const runtime::Record& battle);

@@ -314,6 +314,14 @@ struct DuelsTest : BattlesTest {
   }
   static bool isOver(const Device& player) { return player.client->session->user.stats.duels_played > 0; }
   bool areOver() const { return isOver(device) && isOver(other); }
+  void hearResults() {
+    for (Device* player : {&device, &other}) {
+      EXPECT_TRUE(until([&] {
+        if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");  // they come late
+        return isOver(*player);
+      }));
+    }
+  }
   runtime::Random random;
 
   // Nobody touches anything.
@@ -384,13 +392,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
   RecordProperty("pauses", pauses);
   EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100);
-  for (Device* player : {&device, &other}) {
-    EXPECT_TRUE(until([&] {
-      if (findButton(player->application->stage, "GOT IT"))
-        press(*player, "GOT IT");  // the results come late
-      return isOver(*player);
-    }));
-  }
+  hearResults();
   for (const char* fault : {"lasts too long", "see different boards", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
@@ -431,7 +433,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   auto& results = client.dialogs.get<Dialog_DuelResults>();
   const auto isOpen = [&] { return client.frame.isOpen(results); };
   ASSERT_TRUE(until(isOpen));
-  client.duels.showLastDuel(duel["uuid"], {});
+  client.duels.showUnseen("another", runtime::share(duel["answer"]));
   client.tutorial.skip();
   for (int i = 0; i < 2; ++i) {
     LobbyFixture::wait(200);
@@ -441,13 +443,43 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
 
-// Also for the one who waits for his opponent's move
-TEST_F(DuelsTest, areCalledOffByAServerThatWasStartedAnew) {
+// Whatever the former one has heard and couldn't tell any more
+TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
+  random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
+  LobbyFixture::wait(100);
+  int restarts = 0;
+  for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
+    play(5000 + 15000 * random.next());
+    if (random.next() < 0.7) {
+      stallLineOf(restarts % 2 ? device : other);
+      play(10000 * random.next());
+    }
+    held.clear();
+    server.reset();
+    play(30000 * random.next());
+    startServer();
+    play(10000 * random.next());  // it may even be ended again before both are back
+  }
+  RecordProperty("restarts", restarts);
+  EXPECT_GT(restarts, 0);
+  EXPECT_LT(restarts, 100);
+  hearResults();
+  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
+  const User &one = client.session->user, &two = other.client->session->user;
+  EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
+}
+
+// He has given up waiting for the server, or his game has ended with it: nobody can tell.
+TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
   const std::uint32_t coins = client.session->user.softCurrency();
   LobbyFixture::wait(500);
   server.reset();
   LobbyFixture::wait(200);
+  other.client.reset();
+  std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   startServer();
+  LobbyFixture::wait(6000);
   for (const auto& device : devices) {
     EXPECT_TRUE(until([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
     EXPECT_TRUE(until([&] {
@@ -551,6 +583,12 @@ TEST_F(ArenaTest, leadsToADuelForTheBet) {
         boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
   ASSERT_TRUE(until([&] { return fights(anna) && fights(boris); }));
+  wait(200);
+  server.reset();
+  startServer();
+  EXPECT_EQ(server->game().duels.betOf(anna->client->session->user.qvuid()), 10000u)
+      << "nor can she spend it after a restart";
+  wait(500);
   retreat(*boris);
   EXPECT_TRUE(until([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
   EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));

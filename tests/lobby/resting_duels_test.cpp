@@ -185,5 +185,70 @@ TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
   EXPECT_TRUE(until([&] { return lobbyIsShown(*phone.client); }));
 }
 
+// An update, or the power fails. Whatever he was doing, his duel ends as he sees it.
+struct RestartedServerTest : RestingDuelsTest, testing::WithParamInterface<const char*> {
+  void restart() {
+    const auto copyTo = [&](const std::filesystem::path& to, const std::filesystem::path& from) {
+      for (const char* file : {"server.db", "server.db-wal"}) {
+        std::filesystem::remove(to / file);
+        if (std::filesystem::exists(from / file)) std::filesystem::copy(from / file, to / file);
+      }
+    };
+    const std::filesystem::path killed = folder / "killed";
+    std::filesystem::create_directories(killed);
+    const bool isKilled = GetParam() == std::string("killed");
+    if (isKilled) copyTo(killed, folder);
+    server.reset();
+    if (isKilled) copyTo(folder, killed);
+    wait(500);
+    startServer();
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", "killed"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(RestartedServerTest, KeepsADuelThatRuns) {
+  int victories = 0;
+  for (int duels = 0; victories == 0 && duels < 9; ++duels) {
+    Device& phone = enter("phone");
+    fight(phone);
+    playHalf(phone);
+    restart();
+    const std::string seen = play(phone);
+    ASSERT_TRUE(isOver(phone));
+    EXPECT_THAT(endOf(phone), fits(seen));
+    victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
+    EXPECT_EQ(victories, seen == "VICTORY");
+    kill(phone);
+  }
+  EXPECT_EQ(victories, 1);
+}
+
+TEST_P(RestartedServerTest, KeepsADuelThatRests) {
+  Device& phone = enter("phone");
+  fight(phone);
+  playHalf(phone);
+  sleep(phone, 3600);
+  restart();
+  sleep(phone, 3600);
+  wake(phone);
+  const std::string seen = play(phone);
+  ASSERT_TRUE(isOver(phone));
+  EXPECT_THAT(endOf(phone), fits(seen));
+}
+
+TEST_P(RestartedServerTest, KeepsWhatHeHasSeen) {
+  for (int i = 0; i < 4; ++i) {
+    Device& phone = enter("phone");
+    fight(phone);
+    const std::string seen = play(phone);
+    kill(phone);
+    restart();
+    Device& next = enter("phone");
+    EXPECT_THAT(endOf(next), fits(seen));
+    kill(next);
+  }
+}
+
 }  // namespace
 }  // namespace lobby

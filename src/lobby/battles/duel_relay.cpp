@@ -80,8 +80,11 @@ void DuelRelay::listen() {
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") hear(push);
   });
-  // A server that was started anew doesn't know the duel, and says so to whoever speaks of it.
-  again_ = client_.server.transport->reconnections.add([this] { animationDone(); });
+  // A server that was started anew may not have told all moves. Or it doesn't know the duel any more, and
+  // says so to whoever speaks of it.
+  again_ = client_.server.transport->reconnections.add([this] {
+    send(command("anim_done", {}, {{"heard", heard_}}));
+  });
 }
 
 void DuelRelay::takeEvents(bridge::LobbyConnection::Events events) {
@@ -117,6 +120,8 @@ void DuelRelay::opponentLoaded() {
 void DuelRelay::hear(const Record& push) {
   if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the last duel, whose end came late
   const std::string event = toText(member(push, "event"));
+  const bool isOwn = push.contains("skips");  // his own turn, which has lasted too long
+  if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++heard_;
   if (event == "opponent_bootstrapped") {
     opponentLoaded();
   } else if (event == "enemy_turn") {

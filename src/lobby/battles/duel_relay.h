@@ -64,6 +64,7 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, standing_ = false, over_ = false;
+  unsigned heard_ = 0;  // of the opponent's moves
   unsigned skips_ = 0;  // numbers them: the server counts one that is sent twice only once
   struct Unheard {
     runtime::Record command;

@@ -107,6 +107,13 @@ void DeviceOwner::openServer() {
   };
 }
 
+void DeviceOwner::restartServer() {
+  note("--- the server is started anew");
+  server.reset();
+  for (std::size_t i = below(200); i > 0; --i) turn(100);
+  openServer();
+}
+
 void DeviceOwner::stallLine() {
   note("--- the server is silent for " + std::to_string(static_cast<int>(habits_.silence)) + " s");
   serverIsSilentUntil = clock->milliseconds() + habits_.silence * 1000;

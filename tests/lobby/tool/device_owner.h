@@ -26,8 +26,9 @@ struct Habits {
   double naps = 0;          // the same in whatever he does, for seconds or hours
   double tablets = 0;       // he goes on with his other device, and comes back
   double expulsions = 0.002;
-  double swipes = 0;  // on a phone: he swipes, or rests a thumb on the display
-  double boards = 0;  // for each battle: he plays it to its end. Otherwise only what follows it counts
+  double swipes = 0;    // on a phone: he swipes, or rests a thumb on the display
+  double restarts = 0;  // for each tap on a board: the server is started anew, which costs him nothing
+  double boards = 0;    // for each battle: he plays it to its end. Otherwise only what follows it counts
   std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
 };
 
@@ -62,6 +63,8 @@ class DeviceOwner : protected LobbyFixture {
 
   // Troubles
   void openServer();
+  void restartServer();  // in a battle
+  void catchUp();        // he hears what came late
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
   int movesHeard() const { return movesHeard_; }  // of duels, by the server
@@ -88,7 +91,6 @@ class DeviceOwner : protected LobbyFixture {
 
   Device& startGame(const std::string& folder);
   void take(Device& device);
-  void catchUp();
   void close(Device& device);
   void kill(Device& device);
   void drop(Device& device);

@@ -14,6 +14,7 @@ static constexpr const char* usage =
     "                                            goes on with his other device\n"
     "press --swipes 0.2                          phones are touched by fingers, which swipe, slip and rest\n"
     "press --boards 0.3                          he plays so many of his battles to their end\n"
+    "press --boards 0.3 --restarts 0.002         and for each tap in them, how often the server is started anew\n"
     "press --hurry 0.1 --locks 0.001 --expulsions 0.002\n"
     "                                            for each press, how often he doesn't wait, how often another\n"
     "                                            program holds the database, and his clan sends him away\n"
@@ -21,12 +22,19 @@ static constexpr const char* usage =
     "press --tell 1                              also says how often what was pressed\n";
 
 static constexpr std::pair<const char*, double lobby::Habits::*> chances[] = {
-    {"--stalls", &lobby::Habits::stalls},   {"--silence", &lobby::Habits::silence},
-    {"--cuts", &lobby::Habits::cuts},       {"--closings", &lobby::Habits::closings},
-    {"--sleeps", &lobby::Habits::sleeps},   {"--naps", &lobby::Habits::naps},
-    {"--tablets", &lobby::Habits::tablets}, {"--swipes", &lobby::Habits::swipes},
-    {"--boards", &lobby::Habits::boards},   {"--hurry", &lobby::Habits::hurry},
-    {"--locks", &lobby::Habits::locks},     {"--expulsions", &lobby::Habits::expulsions}};
+    {"--stalls", &lobby::Habits::stalls},
+    {"--silence", &lobby::Habits::silence},
+    {"--cuts", &lobby::Habits::cuts},
+    {"--closings", &lobby::Habits::closings},
+    {"--sleeps", &lobby::Habits::sleeps},
+    {"--naps", &lobby::Habits::naps},
+    {"--tablets", &lobby::Habits::tablets},
+    {"--swipes", &lobby::Habits::swipes},
+    {"--boards", &lobby::Habits::boards},
+    {"--restarts", &lobby::Habits::restarts},
+    {"--hurry", &lobby::Habits::hurry},
+    {"--locks", &lobby::Habits::locks},
+    {"--expulsions", &lobby::Habits::expulsions}};
 
 int main(int count, char** words) {
   lobby::Habits options;

@@ -298,7 +298,7 @@ void RandomPlayer::playBoard() {
   const auto [width, height] = std::pair(stage.stageWidth(), stage.stageHeight());
   runtime::Random chances;
   chances.seed(random_());
-  bool was_duel = false;
+  bool was_duel = false, was_restarted = false;
   stage.resize(1280, 720);
   std::string result;
   for (int tap = 0; tap < longest && result.empty() && client().battles.running(); ++tap) {
@@ -306,6 +306,7 @@ void RandomPlayer::playBoard() {
     hands_.tap(host::randomTap(chances, true));
     for (int i = 0; i < 5; ++i) turn(20);
     if (chance(habits_.naps)) nap(pause());
+    if (chance(habits_.restarts)) restartServer(), was_restarted = true;
     if (system_ == "Android" && chance(habits_.swipes / 20)) swipeOverBoard();
     if (chance(habits_.closings / 20)) return leaveSuddenly(false);
     result = resultOnBoard(client());
@@ -319,9 +320,11 @@ void RandomPlayer::playBoard() {
   if (isLineGood() && !client().frame.tutorialRuns())
     memory_.sawResult(*client().session, was_duel, result == bestResult);
   for (std::size_t i = below(80); i > 0; --i) turn(100);  // the box closes by itself after a while
+  if (chance(habits_.restarts * 100)) restartServer(), was_restarted = true;
   if (chance(0.3)) return leaveSuddenly(false);
   if (chance(0.3)) nap(pause());
   if (!until([&] { return !client().battles.running(); })) throw Fault("the battle doesn't end");
+  if (was_restarted) catchUp();
   stage.resize(width, height);
   settle();
   compare();
