@@ -106,6 +106,28 @@ TEST_F(FingersTest, TheDeckFollowsFromAnythingAndStaysWhereItIs) {
   EXPECT_EQ(heightOf(), place);
 }
 
+TEST_F(FingersTest, AnImpatientTapOnMinusDoesNotOpenTheCard) {
+  client->navigator.showDeck(DeckCategory::UNIT, {});
+  wait(100);
+  DeckPreset& deck = client->session->user.currentDeck();
+  const std::string card = "c_red_musketer";
+  deck.setCardsNumber(card, 2);
+  wait(1);
+  const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
+  const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
+  const runtime::Point finger = minus.getBounds(nullptr).center();
+  for (int i = 0; i < 4; ++i) {
+    stage().press(finger, 1);
+    turn(50);
+    stage().release(finger, 1);
+    turn(100);
+  }
+  EXPECT_EQ(deck.getCardsNumber(card), 0);
+  EXPECT_FALSE(client->frame.modalDialog());
+  client->frame.leaveScreen();
+  wait(100);
+}
+
 // The game ends at BACK in the kingdom, but not by one gesture too many.
 TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
   const auto endsTheGame = [&] {  // or its next turn does

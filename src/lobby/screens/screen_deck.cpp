@@ -421,6 +421,8 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   }
   deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
   fillupCardHolder(holder, card, lookAt(card));
+  const Button& tapped = delta > 0 ? holder.btn_increase : holder.btn_decrease;
+  if (!tapped.visible) gui.pauseRepeatedTaps();  // the next one would open the card
   updateDeckInfo();
   gui.sounds.Play("gui_click");
 }
