@@ -117,6 +117,26 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
+TEST_F(WorldMapTest, takesNoImpatientTapForAVisit) {
+  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // a boss is due
+  enter();
+  const runtime::Stage& stage = device.application->stage;
+  const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
+  const Point cell = middle + (centerOf(south) - centerOf({32, 32})) * Viewport(*device.application).scale();
+  for (int i = 0; i < 3; ++i) {
+    device.application->stage.press(cell);
+    turn(60);
+    device.application->stage.release(cell);
+    turn(140);
+  }
+  pass(1);
+  EXPECT_TRUE(mapIsShown());
+  EXPECT_FALSE(client.frame.modalDialog());
+  click(cell);
+  EXPECT_TRUE(until([&] { return !mapIsShown() || client.frame.modalDialog(); })) << "there is something";
+  if (client.battles.running()) retreat(device);
+}
+
 TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
   enter();
   touch(south);

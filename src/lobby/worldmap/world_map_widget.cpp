@@ -24,10 +24,11 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
 
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
                                     runtime::PRNG::seededBy(*gui_.application.clock));
-  map_->found = [&sounds = gui_.sounds](Cell::Encounter encounter) {
-    sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
-                : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
-                                                     : "mine_encounter");
+  map_->found = [&gui = gui_](Cell::Encounter encounter) {
+    gui.pauseRepeatedTaps();  // the next one would begin a fight
+    gui.sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
+                    : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
+                                                         : "mine_encounter");
   };
   map_->fillup(seed, chances, storage);
   if (last_target_) {
