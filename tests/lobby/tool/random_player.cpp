@@ -330,18 +330,18 @@ void RandomPlayer::playBoard() {
   compare();
 }
 
-// His own turn lasts until he plays or passes, or until its time has run out: before that nothing comes from
-// the board while he waits.
+// The computer thinks for a third of a turn at most: who waits longer for a move has to make it himself, and
+// nothing comes from the board until he does or his time has run out.
 void RandomPlayer::swipeOverBoard() {
-  const auto wait = [this] {
-    for (int i = 0; i < 60; ++i) turn(100);
+  const auto wait = [this](int seconds) {
+    for (int i = 0; i < seconds * 10; ++i) turn(100);
   };
   const int heard = movesHeard(), run_out = turnsRunOut();
-  wait();
-  if (heard != movesHeard() || !isLineGood()) return;
+  wait(20);
+  if (heard != movesHeard() || run_out != turnsRunOut() || !isLineGood()) return;
   note("--- he swipes over the board");
   for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
-  wait();
+  wait(1);
   if (heard != movesHeard() && run_out == turnsRunOut())
     throw Fault("a swipe has played a card or passed his turn");
 }
