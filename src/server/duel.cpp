@@ -179,7 +179,11 @@ void Duel::leave(int side, bool saysSo) {
     if (!endByBoard()) end(brokenOff);
     return;
   }
-  if (playing()) return isAway_[side] ? callOff() : giveUp(side, "GONE");
+  if (playing() && isAway_[side]) {  // who is only gone may still come back, as after a lost answer
+    if (saysSo) callOff();
+    return;
+  }
+  if (playing()) return giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
   // Who has long been there and gives up was left himself.
   const bool waitsInVain = hadGathered && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;

@@ -447,9 +447,10 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
 TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
-  int restarts = 0;
+  int restarts = 0, lost = 0;
   for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
     play(5000 + 15000 * random.next());
+    mendLines();
     if (random.next() < 0.7) {
       stallLineOf(restarts % 2 ? device : other);
       play(10000 * random.next());
@@ -458,6 +459,11 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
     server.reset();
     play(30000 * random.next());
     startServer();
+    lost = 0;  // everybody comes back at once, and may have to try twice
+    server->sessions.leaving = [&lost](const auto& exchange, std::string answer) {
+      const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
+      exchange->answer(isLost ? "" : std::move(answer));
+    };
     play(10000 * random.next());  // it may even be ended again before both are back
   }
   RecordProperty("restarts", restarts);
