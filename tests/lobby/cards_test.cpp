@@ -50,6 +50,8 @@ TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
   const std::string before = runtime::toText(saved()["deck1"]);
   press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   EXPECT_TRUE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "the deck is full";
+  const runtime::TextField& units = screen.textField("wg_title.lbl_deck_units");
+  EXPECT_TRUE(until([&] { return units.style().color >> 16 > 0xF0; })) << "its number shines, not fades";
   anna.client->session->user.currentDeck().setCardsNumber("c_red_knight", 0);
   press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   const std::string changed = anna.client->session->user.currentDeck().serialize();

@@ -446,21 +446,20 @@ bool Screen_Deck::refuses(const InventoryCardSKU& card) {
 
 void Screen_Deck::updateDeckInfo() {
   const DeckPreset& deck = session_().user.currentDeck();
-  const auto show = [](TextField& label, std::uint32_t count, std::uint32_t limit) {
-    label.setText(std::to_string(count) + "/" + std::to_string(limit));
-    label.setColor(count == limit ? 0x9BE64F : HexColor::WHITE);
+  const auto show = [](Limit& shown, std::uint32_t count, std::uint32_t limit) {
+    shown.label.setText(std::to_string(count) + "/" + std::to_string(limit));
+    shown.label.setColor(shown.color = count == limit ? 0x9BE64F : HexColor::WHITE);
   };
-  show(total_limit_.label, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
-  show(unit_limit_.label, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
-  show(special_limit_.label, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
+  show(total_limit_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
+  show(unit_limit_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
+  show(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
 }
 
 void Screen_Deck::updateFlashes() {
   const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
   for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
     limit->flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
-    const auto rest = static_cast<float>(std::max(0.0, 1 - limit->flash * pulse));
-    limit->label.color = runtime::Color(1, rest, rest);
+    limit->label.setColor(runtime::mix(limit->color, 0xFF3B30, std::min(1.0, limit->flash * pulse)));
   }
 }
 

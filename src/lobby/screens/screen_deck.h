@@ -126,6 +126,7 @@ class Screen_Deck : public Screen {
   DisplayObject& wg_navigation_bar_ = child("wg_navigation_bar");
   struct Limit {
     TextField& label;
+    runtime::Rgb color = 0xFFFFFF;
     double flash = 0;  // how strongly it still shines red, 1 to 0
   };
   Limit total_limit_{child("wg_title.lbl_deck_total")}, unit_limit_{child("wg_title.lbl_deck_units")},
