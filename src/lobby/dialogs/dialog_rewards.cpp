@@ -62,8 +62,8 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
   lbl_error_.setText(*error_code == "missing_building"
                          ? language.tr("Необходимо построить здание «%1» для его размещения.",
                                        "You need the building '%1' to store it.", {warehouse})
-                         : language.tr("Необходимо увеличить количество слотов на складе трофеев.",
-                                       "More storage slots are needed in the Trophy Room."));
+                         : language.tr("На складе трофеев нет места: откройте там ларец или добавьте слот.",
+                                       "The Trophy Room is full: open a chest there, or add a slot."));
 }
 
 }  // namespace lobby
