@@ -270,7 +270,7 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
     const std::uint32_t bonus = toUnsigned(member(answer, "bonus_softcurrency"));
     showCollectedResources(
         client_,
-        language.tr("Клан благодарит вас за взнос.",
+        language.tr("Клан благодарит вас за взнос очками чести.",
                     "The clan thanks you for your donation with these honor points."),
         ResourceType::HONOR, toUnsigned(member(answer, "honor_gain")), [this, &language, bonus] {
           const Clan* clan = client_.session->user_clan();

@@ -345,10 +345,12 @@ void ClanWarVisit::order(int x, int y) {
 
 void ClanWarVisit::reward(const Record& answer) {
   client_.gui.sounds.Play("income");
-  showCollectedResources(client_,
-                         client_.language.tr("Клан наградил вас за отвагу в бою!",
-                                             "Your clan rewards you for your courage in battle!"),
-                         ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
+  showCollectedResources(
+      client_,
+      client_.language.tr(
+          "Клан наградил вас за отвагу в бою. Очки чести принимает Военторг клана:",
+          "Your clan rewards your courage in battle with honor points, to be spent in the Clan Shop:"),
+      ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
   client_.session->user.adjustHonor(toUnsigned(member(answer, "honor")));
 }
 
