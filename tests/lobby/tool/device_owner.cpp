@@ -128,6 +128,8 @@ void DeviceOwner::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
+    // What his other device has told long ago it asks again. He has it, and the answer is forgotten.
+    if (habits_.tablets > 0 && line.ends_with(": it is over")) continue;
     // Behind a bad line he may want what he can't have any more, and so may who was expelled.
     if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
       throw Fault("the server says: " + line);
@@ -383,8 +385,6 @@ void DeviceOwner::takeOtherDevice() {
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in on his other device");
   settle();
   compare();
-  // What that one has told long ago it asks again. He has it, and the answer is forgotten.
-  std::erase_if(serverLog, [](const std::string& line) { return line.ends_with(": it is over"); });
 }
 
 void DeviceOwner::lookAtOldDevice() {
