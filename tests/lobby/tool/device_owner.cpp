@@ -128,8 +128,10 @@ void DeviceOwner::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
-    // What his other device has told long ago it asks again. He has it, and the answer is forgotten.
-    if (habits_.tablets > 0 && line.ends_with(": it is over")) continue;
+    // What his other device has told long ago it asks again: he has it, and the answer is forgotten. And what
+    // it hasn't told may be past since he has raided here.
+    const bool isLate = line.ends_with(": it is over") || line.ends_with(": there is no raid");
+    if (habits_.tablets > 0 && isLate) continue;
     // Behind a bad line he may want what he can't have any more, and so may who was expelled.
     if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
       throw Fault("the server says: " + line);

@@ -139,7 +139,7 @@ void RandomPlayer::act() {
   }
   if (chance(0.002)) {
     note("--- he does something else for some minutes");
-    for (std::size_t seconds = below(300); seconds > 0; --seconds) turn(1000);
+    for (std::size_t quarters = below(1200); quarters > 0; --quarters) turn(250);
     return;
   }
   if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
