@@ -200,6 +200,19 @@ TEST_F(LeavingTest, WhatHeHasExploredIsToldBeforeAPhoneCanEndTheGame) {
   EXPECT_EQ(user().explorationPoints(), points - 2);
 }
 
+TEST_F(LeavingTest, WhatHeExploresIsThereWhenHeTakesUpAnotherDevice) {
+  enterOn("Android");
+  const std::uint32_t points = user().explorationPoints();
+  showMap();
+  touch({32, 33});
+  wait(100);
+  touch({32, 31});
+  EXPECT_FALSE(saved().contains("worldmap")) << "he goes on";
+  wait(400);
+  EXPECT_TRUE(saved().contains("worldmap"));
+  EXPECT_EQ(user().explorationPoints(), points - 2);
+}
+
 TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
   using core::Cell, core::CellWord;
   enterOn("Android");

@@ -120,6 +120,9 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   const auto tick = [this, &screen] {
     User& user = client_.session->user;
     wg_map_->update();
+    // He may go on with another device, which ends this one's session.
+    constexpr double pause = 3000;
+    if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
   };
@@ -142,6 +145,7 @@ void WorldMapVisit::discover(int x, int y) {
   } else if (worldmap_->discoverTile(x, y)) {
     client_.gui.sounds.Play("gui_purchase_complete");
     user.consumeExplorationPoints(1);
+    explored_at_ = client_.application.clock->milliseconds();
   } else {
     client_.gui.sounds.Play("gui_cancel");
   }

@@ -48,6 +48,7 @@ class WorldMapVisit {
   runtime::Listener deactivated_;           // a phone may end the game there
   std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
+  double explored_at_ = 0;  // milliseconds
   WorldMapEncounters encounters_{client_, *this};
 };
 

@@ -395,6 +395,7 @@ void DeviceOwner::lookAtOldDevice() {
   const auto isSame = [&] { return old.client->session->user.qvuid() == playerId(); };
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
   note(placeOf(client()) + ": --- he looks at the device that he has put away");
+  wait(500);  // it takes him some seconds
   if (!isSame()) return drop(old);
   if (!fights && knowsWhatHeHas()) memory_.keep(*client().session, false);
   wake(old);

@@ -195,7 +195,8 @@ void RandomPlayer::swipe() {
   hands_.swipe(from.middle);
   settle();
   if (rested && client().battles.running()) throw Fault("a swipe has begun a battle");
-  if (isSettled && place != placeOf(client())) {
+  const bool isGreeted = placeOf(client()).ends_with("asset_dlg_daily_bonus");  // a new day comes by itself
+  if (isSettled && !isGreeted && place != placeOf(client())) {
     throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
   }
 }
