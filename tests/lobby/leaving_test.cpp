@@ -263,5 +263,37 @@ TEST_F(LeavingTest, NothingIsSavedOfALoginThatCantBeRead) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
+// He fights for nothing where the server knows of no boss. His tablet tells it what lies there first, while
+// the phone sleeps with its map open or has no line.
+TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
+  enterOn("Android");
+  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // a boss is due
+  const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
+  const Record explored = Record::array({core::CellWord::PackCellWithCoords(land.storageValue(), 32, 33)});
+  const std::uint32_t points = user().explorationPoints();
+  for (const bool sleeps : {true, false}) {
+    server->game().change([&] { server->game().player(user().qvuid()).record.erase("worldmap"); });
+    showMap();
+    server->game().change([&] { server->game().player(user().qvuid()).record["worldmap"] = explored; });
+    if (sleeps) {
+      device->application->stage.setActive(false);
+      device->sleeps = true;
+      for (int i = 0; i < 100; ++i) turn(1000);
+      device->sleeps = false;
+      device->application->stage.setActive(true);
+      wait(500);
+    }
+    touch({32, 33});
+    EXPECT_EQ(user().explorationPoints(), points - !sleeps) << "he sees at once that it is explored";
+    wait(400);
+    touch({32, 33});
+    wait(200);
+    EXPECT_FALSE(client->battles.running());
+    EXPECT_EQ(user().explorationPoints(), points);
+    client->frame.leaveScreen();
+    wait(200);
+  }
+}
+
 }  // namespace
 }  // namespace lobby

@@ -27,6 +27,7 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
   client_.gui.sounds.Play("gui_click_hard");
   const bool isBoss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
   if (isBoss && !deckIsReady()) return;
+  if (isBoss && client_.requests.catchUp()) return;  // nobody fights for what the server may refuse
   visit_.enableMouseEvents(false);
   visit_.commit_queue(*encounter.map, [this, encounter, isBoss](bool done) {
     if (!done) return visit_.enableMouseEvents(true);

@@ -16,9 +16,12 @@ using runtime::Record, runtime::RecordPtr;
 static constexpr double almostDiscovered = 0.97;
 
 WorldMapVisit::WorldMapVisit(Client& client)
-    : client_(client), deactivated_(client.application.stage.deactivated.add([this] {
+    : client_(client),
+      deactivated_(client.application.stage.deactivated.add([this] {
         if (worldmap_) report_queue(*worldmap_);
-      })) {
+      })),
+      resumed_(client.loop.resumed.add([this] { may_be_old_ = true; })),
+      renewed_(client.renewed.add([this] { is_old_ = may_be_old_; })) {
   client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
 }
 
@@ -93,6 +96,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
+  may_be_old_ = is_old_ = false;
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
@@ -125,6 +129,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                   user.nextRessurectionPointRegenTime());
+    if (is_old_) renewMap();
   };
   const auto leave = [this](const Callback& go) {
     commit_queue(*worldmap_, [this, go](bool) {
@@ -149,6 +154,13 @@ void WorldMapVisit::discover(int x, int y) {
   } else {
     client_.gui.sounds.Play("gui_cancel");
   }
+}
+
+// Once nothing is under his finger. The same place is shown then.
+void WorldMapVisit::renewMap() {
+  const bool isFree =
+      client_.frame.rests() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
+  if (isFree) exit_worldmap({});
 }
 
 void WorldMapVisit::enableMouseEvents(bool enable) {
@@ -176,7 +188,9 @@ void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callba
 }
 
 void WorldMapVisit::report_queue(WorldMap& map) {
-  if (!map.storageQueue().empty()) client_.requests.report("worldmap.commands", takeChanges(map));
+  if (map.storageQueue().empty()) return;
+  client_.requests.report("worldmap.commands", takeChanges(map),
+                          [this](const RecordPtr& answer) { may_be_old_ |= !answer; });
 }
 
 void WorldMapVisit::spendPoints() {

@@ -42,13 +42,18 @@ class WorldMapVisit {
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
   void discover(int x, int y);
+  void renewMap();
   void putAway();
 
   Client& client_;
-  runtime::Listener deactivated_;           // a phone may end the game there
+  runtime::Listener deactivated_;  // a phone may end the game there
+  runtime::Listener resumed_, renewed_;
   std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // milliseconds
+  // The server may hold another one: he has been there with another device while this one slept, or what he
+  // has explored was refused.
+  bool may_be_old_ = false, is_old_ = false;
   WorldMapEncounters encounters_{client_, *this};
 };
 
