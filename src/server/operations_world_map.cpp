@@ -1,5 +1,6 @@
 // The player's world map. The server keeps the cells that he has changed, as words in numbered slots; a
-// cell's last slot counts.
+// cell's last slot counts. Lobbies name the slots, too, but another device may have loaded or changed the map
+// since they have counted: where a cell stands, its coordinates say.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -24,8 +25,6 @@ using core::Cell, core::CellWord, lobby::ResourceType, runtime::member, runtime:
 using lobby::StatisticKey, lobby::UserKey;
 
 namespace server {
-
-static constexpr std::size_t mostWords = 1 << 13;  // two for each cell, in one visit
 
 using Words = std::vector<std::uint32_t>;
 
@@ -95,13 +94,12 @@ class World {
       return exists && at(next).state >= least;
     });
   }
-  void put(std::uint32_t slot, std::uint32_t word) {
-    if (slot == words.size()) {
-      demand(slot < mostWords, "no world is so large");
-      slots_.of(word) = slot;
+  void put(std::uint32_t word) {
+    std::uint32_t& slot = slots_.of(word);
+    if (slot == LastSlots::none) {
+      slot = static_cast<std::uint32_t>(words.size());
       words.push_back(word);
     } else {
-      demand(slot < words.size() && slots_.of(word) == slot, "not this cell's slot");
       words[slot] = word;
     }
   }
@@ -120,7 +118,7 @@ static Record& revivedBosses(Player& player) {
   return words;
 }
 
-// Each change of a cell took a slot of its own; from now on the last ones are enough.
+// In older records each change of a cell took a slot of its own; from now on the last ones are enough.
 static Record loadWorldMap(const Request& request) {
   beginExploring(request.player());
   const Words all = wordsOf(request.player());
@@ -223,12 +221,14 @@ static void keepExplored(const Cell& known, const Cell& cell, std::uint32_t befo
   }
 }
 
-static void changeField(World& world, std::uint32_t slot, std::uint32_t word, Changes& changes) {
+static void changeField(World& world, std::uint32_t word, Changes& changes) {
   const core::OffsetCoord place = placeOf(word);
   const Cell known = world.at(place), cell = Cell::Decode(CellWord::cell(word));
+  // A queue that comes twice begins before its own discoveries, and one that comes late before those of
+  // another device. Only a lock opens.
+  const bool isPast = known.state == Cell::STATE_DISCOVERED || cell.state < Cell::STATE_DISCOVERABLE;
+  if (isPast && cell.state < known.state) return;
   if (known.state == Cell::STATE_DISCOVERED) {
-    // A queue that comes twice begins before its own discoveries.
-    if (cell.state < known.state && slot < world.words.size()) return;
     demand(cell.state == known.state, "it has been explored");
     keepExplored(known, cell, world.wordOf(place), changes);
   } else {
@@ -241,7 +241,7 @@ static void changeField(World& world, std::uint32_t slot, std::uint32_t word, Ch
       ++changes.found[static_cast<std::size_t>(&findOf(cell) - lobby::finds)];
     }
   }
-  world.put(slot, word);
+  world.put(word);
 }
 
 // A queue that comes twice has revived him already.
@@ -261,7 +261,7 @@ static Record commitWorldMap(const Request& request) {
     queue.push_back(static_cast<std::uint32_t>(toInteger(std::string_view(number))));
   }
   demand(queue.size() % 2 == 0, "a slot without a word");
-  for (std::size_t i = 0; i < queue.size(); i += 2) changeField(world, queue[i], queue[i + 1], changes);
+  for (std::size_t i = 0; i < queue.size(); i += 2) changeField(world, queue[i + 1], changes);
   const std::uint32_t points = toUnsigned(request["expts_used"]);
   demand(changes.explored <= points, "not enough exploration points");
   countFinds(player, changes.found, changes.explored);
@@ -347,8 +347,8 @@ static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
 static Record consumeEncounter(const Request& request) {
   Player& player = request.player();
   Words words = wordsOf(player);
-  const std::uint32_t slot = toUnsigned(request["index"]);
-  demand(slot < words.size() && LastSlots(words).of(words[slot]) == slot, "no such slot");
+  const std::uint32_t slot = LastSlots(words).of(toUnsigned(request["cell"]));
+  demand(slot != LastSlots::none, "no such cell");
   const std::uint32_t word = words[slot];
   const Cell cell = Cell::Decode(CellWord::cell(word));
   const std::uint32_t consumed = CellWord::PackCellWithCoords(

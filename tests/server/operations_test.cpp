@@ -432,6 +432,37 @@ static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
   return std::to_string(cell) + ";" + std::to_string(wordOf(fieldAt(cell), found));
 }
 
+// He explores on his phone, which tells it only when he has been on with his tablet.
+TEST_F(OperationsTest, TakeWhatADeviceTellsLate) {
+  using core::Cell, core::CellWord;
+  constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
+      locked{.state = Cell::STATE_DISCOVERABLE_LOCKED}, misty{.state = Cell::STATE_MISTYFOG};
+  constexpr std::size_t here = 0, there = 1, between = 6, behind = 7;
+  using Queue = std::vector<std::pair<std::size_t, Cell>>;
+  const auto commit = [&](const Queue& changes, int points) {
+    std::string queue;
+    for (std::size_t slot = 0; slot < changes.size(); ++slot) {
+      queue += (queue.empty() ? "" : ";") + std::to_string(slot) + ";" +
+               std::to_string(wordOf(fieldAt(changes[slot].first), changes[slot].second));
+    }
+    return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", points}}).is_null();
+  };
+  EXPECT_TRUE(commit({{here, explored}, {between, locked}, {behind, open}}, 1));
+  EXPECT_TRUE(commit({{there, explored}, {between, open}, {behind, misty}, {here, open}}, 1));
+  std::map<std::uint32_t, std::uint32_t> states;
+  for (const std::uint32_t word :
+       CellWord::unpack(runtime::toText(command(anna, "worldmap", "load")["storage"]))) {
+    states[word & CellWord::COORD_BITS_MASK] = Cell::DecodeState(CellWord::cell(word));
+  }
+  const auto stateOf = [&](std::size_t field) {
+    return states.at(CellWord::PackCoords(fieldAt(field).col, fieldAt(field).row));
+  };
+  EXPECT_EQ(stateOf(here), Cell::STATE_DISCOVERED);
+  EXPECT_EQ(stateOf(there), Cell::STATE_DISCOVERED);
+  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE) << "its boss has fallen";
+  EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "and not in the mist again";
+}
+
 // Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
 TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
   using core::Cell;
@@ -558,10 +589,9 @@ TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
         if (!map.discoverTile(x, y)) continue;
         idle = 0;
         map.unlockBossNeighbors(x, y);
-        if (++explored % 30 > 0) continue;
-        ASSERT_NO_FATAL_FAILURE(commit());
+        ++explored;
+        ASSERT_NO_FATAL_FAILURE(commit());  // he rests after each
       }
-      ASSERT_NO_FATAL_FAILURE(commit());
       chances = map.extraChances();
       hasMore = explored > 0;
     }
@@ -595,7 +625,6 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   };
   EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two finds for one point";
   EXPECT_FALSE(commit({0, coins}, 1000)) << "nobody has that many";
-  for (const std::uint32_t slot : {5u, ~0u}) EXPECT_FALSE(commit({slot, coins}, 1)) << "a hole";
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
   const lobby::RegeneratingPool::Rate rate{
       static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
@@ -617,8 +646,8 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
       << "two points have come back meanwhile";
 
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
-  EXPECT_TRUE(consume(1, coins, "resource", "resource_type", "coins").is_null());
-  EXPECT_GT(consume(0, coins, "resource", "resource_type", "coins")["resource_gain"], 0);
+  EXPECT_GT(consume(7, coins, "resource", "resource_type", "coins")["resource_gain"], 0)
+      << "another device has numbered them anew";
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null()) << "taken";
   EXPECT_FALSE(commit({5, coins}, 0)) << "it can't come back";
 
