@@ -241,6 +241,8 @@ TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   ASSERT_EQ(client->frame.tutorial, "tut_complex");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(50);
+  client->frame.refill();  // as when he has bought something
+  wait(50);
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   ASSERT_EQ(client->frame.screen(), &shop);

@@ -42,12 +42,13 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
       activateCategory(*shown);
     });
   }
-  const auto fill = [this, &screen, shown] {
-    const bool hasLearnt =
-        client_.frame.tutorial == cardLesson &&
-        client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL);
+  const auto hasCard = [this] {
+    return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
+  };
+  const auto fill = [this, &screen, shown, hasCard, hadCard = hasCard()] {
     // The lesson goes on in the deck. Who had the card before has come for something else.
-    if (hasLearnt && client_.frame.screen() == &screen) return client_.frame.closeScreen(screen);
+    const bool hasLearnt = client_.frame.tutorial == cardLesson && !hadCard && hasCard();
+    if (hasLearnt) return client_.frame.closeScreen(screen);
     screen.fillup(
         *client_.session, client_.icons,
         [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
