@@ -7,6 +7,7 @@
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/preloader.h"
+#include "lobby/screens/screen_deck.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "sight.h"
@@ -31,8 +32,12 @@ static Record masterOf(const AllItemsDatabase& items) {
 }
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
-static constexpr std::string_view serverMaySay[] = {"Duel ", " asks for help: ", "database is locked",
-                                                    " begins a new database"};
+static constexpr std::string_view serverMaySay[] = {"Duel ",
+                                                    " asks for help: ",
+                                                    "database is locked",
+                                                    " begins a new database",
+                                                    " than a bad line costs",
+                                                    "no such subscription"};  // he has just bought it
 static constexpr std::string_view lobbyMaySay[] = {
     " doesn't answer; the login waits for it", "The server refuses the login: later",
     "the game's page in the store would open now", "the store would ask now how the player likes the game"};
@@ -397,7 +402,9 @@ void DeviceOwner::lookAtOldDevice() {
   note(placeOf(client()) + ": --- he looks at the device that he has put away");
   wait(500);  // it takes him some seconds
   if (!isSame()) return drop(old);
-  if (!fights && knowsWhatHeHas()) memory_.keep(*client().session, false);
+  // That one may still have to save his deck.
+  const bool editsDeck = old.client->frame.isOpen(old.client->screens.get<Screen_Deck>());
+  if (!fights && !editsDeck && knowsWhatHeHas()) memory_.keep(*client().session, false);
   wake(old);
   if (!until([&] { return isOver(old) || isOver(now) || !isSame(); }))
     throw Fault("he plays on both devices");
