@@ -173,19 +173,20 @@ void DeviceOwner::take(Device& device) {
   hands_.take(*device.client, habits_.swipes > 0);
 }
 
-void DeviceOwner::logIn() {
+void DeviceOwner::logIn(std::string home) {
   const std::string name = kind_ + "_" + system_;
-  note("--- " + name + " starts the game");
+  if (home.empty()) home = name;
+  note("--- " + home + " starts the game");
   if (newPlayersAre != kind_ || !server) {
     newPlayersAre = kind_;
     openServer();
   }
-  take(startGame(name));
+  take(startGame(home));
   // Of three games the first may win: it comes back if the server has ended it before it heard of that.
   if (devices.size() == 1 && chance(habits_.hurry)) {
     note("and a second time at once");
     wait(static_cast<int>(below(15)));
-    startGame(name);
+    startGame(home);
     keepOneOfTwo();
   }
   device_->application->random.seed(random_());
@@ -302,12 +303,13 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   // While he waits for an answer he may have been told less than was done.
   isKnown &= isLineGood() && !client().frame.locked && client().requests.isSettled();
   const std::shared_ptr<GameSession> session = client().session;
+  const std::string home = homeOf(*device_->application).filename().string();
   isKilled ? kill(*device_) : close(*device_);
   if (isKnown) memory_.keep(*session, false);
   checkLogs();
   while (!devices.empty()) drop(*devices.front());
   lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
-  logIn();
+  logIn(home);  // what that device hasn't told it tells now
 }
 
 // Sleeping

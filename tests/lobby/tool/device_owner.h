@@ -43,8 +43,8 @@ class DeviceOwner : protected LobbyFixture {
 
   // Playing, on the device that he holds
   void beWho(const std::string& kind, const std::string& system);
-  void logIn();
-  void logOut();  // when all has been told
+  void logIn(std::string home = {});  // of the device; none: his phone or computer
+  void logOut();                      // when all has been told
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
   std::string playerId() const { return client().session->user.qvuid(); }
