@@ -233,6 +233,21 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
   EXPECT_TRUE(until([&] { return isShown(24); }));
 }
 
+// On his tablet, where he has then won some coins more
+TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
+  enterLesson("anna", "tut_complex");
+  server->game().change([&] {
+    server::Player& player = server->game().player(client->session->user.qvuid());
+    player.give("tut_complex");
+    player.gain("softcurrency", 1000);
+  });
+  bool is_over = false;
+  client->tutorial.EnableStage("");
+  client->tutorial.finalizeTutorial("tut_complex", 3, [&] { is_over = true; });
+  ASSERT_TRUE(until([&] { return is_over || client->frame.modalDialog(); }));
+  EXPECT_TRUE(is_over);
+}
+
 // He had the golden card that this lesson sells as the game began.
 TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   enterLesson("anna", "tut_complex");

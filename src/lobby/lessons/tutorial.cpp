@@ -294,7 +294,11 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
         const std::uint32_t now = client_.session->user.softCurrency();
         const bool isBusy =
             client_.frame.tutorialRuns() && !StageEnabled(id);  // the next lesson may point beneath it
-        showReward(isBusy ? 0 : std::max(now, before) - before, std::exchange(*next, nullptr));
+        // He may have won more with another device.
+        const std::uint32_t gain =
+            answer ? runtime::toUnsigned(runtime::member(*answer, "softcurrency_gain")) : 0;
+        showReward(isBusy ? 0 : std::min(gain, std::max(now, before) - before),
+                   std::exchange(*next, nullptr));
       });
 }
 
