@@ -90,10 +90,14 @@ Duel::Duel(Game& game, Setup given, Ended ended, const Record& state)
   due_ = game_.after(comingBack, [this] { isAway_[0] && isAway_[1] ? end("NOT_STARTED") : callOff(); });
 }
 
-// The server may have ended before he heard of the other one's last moves. Clients count what they hear.
+// The server may have ended before he heard of the other one's last moves. Clients count what they hear. If
+// that is more than was written down, the disk was full.
 void Duel::comeBack(int side, const Record& heard) {
   isAway_[side] = false;
-  if (heard.is_number()) told_[side] = std::min<std::size_t>(told_[side], toUnsigned(heard));
+  if (heard.is_number()) {
+    lacksMoves_ |= toUnsigned(heard) > told_[side];
+    told_[side] = std::min<std::size_t>(told_[side], toUnsigned(heard));
+  }
   tell(side, "opponent_bootstrapped", {});
   tellMoves(side);
   await();
@@ -198,6 +202,7 @@ void Duel::leave(int side, bool saysSo) {
 // Moves
 
 void Duel::move(int side, const Record& request) {
+  if (lacksMoves_) return callOff();
   const bool passes = request.contains("pass_card_id"), isOver = member(request, "my_turn_is_over") == true;
   const auto card = [&](const char* name) {
     std::string id = toText(member(request, name));
@@ -260,6 +265,7 @@ void Duel::tellMoves(int side) {
 }
 
 void Duel::skip(int side) {
+  if (lacksMoves_) return callOff();
   if (setup.againstComputer) side = mover_ = 0;
   demand(playing() && side == mover_, "it's not your turn");
   if (hasEndedFor(1 - side)) return part();
@@ -310,6 +316,7 @@ Ruling Duel::askReferee() const {
   if (setup.version != platform::StaticConfig::GAMEPLAY_VERSION) {
     return {.reason = "the referee doesn't know their rules"};
   }
+  if (lacksMoves_) return {.reason = "the referee doesn't know all moves"};
   return settle(game_.rules, *setup.battle, log_, mover_);
 }
 

@@ -96,6 +96,7 @@ class Duel {
   std::array<bool, 2> loaded_{};
   std::array<bool, 2> isAway_{};       // since the server was started anew
   std::array<std::size_t, 2> told_{};  // of the other one's moves
+  bool lacksMoves_ = false;            // only the players know how the board stands
   std::array<int, 2> skips_{};
   struct Board {  // what an end has told of it since the last move
     bool goesOn = false;

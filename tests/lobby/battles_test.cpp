@@ -496,6 +496,23 @@ TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
   }
 }
 
+// Its disk was full, and what they have played since is written down nowhere.
+TEST_F(DuelsTest, areLostByNobodyIfTheServerForgetsMoves) {
+  using Table = server::Database::Table;
+  LobbyFixture::wait(100);
+  play(8000);
+  const std::string first = server->database.next(Table::runningDuels, "", 1).at(0);
+  const Record known = server->database.find(Table::runningDuels, first).value();
+  play(10000);
+  server.reset();
+  server::Database((folder / "server.db").string()).save(Table::runningDuels, first, known);
+  startServer();
+  for (int i = 0; i < 300 && (client.battles.running() || other.client->battles.running()); ++i) play(1000);
+  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
+  for (const Device* player : {&device, &other}) EXPECT_FALSE(player->client->battles.running());
+}
+
 // Whoever retreats from a trial of the portal has lost it, and the seal with it, however late he hears the
 // server's answer.
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
