@@ -91,7 +91,7 @@ Duel::Duel(Game& game, Setup given, Ended ended, const Record& state)
 }
 
 // The server may have ended before he heard of the other one's last moves. Clients count what they hear. If
-// that is more than was written down, the disk was full.
+// that is more than was written down, the disk was full, or the power has failed.
 void Duel::comeBack(int side, const Record& heard) {
   isAway_[side] = false;
   if (heard.is_number()) {
@@ -114,7 +114,8 @@ Record Duel::command(int side, const Record& request) {
     demand(member(request, "signature") == core::calcSignature(values), "the signature doesn't fit");
   }
 
-  if (isAway_[side]) comeBack(side, member(request, "heard"));
+  const bool hasSeenEnd = command == "fetch_results";
+  if (isAway_[side] && !hasSeenEnd) comeBack(side, member(request, "heard"));
   Record answer = Record::object();
   if (verdict_) {
     end(*verdict_);
@@ -141,7 +142,7 @@ Record Duel::command(int side, const Record& request) {
     } else {
       leave(side);
     }
-  } else if (command == "fetch_results") {
+  } else if (hasSeenEnd) {
     setup.againstComputer ? endAgainstComputer(toText(member(member(request, "extra"), "result")))
                           : leave(side);
   } else {
@@ -187,6 +188,8 @@ void Duel::leave(int side, bool saysSo) {
     if (saysSo) callOff();
     return;
   }
+  // He may have won, and the server has forgotten it.
+  if (playing() && saysSo && (isAway_[1 - side] || lacksMoves_)) return callOff();
   if (playing()) return giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
   // Who has long been there and gives up was left himself.

@@ -373,6 +373,36 @@ TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
   EXPECT_EQ(endOf(anna), "NOT_STARTED");
 }
 
+// The power has failed: both have seen the end, and the server still waits for the last move.
+TEST_F(DuelTest, IsLostByNobodyIfTheServerForgetsItsEnd) {
+  using Table = server::Database::Table;
+  const auto resultFor = [&](Client& client) { return duel(client, "fetch_results")["result"]; };
+  for (const bool isStillShown : {false, true}) {
+    begin();
+    Client &one = side(first()), &two = side(1 - first());
+    duel(one, "skip_turn");
+    const std::string id = battle["players"][0];
+    const Record known = server->database.find(Table::runningDuels, id).value();
+    duel(two, "skip_turn");
+    seeEnd(two, 2, 0);
+    seeEnd(one, 0, 2);
+    EXPECT_THAT(endOf(two), HasSubstr("_VICTORY"));
+
+    server->database.save(Table::runningDuels, id, known);
+    for (const char* name : {"anna", "otto"}) edit(name, [](Record& player) { player.erase("duel"); });
+    server->game().duels.resume();
+    for (Client* client : {&one, &two}) {
+      const Record back = {{"uuid", battle["session_uuid"]},
+                           {"heard", 1},
+                           {"signature", core::calcSignature({battle["session_uuid"], salt})}};
+      if (isStillShown) command(*client, "duel", "anim_done", back);
+    }
+    EXPECT_EQ(resultFor(two), "NOT_STARTED");
+    EXPECT_EQ(resultFor(one), "NOT_STARTED");
+    for (Client* client : {&one, &two}) client->pushes.clear();
+  }
+}
+
 // Two accounts could make hundreds of victories in seconds.
 TEST_F(DuelTest, PaysOnlyWhoHasFought) {
   static constexpr int rating = 500;
