@@ -28,8 +28,9 @@ void FrameLoop::frame() {
   }
   const bool paused = measure();
   task.executeAll();
-  constexpr double caught_up = 0.1;  // in a frame: uneven ones add up to more than has passed
-  const double step = std::max(0., smoothed_ + (owed_ - smoothed_) * caught_up);
+  // Uneven frames add up to more than has passed. That is made good so slowly that nobody sees it.
+  constexpr double caught_up = 0.1, slowest = 0.6;
+  const double step = std::max(smoothed_ * slowest, smoothed_ + (owed_ - smoothed_) * caught_up);
   clock.advance(step);
   owed_ -= step;
   if (paused) resumed.dispatch(errors_);

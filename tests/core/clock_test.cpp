@@ -41,7 +41,7 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
     EXPECT_NEAR(loop.lastFrameTime(), smoothed, 0.001);
   }
   for (int i = 0; i < 100; ++i) frame();
-  EXPECT_NEAR(frame(), 1 / 30., 1e-5);
+  EXPECT_NEAR(frame(), 1 / 30., 1e-4);
 
   device.startedAt -= 3600e3;  // somebody sets the device's clock
   frame();

@@ -86,6 +86,8 @@ static std::filesystem::path homeOf(const runtime::Application& device) {
   return device.userFile("").parent_path();
 }
 
+std::string DeviceOwner::home() const { return homeOf(*device_->application).filename().string(); }
+
 void DeviceOwner::meetBen() {
   openServer();
   start("ben", "Android", answersOf("facebook_ben"));
@@ -303,13 +305,13 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   // While he waits for an answer he may have been told less than was done.
   isKnown &= isLineGood() && !client().frame.locked && client().requests.isSettled();
   const std::shared_ptr<GameSession> session = client().session;
-  const std::string home = homeOf(*device_->application).filename().string();
+  const std::string left = home();
   isKilled ? kill(*device_) : close(*device_);
   if (isKnown) memory_.keep(*session, false);
   checkLogs();
   while (!devices.empty()) drop(*devices.front());
   lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
-  logIn(home);  // what that device hasn't told it tells now
+  logIn(left);  // what that device hasn't told it tells now
 }
 
 // Sleeping

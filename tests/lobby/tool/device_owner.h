@@ -43,10 +43,11 @@ class DeviceOwner : protected LobbyFixture {
 
   // Playing, on the device that he holds
   void beWho(const std::string& kind, const std::string& system);
-  void logIn(std::string home = {});  // of the device; none: his phone or computer
+  void logIn(std::string home = {});  // none: his phone's or computer's
   void logOut();                      // when all has been told
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
+  std::string home() const;  // of the device that he holds
   std::string playerId() const { return client().session->user.qvuid(); }
   void settle();   // until he can press again
   void compare();  // what he sees with what he knows

@@ -389,8 +389,9 @@ void RandomPlayer::sleepAtHome() {
   const int width = stage.stageWidth(), height = stage.stageHeight();
   const std::string said = homeSays(client());
   const bool isSure = isLineGood() && homeStays();
+  const std::string device = home();
   logOut();
-  logIn();
+  logIn(device);
   device_->application->stage.resize(width, height);
   lookOn();
   if (!isSure || client().frame.tutorialRuns()) return;
