@@ -400,15 +400,16 @@ void RandomPlayer::sleepAtHome() {
   }
 }
 
-// No day or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
+// No day, event or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
 bool RandomPlayer::homeStays() const {
   const Client& client = this->client();
   const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
+  const bool isMidnight = std::fmod(clock->unixTime() / 1000 + 120, 24 * 3600) < 120;  // when events begin
   const auto ends = [&](const auto& item) {
     const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
     return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
   };
-  return !client.frame.tutorialRuns() && day_end > soon && std::isfinite(day_end) &&
+  return !client.frame.tutorialRuns() && !isMidnight && day_end > soon && std::isfinite(day_end) &&
          std::ranges::none_of(client.session->user.inventory(), ends);
 }
 
