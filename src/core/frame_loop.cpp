@@ -28,9 +28,9 @@ void FrameLoop::frame() {
   }
   const bool paused = measure();
   task.executeAll();
-  // Uneven frames add up to more than has passed. That is made good so slowly that nobody sees it.
-  constexpr double caught_up = 0.1, slowest = 0.6;
-  const double step = std::max(smoothed_ * slowest, smoothed_ + (owed_ - smoothed_) * caught_up);
+  // Never more than has passed: after a long frame the smoothed ones would add up to more.
+  constexpr double caught_up = 0.1;  // of the rest, in a frame
+  const double step = std::min(owed_, smoothed_ + (owed_ - smoothed_) * caught_up);
   clock.advance(step);
   owed_ -= step;
   if (paused) resumed.dispatch(errors_);

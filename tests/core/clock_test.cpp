@@ -69,9 +69,9 @@ TEST_F(Lobby, clockDoesNotRunAheadOnAnUnevenScreen) {
   for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
     const double ahead = loop.clock.now() - device.milliseconds() / 1000;
     for (int times = 0; times < 100; ++times) {
-      for (int i = 0; i < smooth; ++i) EXPECT_GE(frame(1 / 60.), 0);
-      for (int i = 0; i < rough; ++i) EXPECT_GE(frame(0.2), 0);
-      ASSERT_NEAR(loop.clock.now() - device.milliseconds() / 1000, ahead, 0.5) << smooth << "/" << rough;
+      for (int i = 0; i < smooth; ++i) EXPECT_GT(frame(1 / 60.), 0.005);
+      for (int i = 0; i < rough; ++i) EXPECT_GT(frame(0.2), 0.005);
+      ASSERT_NEAR(loop.clock.now() - device.milliseconds() / 1000, ahead, 0.3) << smooth << "/" << rough;
     }
   }
 }
