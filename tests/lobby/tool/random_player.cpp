@@ -312,9 +312,9 @@ void RandomPlayer::playBoard() {
     if (chance(habits_.closings / 20)) return leaveSuddenly(false);
     result = resultOnBoard(client());
   }
-  if (!client().battles.running()) return settle();
-  if (result.empty()) {
-    endBattle();
+  if (client().battles.running() && result.empty()) endBattle();
+  if (result.empty() || !client().battles.running()) {
+    if (was_restarted) catchUp();  // otherwise this duel still runs in his next battle
     return settle();
   }
   note("--- the board says " + result);
