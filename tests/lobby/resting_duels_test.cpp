@@ -12,6 +12,7 @@ namespace {
 using runtime::member, runtime::toText;
 
 struct RestingDuelsTest : LobbyFixture {
+  static constexpr int enough = 50;  // duels to win one by luck: he knows no rule
   runtime::Random random{7};
 
   RestingDuelsTest() { loginsAgree = false; }  // who was killed doesn't see what follows
@@ -85,7 +86,7 @@ struct RestingDuelsTest : LobbyFixture {
 TEST_F(RestingDuelsTest, AreEndedInTheMorning) {
   Device& phone = enter("phone");
   int victories = 0;
-  for (int duels = 0; victories == 0 && duels < 9; ++duels) {
+  for (int duels = 0; victories == 0 && duels < enough; ++duels) {
     fight(phone);
     playHalf(phone);
     sleep(phone, 12 * 3600);
@@ -209,7 +210,7 @@ INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", 
 
 TEST_P(RestartedServerTest, KeepsADuelThatRuns) {
   int victories = 0;
-  for (int duels = 0; victories == 0 && duels < 9; ++duels) {
+  for (int duels = 0; victories == 0 && duels < enough; ++duels) {
     Device& phone = enter("phone");
     fight(phone);
     playHalf(phone);
