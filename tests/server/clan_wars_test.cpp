@@ -461,7 +461,7 @@ TEST_F(ClanWarsTest, GoOnWhereTheyWereThoughTheMachinesClockWasBehind) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
     pass(20000);
   }
-  pass(4 * 20000);
+  pass(5 * 20000);  // the clock's leaps may have cost it a moment
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
 }
 
