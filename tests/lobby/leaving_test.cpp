@@ -60,9 +60,9 @@ struct LeavingTest : BadLineFixture {
       const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
           place = i % 2 ? host::randomTap(random, true) : anywhere;
       stage.press(place);
-      if (looksOn(1)) break;
-      stage.release(place);
-      if (looksOn(5)) break;
+      looksOn(1);
+      stage.release(place);  // while a finger is down, the lobby renews nothing
+      looksOn(5);
     }
     ASSERT_TRUE(result());
     ASSERT_TRUE(client->battles.running());

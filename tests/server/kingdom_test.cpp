@@ -10,7 +10,7 @@ constexpr double minute = 60e3;
 struct KingdomTest : GameFixture {
   Client& anna = logIn("anna");
 
-  void give(const char* item, Record entry) {
+  void give(const std::string& item, Record entry) {
     edit("anna", [&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
   }
   // As his next login finds it
@@ -247,7 +247,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
 }
 
 TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {
-  for (const char* mine : {"bld_goldmine", "bld_catalystmine"}) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
+  for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
   ask(anna, "users.fetch_own_data");
   EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);

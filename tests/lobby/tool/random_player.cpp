@@ -221,7 +221,8 @@ void RandomPlayer::openAnything() {
       {"the deck", [&] { go.showDeck(DeckCategory(below(5)), {}); }},
       {"the library",
        [&] {
-         if (user.inventoryBuilding(BuildingType::LIBRARY)) go.showLibrary();
+         const InventoryBuilding* library = user.inventoryBuilding(BuildingType::LIBRARY);
+         if (library && !library->upgrading()) go.showLibrary();
        }},
       {"the shop", [&] { go.showShop(ShopItemType(below(6)), {}); }},
       {"a recipe",
