@@ -516,7 +516,8 @@ struct ServerProgram {
 
 TEST_F(ServerTest, LeavesOneWholeFile) {
   const std::string file = (folder / "server.db").string();
-  for (const int signal : {SIGTERM, SIGINT}) {
+  std::signal(SIGHUP, SIG_DFL);  // it hears of it even if nohup has begun these tests
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
     const bool isNew = !std::filesystem::exists(file);
     ServerProgram program(" --port 0 --database " + file);
     std::string line = program.line();

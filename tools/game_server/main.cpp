@@ -71,7 +71,10 @@ static bool isOver(const std::string& playing) {
 // Whoever ends it waits until the database is one file again.
 static volatile std::sig_atomic_t isEnded = 0;
 static void awaitEnd() {
-  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, [](int) { isEnded = 1; });
+  const auto end = [](int) { isEnded = 1; };
+  for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
+  // Its terminal closes, which nohup lets it outlive.
+  if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, end);
 }
 
 // Each player holds two connections.
