@@ -270,9 +270,11 @@ bool Requests::isSettled() {
   return unanswered_->isSettled();
 }
 
-bool Requests::catchUp() {
+bool Requests::catchUp(Callback next) {
   if (unanswered_->isSettled()) return false;
-  modalServerRequest("time.sync", runtime::Record::object(), [](const auto&) {});
+  modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
+    if (answer && next) next();
+  });
   return true;
 }
 

@@ -50,8 +50,9 @@ class Requests {
                    Answer callback);
   void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
   runtime::Record kept(const std::string& cmd) const;  // such reports that the server hasn't answered yet
-  // True: it hasn't heard of everything. The player waits until it has, and may press again then.
-  bool catchUp();
+  // True: it hasn't heard of everything. The player waits until it has. Then comes `next`; without it he may
+  // press again.
+  bool catchUp(Callback next = {});
   bool isSettled();  // it has, and the player's data are what it holds
   void giveUp();     // a press that found no answer: the next one is another
   void renew();      // the server holds what the session doesn't, and tells it

@@ -252,6 +252,7 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   discovered({{north, boss}});
   enter();
+  client.requests.renew();  // it waits for that, and then he needn't touch him again
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
   // Nobody touches anything. The board fills up, and so near the castle a boss has less health than he.

@@ -25,13 +25,16 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
 void WorldMapEncounters::touched(const Encounter& encounter) {
   client_.gui.sounds.Play("gui_click_hard");
-  const bool isBoss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
-  if (isBoss && !deckIsReady()) return;
-  if (isBoss && client_.requests.catchUp()) return;  // nobody fights for what the server may refuse
+  if (encounter.cell.encounter != Cell::ENCOUNTER_BOSS) return meet(encounter);
+  // Nobody fights for what the server may refuse.
+  if (deckIsReady()) visit_.catchUp(encounter.map, [this, encounter] { meet(encounter); });
+}
+
+void WorldMapEncounters::meet(const Encounter& encounter) {
   visit_.enableMouseEvents(false);
-  visit_.commit_queue(*encounter.map, [this, encounter, isBoss](bool done) {
+  visit_.commit_queue(*encounter.map, [this, encounter](bool done) {
     if (!done) return visit_.enableMouseEvents(true);
-    if (isBoss) return fight(encounter, false);
+    if (encounter.cell.encounter == Cell::ENCOUNTER_BOSS) return fight(encounter, false);
     client_.gui.sounds.Play("prize_mystery");
     if (encounter.cell.encounter == Cell::ENCOUNTER_CHEST) {
       openChest(encounter);

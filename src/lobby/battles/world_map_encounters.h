@@ -33,6 +33,7 @@ class WorldMapEncounters {
 
  private:
   bool deckIsReady();
+  void meet(const Encounter& encounter);
   void consume(const Encounter& encounter, runtime::Record params,
                std::function<void(const runtime::RecordPtr& answer)> on_answer);
 

@@ -21,7 +21,7 @@ WorldMapVisit::WorldMapVisit(Client& client)
         if (worldmap_) report_queue(*worldmap_);
       })),
       resumed_(client.loop.resumed.add([this] { may_be_old_ = true; })),
-      renewed_(client.renewed.add([this] { is_old_ = may_be_old_; })) {
+      renewed_(client.renewed.add([this] { is_old_ |= worldmap_ && may_be_old_; })) {
   client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
 }
 
@@ -96,13 +96,14 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
+  const bool isBack = reenter && !is_old_;  // from elsewhere, and not only to a newer map
   may_be_old_ = is_old_ = false;
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   worldmap_ =
       wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()), storage,
-                                  ressurection, reenter || !guest.find ? std::nullopt : guest.find(storage));
+                                  ressurection, isBack || !guest.find ? std::nullopt : guest.find(storage));
   wg_map_->object_picked = [this](const CustomObject& object) {
     guest.touched(object, [this] {
       if (wg_map_) wg_map_->removeCustomObject();
@@ -191,6 +192,12 @@ void WorldMapVisit::report_queue(WorldMap& map) {
   if (map.storageQueue().empty()) return;
   client_.requests.report("worldmap.commands", takeChanges(map),
                           [this](const RecordPtr& answer) { may_be_old_ |= !answer; });
+}
+
+void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
+  if (map != worldmap_ || is_old_) return;
+  if (may_be_old_) client_.requests.renew();
+  if (!client_.requests.catchUp([this, map, next] { catchUp(map, next); })) next();
 }
 
 void WorldMapVisit::spendPoints() {
