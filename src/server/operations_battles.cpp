@@ -43,10 +43,17 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
 // second, nor gets to its treasures in less time than a battle takes.
 
+static void beginRun(const Request& request) {
+  Record& run = request.player().record["dungeon"];
+  run["number"] = request["__once"];
+  run["program"] = request.game.runOf(request.sender);
+}
+
 // Whoever has entered on another device since gets no other run free for it.
 static void keepRun(Player& player, const std::string& number) {
-  const Record& run = member(player.record, "dungeon");
-  if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+  if (member(member(player.record, "dungeon"), "number") != number) return;
+  player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+  player.record["dungeon"].erase("program");
 }
 
 // The lobby sums it up alike and makes the heroes' health of it.
@@ -84,9 +91,9 @@ static Record enterDungeon(const Request& request) {
   Game& game = request.game;
   demand(player.clan(), "only for clans");
   if (player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0 && player.record.contains("dungeon")) {
-    player.record["dungeon"]["number"] = request["__once"];
     Record run = player.record["dungeon"];
     run["hardcurrency"] = player.total("hardcurrency");
+    beginRun(request);
     return run;
   }
   const std::vector<std::string> known =
@@ -112,7 +119,7 @@ static Record enterDungeon(const Request& request) {
                 {"difficulty", dungeonDifficulty(player)}};
   player.record["dungeon"] = run;
   player.record["dungeon"]["since"] = player.now;
-  player.record["dungeon"]["number"] = request["__once"];
+  beginRun(request);
   run["hardcurrency"] = emeralds;
   return run;
 }
