@@ -73,7 +73,8 @@ void Gui::hear(runtime::PointerEvent& event) {
   if (isInVain_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
   lastTap_ = event.position;
-  if (isRepeated(event.position) && event.target->name != "btn_close") pauseRepeatedTaps();
+  const std::string& name = event.target->name;
+  if (isRepeated(event.position) && name != "btn_close" && name != "btn_back") pauseRepeatedTaps();
 }
 
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
