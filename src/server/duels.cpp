@@ -117,6 +117,7 @@ void Duels::await(const std::string& player, bool saysSo) {
   if (others.empty()) others = game_.database.next(Table::runningDuels, "", 2);
   lookedAfter_ = others.back();  // he himself is there
   for (const std::string& other : others) {
+    if (fighters_.contains(other)) continue;  // his runs, however the machine's clock has been set
     const double saved = toNumber(game_.database.values(Table::runningDuels, other, last)[0]);
     if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(other);
   }
