@@ -157,8 +157,8 @@ Client::~Client() {
   }
   completions_->alive = false;
   application.errors.handler = {};
-  if (preloader) preloader->removeFromParent();
   if (server.transport) server.transport->stop();
+  application.stage.removeChildren();  // what the pointer leaves then, reacts
 }
 
 // A login
