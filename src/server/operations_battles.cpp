@@ -129,6 +129,10 @@ static Record exitDungeon(const Request& request) {
   const Rules& rules = request.game.rules;
   const Record run = member(player.record, "dungeon");
   demand(run.is_object(), "not in the dungeon");
+  if (request["retreat"] == true) {  // other devices may play again
+    player.record["dungeon"].erase("program");
+    return Record::object();
+  }
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 

@@ -215,9 +215,13 @@ static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   demand(raid.contains("salt"), "there is no raid");
-  const bool victory = request["victory"] == true;
-  demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
+  const bool victory = request["victory"] == true, retreat = request["retreat"] == true;
+  demand(request["signature"] == core::calcSignature({victory, retreat, raid["salt"]}),
          "the signature doesn't fit");
+  if (retreat) {
+    closeRaid(raid);
+    return Record::object();
+  }
   constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
   demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid, "nobody wins so fast");
   closeRaid(raid);

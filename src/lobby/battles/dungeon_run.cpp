@@ -148,16 +148,17 @@ void DungeonRuns::buyEntry() {
 }
 
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
-  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry),
-                                          [this, entry](const BattleEnd& end) {
-                                            if (end.retreat) {
-                                              client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-                                            } else {
-                                              report(entry, end);
-                                            }
-                                            client_.options.dungeon_run = hasEnded;
-                                            client_.requests.battleIsOver();
-                                          });
+  client_.battles.bootstrapGameplayModule(
+      dungeonRun(*client_.session, entry), [this, entry](const BattleEnd& end) {
+        if (end.retreat) {
+          client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+          client_.requests.report("misc.commands", {{"command", "exit_dungeon"}, {"retreat", true}});
+        } else {
+          report(entry, end);
+        }
+        client_.options.dungeon_run = hasEnded;
+        client_.requests.battleIsOver();
+      });
 }
 
 // And back. A hero who has fallen reports a victory, too: only the run's record counts.

@@ -156,7 +156,15 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
   client_.battles.bootstrapGameplayModule(
       raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
         client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
-          if (!end.retreat) finish(salt, end);
+          if (end.retreat) {
+            client_.requests.report("raid.commands",
+                                    {{"command", "finish"},
+                                     {"retreat", true},
+                                     {"victory", false},
+                                     {"signature", core::calcSignature({false, true, salt})}});
+          } else {
+            finish(salt, end);
+          }
           client_.requests.battleIsOver();
         });
       });
