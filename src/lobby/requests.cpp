@@ -270,8 +270,10 @@ bool Requests::isSettled() {
   return unanswered_->isSettled();
 }
 
-bool Requests::catchUp(Callback next) {
-  if (unanswered_->isSettled()) return false;
+bool Requests::isOld() const { return unanswered_->isOld(); }
+
+bool Requests::catchUp(Callback next, bool anyway) {
+  if (!anyway && unanswered_->isSettled()) return false;
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
     if (answer && next) next();
   });

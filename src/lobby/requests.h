@@ -51,11 +51,12 @@ class Requests {
   void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
   runtime::Record kept(const std::string& cmd) const;  // such reports that the server hasn't answered yet
   // True: it hasn't heard of everything. The player waits until it has. Then comes `next`; without it he may
-  // press again.
-  bool catchUp(Callback next = {});
-  bool isSettled();  // it has, and the player's data are what it holds
-  void giveUp();     // a press that found no answer: the next one is another
-  void renew();      // the server holds what the session doesn't, and tells it
+  // press again. `anyway`: it is asked even so, and a session that has ended meanwhile begins anew.
+  bool catchUp(Callback next = {}, bool anyway = false);
+  bool isSettled();    // it has, and the player's data are what it holds
+  bool isOld() const;  // time has passed them by, and they will be renewed
+  void giveUp();       // a press that found no answer: the next one is another
+  void renew();        // the server holds what the session doesn't, and tells it
   // The same for what time has changed, within so many seconds and once no press, battle or lesson is under
   // way
   void renewWhenFree(double within = 0);

@@ -196,8 +196,12 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
   if (map != worldmap_ || is_old_) return;
-  if (may_be_old_) client_.requests.renew();
-  if (!client_.requests.catchUp([this, map, next] { catchUp(map, next); })) next();
+  const auto again = [this, map, next] {
+    may_be_old_ &= client_.requests.isOld();  // otherwise the session has lasted, and nobody else was there
+    if (may_be_old_) client_.requests.renew();
+    catchUp(map, next);
+  };
+  if (!client_.requests.catchUp(again, may_be_old_)) next();
 }
 
 void WorldMapVisit::spendPoints() {
