@@ -158,7 +158,7 @@ Client::~Client() {
   completions_->alive = false;
   application.errors.handler = {};
   if (server.transport) server.transport->stop();
-  application.stage.removeChildren();  // what the pointer leaves then, reacts
+  application.stage.removeChildren();  // while all is there that hears of it
 }
 
 // A login

@@ -54,7 +54,6 @@ struct LeavingTest : BadLineFixture {
     runtime::Stage& stage = device->application->stage;
     const auto looksOn = [&](int turns) {
       while (turns-- > 0 && !result()) turn(20);
-      return result() != nullptr;
     };
     for (int i = 0; i < 20000 && !result(); ++i) {
       const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},

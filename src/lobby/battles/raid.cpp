@@ -156,25 +156,21 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
   client_.battles.bootstrapGameplayModule(
       raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
         client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
-          if (end.retreat) {
-            client_.requests.report("raid.commands",
-                                    {{"command", "finish"},
-                                     {"retreat", true},
-                                     {"victory", false},
-                                     {"signature", core::calcSignature({false, true, salt})}});
-          } else {
-            finish(salt, end);
-          }
+          finish(salt, end);
           client_.requests.battleIsOver();
         });
       });
 }
 
 void Raid::finish(const std::string& salt, const BattleEnd& end) {
-  client_.requests.modalReport("raid", "finish",
-                               {{"retreat", false},
-                                {"victory", end.victory},
-                                {"signature", core::calcSignature({end.victory, false, salt})}},
+  Record result = {{"retreat", end.retreat},
+                   {"victory", end.victory},
+                   {"signature", core::calcSignature({end.victory, end.retreat, salt})}};
+  if (end.retreat) {  // which brings nothing that he could wait for
+    result["command"] = "finish";
+    return client_.requests.report("raid.commands", std::move(result));
+  }
+  client_.requests.modalReport("raid", "finish", std::move(result),
                                [this, victory = end.victory](const RecordPtr& answer) {
                                  if (answer) showResults(*answer, victory);
                                });
