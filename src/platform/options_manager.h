@@ -54,6 +54,8 @@ class OptionsManager {
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
   Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last one ended, see DungeonRuns
+  // The word of a revived boss who has beaten him, until the server knows
+  Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
   Setting<std::string> lesson{player_, "lesson", ""};   // the one that he is in, so that it goes on; "": none
   Setting<int> lesson_step{player_, "lesson_step", 0};  // how many of its steps he has passed
   Setting<std::string> unanswered{player_, "unanswered", ""};  // what the server hasn't heard of yet, as JSON

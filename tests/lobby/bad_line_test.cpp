@@ -570,7 +570,7 @@ INSTANTIATE_TEST_SUITE_P(
                              {{"mobs_defeated", 7}, {"boss_defeated", true}, {"chest_received", true}},
                              {gainBox, gainBox, itemBox}},
                     Happened{"RevivedBoss",
-                             [](server::Player& player) { player.record["revived_bosses"] = 1; },
+                             [](server::Player& player) { player.record["revived"] = {1}; },
                              "worldmap: consume_ressurected_boss",
                              Record::object(),
                              {gainBox}},

@@ -221,23 +221,32 @@ TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
   const std::uint32_t dead = CellWord::PackCellWithCoords(
       Cell::EncodeContent(boss.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER), 32, 31);
-  server->game().change([&] {
-    server::Player& player = server->game().player(user().qvuid());
-    player.record["revived"] = player.record["worldmap"] = Record::array({dead});
-    player.record["revived_bosses"] = 1;
-  });
+  const auto revive = [&] {
+    server->game().change([&] {
+      server::Player& player = server->game().player(user().qvuid());
+      player.record["revived"] = player.record["worldmap"] = Record::array({dead});
+    });
+  };
   const auto revived = [&] { return saved()["revived"].size(); };
-  for (const bool isCutOff : {true, false}) {
+  const auto fightHim = [&] {
     showMap();
     touch({32, 31});
     wait(100);
     press(*device, "YES");
     ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
     EXPECT_EQ(revived(), 1u);
-    if (isCutOff) kill(), enterOn("Android");
+  };
+  revive();
+  fightHim();
+  kill(), enterOn("Android");
+  for (const bool hasWon : {true, false}) {
+    fightHim();
+    client->battles.end({.victory = hasWon});
+    wait(100);
+    if (!hasWon) leave(), enterOn("Android"), showMap();
+    EXPECT_TRUE(until([&] { return revived() == 0; }));
+    if (hasWon) leave(), enterOn("Android"), revive();
   }
-  client->battles.end({.victory = true});
-  EXPECT_TRUE(until([&] { return revived() == 0; }));
 }
 
 // He chooses another deck on his tablet meanwhile.

@@ -680,7 +680,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
 }
 
 // Whoever hasn't heard that he revived a boss finds him there on his next visit, free of charge.
-TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
+TEST_F(OperationsTest, RememberARevivedBossUntilTheyHaveFought) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {
     return wordOf(fieldAt(3), {0, 0, Cell::STATE_DISCOVERED, content, encounter, 2});
@@ -705,10 +705,15 @@ TEST_F(OperationsTest, RememberARevivedBossUntilHeIsFought) {
     EXPECT_EQ(map["revived"], Record::array({dead}));
     EXPECT_EQ(CellWord::unpack(map["storage"].get<std::string>()), std::vector{dead});
   }
-  command(anna, "worldmap", "fight_ressurected_boss", {{"cell", dead}});
-  EXPECT_TRUE(command(anna, "worldmap", "load")["revived"].empty());
-  EXPECT_LT(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}})["honor_gain"], 10);
-  EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+  const auto beat = [&](std::uint32_t boss) {
+    return command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
+  };
+  EXPECT_TRUE(beat(risen).is_null()) << "somebody else";
+  EXPECT_LT(beat(dead)["honor_gain"], 10);
+  EXPECT_TRUE(beat(dead).is_null()) << "once for each point";
+  edit("anna", [&](Record& player) { player["revived"] = {dead}; });
+  EXPECT_TRUE(command(anna, "worldmap", "load", {{"lost_to", dead}})["revived"].empty());
+  EXPECT_TRUE(beat(dead).is_null()) << "he has won";
 }
 
 // Clients give requests numbers, and ask again when an answer doesn't come.

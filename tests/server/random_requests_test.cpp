@@ -192,7 +192,7 @@ struct RandomRequests : GameFixture {
         server::Player& player = game.player("se@" + name);
         for (const char* good : {"scrolls", "runes", "tomes", "honor", "catalysts"}) player.gain(good, 10000);
         player.record["worldmap"] = encounters;
-        player.record["revived_bosses"] = 20;
+        player.record["revived"] = Record(20, encounters.front());
         player.session()["vip_ends_ms"] = player.now * 2;
         Record& items = player.user()["inv_items"]["items"];
         for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) items.erase(lesson);

@@ -41,7 +41,7 @@ class WorldMapEncounters {
   void emptyMine(const Encounter& encounter);
 
   void fight(const Encounter& encounter, bool ressurected);
-  void ressurectedBossBeaten(double distance);
+  void ressurectedBossBeaten(const Encounter& encounter);
   void bossBeaten(const Encounter& encounter, double power);
   struct Reward {                                // one of both
     const InventoryUnitCardSKU* card = nullptr;  // of which he gets a shard

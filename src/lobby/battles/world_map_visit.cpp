@@ -46,9 +46,13 @@ void WorldMapVisit::showWorldMap(bool reenter) {
 }
 
 void WorldMapVisit::load(bool reenter) {
+  Record params = Record::object();
+  const std::optional<double> lost_to = client_.options.lost_to;
+  if (lost_to) params["lost_to"] = *lost_to;
   client_.requests.modalCommand(
-      "worldmap", "load", Record::object(), [this, reenter](const RecordPtr& answer) {
+      "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
+        if (lost_to) client_.options.lost_to = std::nullopt;
         std::vector<std::uint32_t> storage;
         try {
           const Record& text = runtime::member(*answer, "storage");
