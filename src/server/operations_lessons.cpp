@@ -14,7 +14,8 @@ static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));
   demand(stage, "no such stage");
-  if (player.itemNumber(stage->id) > 0) return {{"softcurrency", player.total("softcurrency")}};
+  if (player.itemNumber(stage->id) > 0)
+    return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
   player.give(stage->id);
   const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1: it was skipped
   const auto reward =

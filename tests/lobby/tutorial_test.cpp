@@ -2,10 +2,15 @@
 #include "lobby/lessons/tutorial.h"
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "tests/host/random_taps.h"
 
 namespace lobby {
 namespace {
@@ -69,6 +74,7 @@ struct TutorialTest : LobbyFixture {
     ASSERT_FALSE(client.frame.tutorialRuns()) << "stopped at step " << client.tutorial.steps_done();
     EXPECT_EQ(missions, 3);
   }
+  void playFirstDuel();
   void learn();
   runtime::Point battles() { return onStage(client.screens.get<Screen_Lobby>().btn_quick_match); }
 };
@@ -80,13 +86,7 @@ struct TutorialOnAPhone : TutorialTest {
 TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
 TEST_F(TutorialOnAPhone, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
 
-void TutorialTest::learn() {
-  EXPECT_EQ(client.frame.tutorial, "tut_fd");
-  EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
-  press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
-  EXPECT_FALSE(client.frame.modalDialog()) << "only one thing can be pressed";
-
-  const std::uint32_t coins = client.session->user.softCurrency();
+void TutorialTest::playFirstDuel() {
   press(battles());
   ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
@@ -94,6 +94,16 @@ void TutorialTest::learn() {
     press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // it asks to hold
   }
   ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
+}
+
+void TutorialTest::learn() {
+  EXPECT_EQ(client.frame.tutorial, "tut_fd");
+  EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
+  press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
+  EXPECT_FALSE(client.frame.modalDialog()) << "only one thing can be pressed";
+
+  const std::uint32_t coins = client.session->user.softCurrency();
+  playFirstDuel();
   EXPECT_TRUE(client.session->user.tutorialStagePassed("tut_fd"));
   const std::uint32_t steps = 16;
   const std::uint32_t reward = steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
@@ -110,6 +120,55 @@ void TutorialTest::learn() {
       << "enough is left for the gold mine";
   using platform::MainFunnelStages;
   EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");
+}
+
+// A server that speaks the protocol and nothing more: its answers hold no other fields, and whoever asks for
+// what it doesn't know has lost his session.
+struct PlainServerTest : TutorialTest {
+  PlainServerTest() {
+    loginsAgree = false;  // its victory is a moment older than the lobby's
+    server->sessions.leaving = [](const auto& exchange, const std::string& answer) {
+      static const std::vector<std::string> results = runtime::split(
+          "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
+          "vip_used softcurrency_gain softcurrency result my_index duration total_turns opponent_name "
+          "opponent_rating arena bonus_softcurrency bonus_hardcurrency bonus_catalysts bonus_scrolls "
+          "special_cards_used adjusted_deck hardcurrency new_league quest_update trophy_chest trophy_sku_id "
+          "worldmap_chest",
+          " ");
+      Record messages = runtime::parse(answer);
+      for (Record& message : messages) {
+        if (!message.contains("data")) continue;
+        Record& data = message["data"];
+        if (data.value("__error", "") == "unknown_request") data.erase("__noncritical");
+        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // a lesson's
+        for (const Record all = data; const auto& [name, value] : all.items()) {
+          if (all.contains("rating_gain") && !runtime::holds(results, name)) data.erase(name);
+        }
+      }
+      exchange->answer(messages.dump());
+    };
+  }
+};
+
+TEST_F(PlainServerTest, IsEnoughForALessonAndAVictory) {
+  playFirstDuel();
+  closeReward(16 * client.session->server_vars.TUTORIAL_STEP_REWARD);
+  ASSERT_TRUE(until([&] { return client.frame.tutorialRuns(); }));
+  client.tutorial.skip();
+  User& user = client.session->user;
+  EXPECT_TRUE(user.firstDuelVictoryRewardAvailable());
+  client.matchmaking.search();
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
+  runtime::Random random;
+  random.seed(7);
+  for (int i = 0; i < 1000; ++i) {
+    if (i % 5 == 0) LobbyFixture::press(device, host::randomTap(random, true));
+    turn(20);
+  }
+  client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
+  EXPECT_TRUE(until([&] { return user.stats.duel_victories == 1; }));
+  EXPECT_FALSE(user.firstDuelVictoryRewardAvailable());
+  EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_FatalMsgBox>()));
 }
 
 TEST_F(LobbyFixture, lessonsKeepOffTheNotch) {

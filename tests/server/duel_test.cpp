@@ -468,7 +468,7 @@ TEST_F(DuelTest, TellsOfTheDaysFirstVictoryAndOfTooManyFights) {
   EXPECT_EQ(unpaid["fights_too_often"], true);
   EXPECT_EQ(unpaid["softcurrency_gain"], 0);
   EXPECT_FALSE(unpaid.contains("first_victory_emeralds"));
-  EXPECT_FALSE(unpaid.contains("next_first_victory_ms")) << "it is still to come";
+  EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "it is still to come";
 }
 
 // The other one would look at a still clock.

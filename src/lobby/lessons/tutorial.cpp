@@ -291,14 +291,13 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
        next = std::make_shared<Callback>(std::move(on_rewarded))](const runtime::RecordPtr& answer) {
         const std::uint32_t before = client_.session->user.softCurrency();
         if (answer) client_.requests.applyTotals(*answer);
-        const std::uint32_t now = client_.session->user.softCurrency();
+        std::uint32_t gain = std::max(client_.session->user.softCurrency(), before) - before;
+        // He may have won more with another device.
+        if (answer && answer->contains("softcurrency_gain"))
+          gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
         const bool isBusy =
             client_.frame.tutorialRuns() && !StageEnabled(id);  // the next lesson may point beneath it
-        // He may have won more with another device.
-        const std::uint32_t gain =
-            answer ? runtime::toUnsigned(runtime::member(*answer, "softcurrency_gain")) : 0;
-        showReward(isBusy ? 0 : std::min(gain, std::max(now, before) - before),
-                   std::exchange(*next, nullptr));
+        showReward(isBusy ? 0 : gain, std::exchange(*next, nullptr));
       });
 }
 
