@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/preloader.h"
 #include "platform/device_account.h"
@@ -175,6 +176,7 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
   client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
+  transport->fights = [this] { return client_.battles.running(); };
   pushes_ = transport->notifications.add([this](const Record& push) {
     const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
     if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {

@@ -83,6 +83,7 @@ void BayeuxServerBackend::tryRequestNodeURL() {
 void BayeuxServerBackend::initBayeux(const std::string& node) {
   bayeux_ =
       std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
+  if (fights) bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(fights));
   const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
     listeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
   };
@@ -121,8 +122,8 @@ void BayeuxServerBackend::handshakeEnded(const Record& reply) {
   if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
   if (!refusal.is_object()) return;
   const std::string error = toText(member(refusal, "error_msg"));
-  if (error == "session_conflict") {
-    // Who has been in fights on another device by now. If this one waited, it would take over as he wins.
+  if (error == "session_conflict") return retryHandshake(1000);  // his own last session may still be there
+  if (error == "fights_elsewhere") {  // if this device waited, it would take over as he wins
     return connected_ ? pushed({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
   }
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);

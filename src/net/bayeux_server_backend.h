@@ -79,7 +79,8 @@ class BayeuxServerBackend {
                                               std::function<void(const runtime::Record& data)> callback);
   runtime::Signal<> reconnections;  // not the first connection
 
-  BayeuxServerConfig config;  // read anew at each login on the server's side
+  BayeuxServerConfig config;     // read anew at each login on the server's side
+  std::function<bool()> fights;  // whether the player is in a battle, as each poll says; from the start on
 
  private:
   struct Waiting {

@@ -56,4 +56,8 @@ std::string SignatureExtension::signRequest(const Record& data) {
   return std::to_string(runtime::fnv1a(all));
 }
 
+void FightsExtension::outgoing(Record& message) {
+  if (message["channel"] == "/meta/connect" && fights_()) message["ext"]["fights"] = true;
+}
+
 }  // namespace net

@@ -1,8 +1,11 @@
-// What a session adds to its messages: how much of the answers arrived, and a signature over the data.
+// What a session adds to its messages: how much of the answers arrived, a signature over the data, and
+// whether the player fights.
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "runtime/record.h"
 
@@ -43,6 +46,16 @@ class SignatureExtension : public MessageExtension {
 
   // Decimal. Texts and whole numbers count, whatever their order; anybody can compute it.
   static std::string signRequest(const runtime::Record& data);
+};
+
+// Each poll says whether he is in a battle, which a device that only wakes mustn't end.
+class FightsExtension : public MessageExtension {
+ public:
+  explicit FightsExtension(std::function<bool()> fights) : fights_(std::move(fights)) {}
+  void outgoing(runtime::Record& message) override;
+
+ private:
+  std::function<bool()> fights_;
 };
 
 }  // namespace net

@@ -37,7 +37,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
                 .left = [this](const std::string& player,
                                bool saysSo) { game_.change([&] { game_.duels.await(player, saysSo); }); },
                 .fightsIn = [this](const std::string& player,
-                                   const std::string& run) { return fightsIn(player, run); },
+                                   const std::string& run) { return game_.duels.fightsIn(player, run); },
                 .mayHear = [this](const std::string& player,
                                   const std::string& channel) { return mayHear(player, channel); }}),
       database(options.database, [&log](const std::string& line) { log.write(line); }),
@@ -233,13 +233,6 @@ void GameServer::admitNewcomer(const std::string& origin) {
     throw Refusal("too many new players come from " + origin);
   }
   times.push_back(now);
-}
-
-// A duel, a raid or the dungeon, begun in that run of the program
-bool GameServer::fightsIn(const std::string& player, const std::string& run) {
-  static constexpr const char* begun[] = {"raid.program", "dungeon.program"};
-  const Record in = database.values(Database::Table::players, player, begun);
-  return in[0] == run || in[1] == run || game_.duels.fightsIn(player, run);
 }
 
 // Made-up accounts haven't.

@@ -46,7 +46,6 @@ class GameServer {
             const std::function<std::string(const runtime::Record& told)>& change);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
-  bool fightsIn(const std::string& player, const std::string& run);
   void admitNewcomer(const std::string& origin);
   void request(const std::string& player, const runtime::Record& data);
   bool mayHear(const std::string& player, const std::string& channel);

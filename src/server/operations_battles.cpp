@@ -43,17 +43,10 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
 // second, nor gets to its treasures in less time than a battle takes.
 
-static void beginRun(const Request& request) {
-  Record& run = request.player().record["dungeon"];
-  run["number"] = request["__once"];
-  run["program"] = request.game.runOf(request.sender);
-}
-
 // Whoever has entered on another device since gets no other run free for it.
 static void keepRun(Player& player, const std::string& number) {
-  if (member(member(player.record, "dungeon"), "number") != number) return;
-  player.session()[LoginKey::DUNGEON_IS_PAID] = true;
-  player.record["dungeon"].erase("program");
+  const Record& run = member(player.record, "dungeon");
+  if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
 // The lobby sums it up alike and makes the heroes' health of it.
@@ -91,9 +84,9 @@ static Record enterDungeon(const Request& request) {
   Game& game = request.game;
   demand(player.clan(), "only for clans");
   if (player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0 && player.record.contains("dungeon")) {
+    player.record["dungeon"]["number"] = request["__once"];
     Record run = player.record["dungeon"];
     run["hardcurrency"] = player.total("hardcurrency");
-    beginRun(request);
     return run;
   }
   const std::vector<std::string> known =
@@ -119,7 +112,7 @@ static Record enterDungeon(const Request& request) {
                 {"difficulty", dungeonDifficulty(player)}};
   player.record["dungeon"] = run;
   player.record["dungeon"]["since"] = player.now;
-  beginRun(request);
+  player.record["dungeon"]["number"] = request["__once"];
   run["hardcurrency"] = emeralds;
   return run;
 }
@@ -129,10 +122,6 @@ static Record exitDungeon(const Request& request) {
   const Rules& rules = request.game.rules;
   const Record run = member(player.record, "dungeon");
   demand(run.is_object(), "not in the dungeon");
-  if (request["retreat"] == true) {  // other devices may play again
-    player.record["dungeon"].erase("program");
-    return Record::object();
-  }
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 

@@ -51,17 +51,11 @@ static void takeAttempt(Player& player) {
     user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
 }
 
-// The raid is over, or has never begun.
-static void closeRaid(Record& raid) {
-  raid.erase("salt");
-  raid.erase("program");
-}
-
 // A bad line costs none. But whoever loses could say that he has never heard of the raid, too.
 static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;
-  closeRaid(raid);
+  raid.erase("salt");
   if (raise(player.record[givenBack], 1) > mostGivenBack) return;
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
@@ -204,7 +198,6 @@ static Record beginRaid(const Request& request) {
   raid["slot"] = slot;
   raid["salt"] = secretText();
   raid["since"] = player.now;
-  raid["program"] = request.game.runOf(player.id);
   const Record me = describe(request.game, player);
   const Record answer = {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
   noteMet(player, toText(request["qvuid"]));
@@ -215,16 +208,12 @@ static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
   demand(raid.contains("salt"), "there is no raid");
-  const bool victory = request["victory"] == true, retreat = request["retreat"] == true;
-  demand(request["signature"] == core::calcSignature({victory, retreat, raid["salt"]}),
+  const bool victory = request["victory"] == true;
+  demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
          "the signature doesn't fit");
-  if (retreat) {
-    closeRaid(raid);
-    return Record::object();
-  }
   constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
   demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid, "nobody wins so fast");
-  closeRaid(raid);
+  raid.erase("salt");
   const std::uint32_t loot =
       lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;

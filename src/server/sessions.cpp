@@ -33,6 +33,7 @@ struct Sessions::Session {
   unsigned part = 0;                      // of the players, with whom he hears news
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
+  bool fights = false;                 // as his last poll says
   bool replaced = false;               // by a newer login: it ends once it has heard so
   std::weak_ptr<Session> former = {};  // which this login has replaced
   std::weak_ptr<Request> newest = {};  // request, until it was served
@@ -162,7 +163,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   if (run.empty()) {
     run = secretText();  // a fresh start takes over
   } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
-    login.refusal = "session_conflict";
+    login.refusal = "fights_elsewhere";
   }
   if (!login.refusal.empty()) {
     Record reply = refuse(message, "403::" + login.refusal, "none");
@@ -204,8 +205,10 @@ std::string Sessions::runOf(const std::string& player) const {
 
 // On a device that is there. If the duel rests, he may look at another one meanwhile.
 bool Sessions::fightsElsewhere(const std::string& player, const std::string& run) const {
-  const std::string latest = runOf(player);
-  return !latest.empty() && latest != run && game_.fightsIn(player, latest);
+  const auto found = players_.find(player);
+  if (found == players_.end() || found->second->run == run) return false;
+  const Session& latest = *found->second;
+  return latest.fights || game_.fightsIn(player, latest.run);
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
@@ -259,6 +262,7 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
     waitingInAll_ -= arrivedBytes;
   }
   session->sent.clear();
+  session->fights = member(member(message, "ext"), "fights") == true;
   session->poll = exchange;
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");

@@ -3,6 +3,7 @@
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/lessons/tutorial.h"
+#include "lobby/screens/screen_raid.h"
 #include "tests/host/random_taps.h"
 #include "tests/lobby/lobby_fixture.h"
 
@@ -158,6 +159,20 @@ TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
   Device& again = enter("tablet");
   EXPECT_TRUE(again.isIn());
   EXPECT_TRUE(isToldOfConflict(phone)) << "a fresh start takes over";
+}
+
+// From its first second on
+TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
+  Device& tablet = enter("tablet");
+  sleep(tablet, 60);
+  Device& phone = enter("phone");
+  phone.client->navigator.searchRaid();
+  wait(200);
+  press(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select.getBounds(nullptr).center());
+  ASSERT_TRUE(until([&] { return !lobbyIsShown(*phone.client); }));
+  wake(tablet);
+  EXPECT_TRUE(isToldOfConflict(tablet));
+  EXPECT_TRUE(phone.client->battles.running());
 }
 
 // He puts the phone away in a duel, and takes up the tablet.

@@ -287,11 +287,15 @@ TEST_F(SessionTest, GivesUpIfThePlayerFightsElsewhereAsItComesBack) {
   receive("connect");
   answer(Record::array(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}}));
-  receive("handshake");
-  answer(Record::array({{{"channel", "/meta/handshake"},
-                         {"successful", false},
-                         {"ext", {{"com.acme.auth", {{"error_msg", "session_conflict"}}}}},
-                         {"advice", {{"reconnect", "none"}}}}}));
+  for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {  // the first may be his own session
+    EXPECT_THAT(heard, IsEmpty());
+    receive("handshake");
+    answer(Record::array({{{"channel", "/meta/handshake"},
+                           {"successful", false},
+                           {"ext", {{"com.acme.auth", {{"error_msg", refusal}}}}},
+                           {"advice", {{"reconnect", "none"}}}}}));
+    pass(1010);
+  }
   EXPECT_THAT(heard, ElementsAre("push session.conflict"));
   pass(60000);
   settle();

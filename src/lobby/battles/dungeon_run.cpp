@@ -152,7 +152,6 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
       dungeonRun(*client_.session, entry), [this, entry](const BattleEnd& end) {
         if (end.retreat) {
           client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-          client_.requests.report("misc.commands", {{"command", "exit_dungeon"}, {"retreat", true}});
         } else {
           report(entry, end);
         }

@@ -156,24 +156,19 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
   client_.battles.bootstrapGameplayModule(
       raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
         client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
-          finish(salt, end);
+          if (!end.retreat) finish(salt, end.victory);
           client_.requests.battleIsOver();
         });
       });
 }
 
-void Raid::finish(const std::string& salt, const BattleEnd& end) {
-  Record result = {{"retreat", end.retreat},
-                   {"victory", end.victory},
-                   {"signature", core::calcSignature({end.victory, end.retreat, salt})}};
-  if (end.retreat) {  // which brings nothing that he could wait for
-    result["command"] = "finish";
-    return client_.requests.report("raid.commands", std::move(result));
-  }
-  client_.requests.modalReport("raid", "finish", std::move(result),
-                               [this, victory = end.victory](const RecordPtr& answer) {
-                                 if (answer) showResults(*answer, victory);
-                               });
+void Raid::finish(const std::string& salt, bool victory) {
+  client_.requests.modalReport(
+      "raid", "finish",
+      {{"retreat", false}, {"victory", victory}, {"signature", core::calcSignature({victory, false, salt})}},
+      [this, victory](const RecordPtr& answer) {
+        if (answer) showResults(*answer, victory);
+      });
 }
 
 void Raid::showResults(const Record& answer, bool victory) {

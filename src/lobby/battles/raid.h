@@ -27,7 +27,7 @@ class Raid {
   void speedUp();
   void choose(const RaidCandidate& candidate, std::size_t slot);
   void launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt);
-  void finish(const std::string& salt, const BattleEnd& end);
+  void finish(const std::string& salt, bool victory);
   void showResults(const runtime::Record& answer, bool victory);
 
   Client& client_;
