@@ -372,6 +372,11 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
     return popup ? popup->textField("lbl_name").text() : "";
   };
   client->session->latest_server_achmask = 0b11;
+  bool& isSeen = client->gui.displayList.container().visible;
+  isSeen = false;  // a battle lies over it
+  pass(1);
+  EXPECT_EQ(shown(), "");
+  isSeen = true;
   const std::pair<double, const char*> moments[] = {
       {0.1, "Looter Pennant"}, {6, "Looter Pennant"}, {1, "Looter Flag"}, {7, ""}};
   for (const auto& [after, title] : moments) {

@@ -61,7 +61,8 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
 
 void Achievements::checkAndPopupLatestAchievements() {
   auto& queue = client_.session->achievement_popup_queue;
-  if (!queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
+  const bool isSeen = client_.gui.displayList.container().visible;  // no battle lies over it
+  if (isSeen && !queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
   takeOver();
 }
 
