@@ -10,8 +10,7 @@ namespace battle {
 
 namespace {
 
-constexpr double holding = 1000;  // milliseconds
-constexpr double sweep = 10;      // share of the way left, a second
+constexpr double sweep = 10;  // share of the way left, a second
 constexpr double widestStretch = 10;
 
 constexpr double bandHeight = 160, bandY = -10;  // keeps the words apart from the board
@@ -74,7 +73,7 @@ void UINextTurnMessage::Removed() {
 }
 
 void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
-                             Done shown) {
+                             double milliseconds, Done shown) {
   if (!turn_) return shown.drop();
   shown_.drop();
   shown_ = std::move(shown);
@@ -83,7 +82,7 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   turn_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phase_->setText(phaseText);
   shows_ = true;
-  hold_ = runtime::DelayedCall(game.timers, holding, [] {});
+  hold_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;
   alpha = 0;

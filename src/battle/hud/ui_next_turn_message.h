@@ -14,7 +14,8 @@ class UINextTurnMessage : public UIComponent {
   explicit UINextTurnMessage(Game& game, double x = 0, double y = 0);
 
   // A second Show takes the place of the first, which then calls nobody.
-  void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color, Done shown);
+  void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
+            double milliseconds, Done shown);
   bool isShowing() const { return shows_; }
 
   void Added() override;

@@ -147,9 +147,10 @@ void ModeBase::ShowStage(DebugProcs::Stage stage) {
 
 // Turns
 
-void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText) {
+void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText,
+                        double milliseconds) {
   moveIsOpen_ = true;
-  nextTurnMssage_->Show(text, phaseText, color, game.done([this] {
+  nextTurnMssage_->Show(text, phaseText, color, milliseconds, game.done([this] {
     if (!isEnded) ContinueBattle();
   }));
 }

@@ -78,7 +78,8 @@ class ModeBase : public Mode {
   const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
   void AddCardToLog(CardObject& card);
   // The turn banner; its end calls ContinueBattle
-  void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "");
+  void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "",
+                double milliseconds = 1000);
   static constexpr double openingPause = 2000;  // milliseconds, before the first announcement
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}

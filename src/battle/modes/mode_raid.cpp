@@ -50,9 +50,10 @@ void ModeRaid::BuildLanes(double Entity::*place) {
 }
 
 void ModeRaid::AnnounceRound() {
+  constexpr double readingTime = 2500;  // for the raid's only rule
   game.after(pause, [this] {
     Announce(game.Text(TextBank::RAID_ROUND) + std::to_string(round_), white,
-             game.Text(round_ == 1 ? TextBank::RAID_SIDEWAYS : TextBank::RAID_UP_AND_DOWN));
+             game.Text(round_ == 1 ? TextBank::RAID_SIDEWAYS : TextBank::RAID_UP_AND_DOWN), readingTime);
   });
 }
 
