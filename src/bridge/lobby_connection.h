@@ -103,7 +103,7 @@ class LobbyConnection {
 
   // The tutorial
   virtual void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep> nextStep) = 0;
-  virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;  // not a number: away
+  virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;  // left of the stage: away
   virtual void Tutorial_NotifyLobbyThatActionIsComplete() = 0;
 
   // Sound switch and console

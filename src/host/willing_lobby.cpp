@@ -118,16 +118,15 @@ void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   say("tutorial.stepactioncomplete");
-  runStep(stepAfter(step_));
+  if (waits_) runStep(stepAfter(step_));
 }
 
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;
   step_ = step;
-  const bool waits =
-      std::exchange(hasArrow_, false) || step == pirateComes || step == pirateFalls || step == duelistComes;
-  if (step != over && !waits) {
+  waits_ = std::exchange(hasArrow_, false) || step == pirateFalls;
+  if (step != over && !waits_) {
     calls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
   nextStep_(step);

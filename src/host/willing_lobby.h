@@ -62,6 +62,7 @@ class WillingLobby : public bridge::LobbyConnection {
   bridge::Callback<bridge::FirstDuelStep> nextStep_;
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
   bool hasArrow_ = false;  // since the last step
+  bool waits_ = false;     // for the battle's report
 };
 
 }  // namespace host

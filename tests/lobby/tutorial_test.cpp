@@ -1,5 +1,8 @@
 // A new player's first minute: what he is shown, what he can do, and what he gets for it.
 #include "lobby/lessons/tutorial.h"
+
+#include <set>
+
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
@@ -48,9 +51,8 @@ struct TutorialTest : LobbyFixture {
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
   // Where the arrow points, or the tip: one of them lies above the cards that it tells about.
   runtime::Point whatComesNext() {
-    const unsigned step = client.tutorial.steps_done();
     const auto spot = client.tutorial.spot();
-    return spot ? spot->center() : runtime::Point{640, step == 12 ? 100.0 : 650.0};
+    return spot ? spot->center() : runtime::Point{640, client.tutorial.speaksAbove() ? 100.0 : 650.0};
   }
   void closeReward(std::uint32_t coins) {
     auto& dialog = client.dialogs.get<Dialog_CollectedResources>();
@@ -89,9 +91,16 @@ TEST_F(TutorialOnAPhone, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn();
 void TutorialTest::playFirstDuel() {
   press(battles());
   ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
+  std::set<unsigned> read;
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
-    pass(0.6);
+    const unsigned step = client.tutorial.steps_done();
+    pass(hasFingers ? 0.6 : 3);  // hasty, or reads each tip
+    if (!hasFingers && client.tutorial.steps_done() != step) continue;
+    read.insert(step);
     press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // it asks to hold
+  }
+  if (!hasFingers) {
+    EXPECT_THAT(read, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15)) << "10 is a pause";
   }
   ASSERT_FALSE(client.battles.running()) << "stopped at step " << client.tutorial.steps_done();
 }

@@ -1,7 +1,6 @@
 #include "battle/modes/mode_tutorial.h"
 
 #include <algorithm>
-#include <limits>
 #include <stdexcept>
 
 #include "battle/board/input.h"
@@ -181,8 +180,8 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
 
 // Nothing may lie over what the card does now.
 void ModeTutorial::PointAway() {
-  constexpr double nowhere = std::numeric_limits<double>::quiet_NaN();
-  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, nowhere, nowhere, true);
+  constexpr double leftOfStage = -1000;
+  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);
 }
 
 // Reports
@@ -213,8 +212,6 @@ bool ModeTutorial::IsActionDone() const {
     }
     case placeImp:
       return unitCell(0).childCard != nullptr;
-    case pirateComes:
-      return unitCell(1).childCard != nullptr && isAtRest();
     case castSpark:
       return units.size() == 1 && isAtRest();
     case pirateFalls:

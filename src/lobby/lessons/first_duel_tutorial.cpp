@@ -1,7 +1,6 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 
 #include <array>
-#include <cmath>
 
 #include "lobby/client.h"
 #include "lobby/lessons/tutorial.h"
@@ -45,26 +44,24 @@ constexpr auto ingame_steps = [] {
          "meet, the higher number wins."}},
        {placeImp, {"Нажмите на эту ячейку, чтобы поставить Беса.", "Press this cell to put the Imp there."}},
        {pirateComes,
-        {"Шаманка ставит рядом Пирата...", "The Shaman Girl puts her Pirate next to your Imp..."},
-        true},
+        {"Шаманка ставит рядом Пирата...", "The Shaman Girl puts her Pirate next to your Imp..."}},
        {spells,
         {"5 против 5: ничья, оба остаются. Но заклятие уменьшает числа всех бойцов вокруг, у которых "
          "другая стихия.",
          "5 meets 5: a tie, and both stay. But a spell lowers the numbers of all units around it that are "
          "of another element."}},
        {castSpark,
-        {"Начните ход с заклятия: Пират ослабнет, а вы поставите еще и бойца. В других дуэлях "
-         "каждая карта до бойца зажигает лампу у часов.",
-         "Begin your turn with the spell: it weakens the Pirate, and you can still place a unit. In later "
-         "duels each card before the unit lights a lamp beside the clock."}},
+        {"Начните ход с заклятия: Пират ослабнет, а в следующей фазе вы поставите еще и бойца. В других "
+         "дуэлях фазы хода считают лампы у часов.",
+         "Begin your turn with the spell: it weakens the Pirate, and in the next phase you can still place a "
+         "unit. In later duels the lamps beside the clock count a turn's phases."}},
        {pirateFalls, {". . .", ". . ."}, true},
        {placeSecondImp,
         {"Ваши 5 побили его 4! Шаманка потеряла Пирата и единицу здоровья. Займите его ячейку.",
          "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate and a point of health. Take his "
          "cell."}},
        {duelistComes,
-        {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."},
-        true},
+        {"Шаманка ставит рядом Дуэлянта...", "The Shaman Girl puts her Duelist next to your Imp..."}},
        {armImp,
         {"Бесы — соседи: цепь прибавила всем их углам 1. Теперь 1 против 1, ничья. Дайте этому Бесу Лапу "
          "кошки!",
@@ -151,12 +148,13 @@ void FirstDuelTutorial::executeNextStep() {
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
-  if (std::isnan(on_stage.x)) return client_.tutorial.stepAside();
+  if (on_stage.x < 0) return client_.tutorial.stepAside();
   client_.tutorial.UpdateGameplayArrow(on_stage);
   if (!update_after_resize || pending_arrow_) pending_arrow_ = on_stage;
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {
+  if (!client_.tutorial.waitsForBattle()) return;  // he still reads what has happened
   client_.tutorial.completeAction();
   ++gameplay_step_;
   executeNextStep();

@@ -355,13 +355,13 @@ void Tutorial::ClickGameplayAreaTask(unsigned step, const std::string& id, Point
 }
 
 void Tutorial::UpdateGameplayArrow(Point on_stage) {
-  if (!running_ || running_->ends_by != EndsBy::battle || !running_->spot) return;
+  if (!waitsForBattle() || !running_->spot) return;
   running_->spot->x = on_stage.x - running_->spot->width / 2;
   running_->spot->y = on_stage.y - running_->spot->height / 2;
 }
 
 void Tutorial::stepAside() {
-  if (!running_ || running_->ends_by != EndsBy::battle) return;
+  if (!waitsForBattle()) return;
   running_->spot.reset();
   overlay_->hideTip();
 }
@@ -421,7 +421,7 @@ void Tutorial::hear(PointerEvent& event) {
   const bool inSpot = running_->spot && running_->spot->contains(event.position);  // not all can be met
   if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
   static constexpr double readingTime = 500;  // nobody has read it before
-  if (!target && client_.application.clock->milliseconds() - running_->since < readingTime) return;
+  if (client_.application.clock->milliseconds() - running_->since < readingTime) return;
   client_.gui.sounds.Play("gui_click");
   pass();
 }

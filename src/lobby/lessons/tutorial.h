@@ -58,6 +58,7 @@ class Tutorial : public TutorialStages {
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
   void stepAside();  // he has done it, and watches what comes of it
+  bool waitsForBattle() const { return running_ && running_->ends_by == EndsBy::battle; }
   void completeAction();
   void goOnAfter(unsigned step);  // whatever was shown: so many are done
 
