@@ -26,14 +26,6 @@ static std::chrono::year_month_day dayOf(double unixTime) {
   return std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / MS_IN_DAY))));
 }
 
-std::string FormatShortDate(const Language& language, double unixTime) {
-  const std::chrono::year_month_day date = dayOf(unixTime);
-  const auto month = static_cast<unsigned>(date.month()), day = static_cast<unsigned>(date.day());
-  const std::string year = Zeropad(static_cast<std::uint32_t>(static_cast<int>(date.year()) % 100), 2);
-  return language.code() == "ru" ? Zeropad(day, 2) + "." + Zeropad(month, 2) + "." + year
-                                 : std::to_string(month) + "/" + std::to_string(day) + "/" + year;
-}
-
 std::string FormatMediumDate(const Language& language, double unixTime) {
   static constexpr std::array<Text, 12> shortMonths{{{"янв.", "Jan"},
                                                      {"февр.", "Feb"},
@@ -58,6 +50,15 @@ static std::tm localTime(double unixTime) {
   std::tm local{};
   localtime_r(&seconds, &local);
   return local;
+}
+
+std::string FormatShortDate(const Language& language, double unixTime) {
+  const std::tm date = localTime(unixTime);
+  const int month = date.tm_mon + 1;
+  const std::string year = Zeropad(static_cast<std::uint32_t>(date.tm_year % 100), 2);
+  return language.code() == "ru" ? Zeropad(static_cast<std::uint32_t>(date.tm_mday), 2) + "." +
+                                       Zeropad(static_cast<std::uint32_t>(month), 2) + "." + year
+                                 : std::to_string(month) + "/" + std::to_string(date.tm_mday) + "/" + year;
 }
 
 std::string FormatLongDate(const Language& language, double unixTime) {

@@ -86,13 +86,9 @@ static Record collectFromMine(const Request& request) {
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
   demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "it is still working");
-  double minutes = variables.buildingValue(id, mine.level(), 1);
-  demand(minutes > 0, "it can't work");
-  if (const auto masonry = player.clanBuilding(ClanBuildingType::MASONRY)) {
-    minutes *=
-        (100 - std::clamp(variables.buildingValue(ClanBuildingType::MASONRY, *masonry), 0, 100)) / 100.0;
-  }
-  building[ItemKey::TIMER_END] = endOf(player, minutes);
+  demand(variables.buildingValue(id, mine.level(), 1) > 0, "it can't work");
+  building[ItemKey::TIMER_END] =
+      endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
   const std::uint32_t gain =
       player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));

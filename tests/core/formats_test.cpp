@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <ctime>
 #include <limits>
 #include <nlohmann/json.hpp>
 
+#include "core/dates.h"
 #include "runtime/bytes.h"
 #include "runtime/log.h"
 
@@ -60,6 +63,17 @@ TEST(Formats, tellTimes) {
   EXPECT_EQ(FormatTimeIntervalInLongForm(en, 366 * MS_IN_DAY), "1y. 1d.");
   EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.");
   EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-");
+}
+
+// Where it is ten hours later than in UTC
+TEST(Formats, tellTheDayThatThePlayerHas) {
+  setenv("TZ", "East-10", 1);
+  tzset();
+  constexpr double newYear = 1798761600 * second;  // 2027, in UTC
+  EXPECT_EQ(FormatShortDate(en, newYear - 10 * MS_IN_HOUR), "1/1/27");
+  EXPECT_EQ(FormatShortDate(ru, newYear - 10 * MS_IN_HOUR - second), "31.12.26");
+  unsetenv("TZ");
+  tzset();
 }
 
 TEST(Formats, shortenNamesByCharacters) {

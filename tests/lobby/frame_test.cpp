@@ -226,7 +226,10 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
   enter();
-  const Record chest = {{"size", "SMALL"}, {"content_type", "coins"}, {"content_amount", 70}};
+  const Record chest = {{"size", "SMALL"},
+                        {"content_type", "coins"},
+                        {"content_amount", 70},
+                        {"timer_end_time", client->loop.clock.now() + 1799.5}};
   Record full = chest, odd = chest;
   full["error"] = "no_free_slot";
   odd["size"] = "HUGE";
@@ -242,7 +245,11 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
     EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++closed; }), isStored) << answer;
     EXPECT_EQ(closed, isShown ? 0 : 1) << answer;
     pass(1);
-    if (isShown) click(client->dialogs.get<Dialog_NewTrophy>().btn_close);
+    const Dialog_NewTrophy& dialog = client->dialogs.get<Dialog_NewTrophy>();
+    if (isStored && isShown) {
+      EXPECT_EQ(dialog.textField("lbl_timer").text(), "30min.");
+    }
+    if (isShown) click(dialog.btn_close);
     pass(1);
     EXPECT_EQ(closed, 1) << answer;
     const InventoryTrophy* trophy = client->session->user.inventoryTrophy("tr_1");

@@ -110,6 +110,13 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
 
 TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   enter("rich");
+  // His clan has masons.
+  client->navigator.showBuilding("bld_goldmine", {});
+  wait(100);
+  EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
+              testing::HasSubstr("in 108 minutes"));
+  closeDialogs();
+
   // A robot makes the mine yield more.
   client->navigator.showMine("bld_goldmine");
   wait(100);

@@ -1,6 +1,7 @@
 #include "lobby/dialogs/dialog_building.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/formats.h"
 #include "gui/tools.h"
@@ -66,12 +67,16 @@ std::string describeMine(const GameSession& session, const InventoryBuildingMine
   const auto value = [&](unsigned column) {
     return session.server_vars.buildingValue(kind, mine.level(), column);
   };
+  const Clan* clan = session.user_clan();
+  const InventoryBuilding* masonry = clan ? clan->inventoryBuilding(ClanBuildingType::MASONRY) : nullptr;
+  const auto minutes = static_cast<std::int32_t>(std::ceil(session.server_vars.mineMinutes(
+      kind, mine.level(), masonry ? std::optional(masonry->level()) : std::nullopt)));
   return language.tr(
       "Добыча %1:\n%2 за %3 (%4 для шахтеров)", "Mines %1:\n%2 in %3 (%4 for miners)",
       {language.tr(BuildingKind::of(kind).effect),
        language.trCount(static_cast<std::int32_t>(session.mineReward(mine)), {"штука", "штуки", "штук"},
                         {"piece", "pieces", "pieces"}),
-       language.trCount(value(1), {"минута", "минуты", "минут"}, {"minute", "minutes", "minutes"}),
+       language.trCount(minutes, {"минута", "минуты", "минут"}, {"minute", "minutes", "minutes"}),
        language.trCount(value(2), {"слот", "слота", "слотов"}, {"slot", "slots", "slots"})});
 }
 

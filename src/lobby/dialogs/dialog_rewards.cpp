@@ -1,6 +1,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/formats.h"
 #include "gui/gui.h"
@@ -52,7 +53,9 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
             : language.tr(
                   "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
                   "Congratulations! You've won a locked %1 chest, which will open in:", {word}));
-    lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, total_time * 1000));
+    // The first minute has just begun. The game's clock may be up to a second behind the server's.
+    const double minutes = std::ceil((total_time - 1) / 60);
+    lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
     return;
   }
   lbl_note_.setText(worldmap_chest ? language.tr("Вы попытались поднять %1 ларец, однако:",

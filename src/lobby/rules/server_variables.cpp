@@ -6,6 +6,7 @@
 
 #include "core/numbers.h"
 #include "lobby/rules/building_kinds.h"
+#include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
 #include "runtime/text.h"
@@ -262,6 +263,12 @@ unsigned ServerVariables::buildingRows(std::string_view id) const {
 
 std::uint32_t ServerVariables::mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const {
   return toWhole(buildingValue(id, level) * (100.0 + occupied_slots * BUILDING_MINE_MINER_EFFECT) / 100);
+}
+
+double ServerVariables::mineMinutes(std::string_view id, unsigned level,
+                                    std::optional<unsigned> masonry) const {
+  const int saved = masonry ? buildingValue(ClanBuildingType::MASONRY, *masonry) : 0;
+  return buildingValue(id, level, 1) * (100 - std::clamp(saved, 0, 100)) / 100.0;
 }
 
 std::uint32_t ServerVariables::earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip,

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -86,6 +87,8 @@ struct ServerVariables {
   unsigned buildingRows(std::string_view id) const;
   // What a mine of that level brings at a time, with so many of its slots taken
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
+  // How long that takes it; less with a clan's masonry of that level
+  double mineMinutes(std::string_view id, unsigned level, std::optional<unsigned> masonry) const;
   // What a reward in coins grows to by a rank, and by VIP on top of it: half more, in duels by vip_params
   std::uint32_t earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip, bool in_duel = false) const;
   // Emeralds for the end of its upgrade, at that time of the game clock

@@ -44,7 +44,8 @@ void Screen_WorldMap::showHint(std::string_view text) {
 void Screen_WorldMap::showTimer(TextField& label, std::optional<double> seconds) {
   label.visible = seconds.has_value();
   if (seconds) {
-    label.setText(gui.language.tr("+1 через %1", "+1 in %1", {core::FormatClockTimerShort(*seconds)}));
+    label.setText(
+        gui.language.tr("+1 через %1", "+1 in %1", {core::FormatClockTimeInterval(*seconds * 1000)}));
   }
 }
 
