@@ -1,5 +1,6 @@
 // Buildings, mines, trophy chests and the library, as a client asks for them
 #include "game_fixture.h"
+#include "lobby/rules/achievements_set.h"
 #include "server/player.h"
 #include "server/trophies.h"
 
@@ -251,6 +252,21 @@ TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
   ask(anna, "users.fetch_own_data");
   EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);
+}
+
+TEST_F(KingdomTest, CountsRevivedBossesAsBosses) {
+  const std::uint32_t few = rules().variables.achievement_thresholds[lobby::AchievementsSet::HUNTER][0];
+  ask(anna, "users.fetch_own_data");
+  server->game().change([&] {
+    server::Player& player = server->game().player("se@anna");
+    player.count(lobby::StatisticKey::RESBOSS_KILLS);
+    Record answer;
+    player.tellProgress(answer);
+    EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
+    for (std::uint32_t i = 1; i < few; ++i) player.count(lobby::StatisticKey::BOSS_KILLS);
+    EXPECT_EQ(runtime::toUnsigned(player.user()["achievements"]) >> 3 * lobby::AchievementsSet::HUNTER & 7,
+              1);
+  });
 }
 
 }  // namespace
