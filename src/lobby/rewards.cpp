@@ -185,7 +185,8 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
           client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
         },
         [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
-    if (std::exchange(lieOpen, true)) screen.showAll();
+    if (std::exchange(lieOpen, true)) return screen.showAll();
+    client.gui.sounds.Play("booster");
   };
   // A lesson's words lie where the headline is: one after the other.
   const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };

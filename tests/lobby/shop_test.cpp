@@ -104,7 +104,12 @@ TEST_F(ShopPlay, SaysWhatComesForCardsThatHeHasInBlack) {
   ASSERT_TRUE(until([&] { return client.frame.screen() == &booster; }));
   const std::uint32_t gain = user(device).scrolls() - scrolls;
   EXPECT_GT(gain, 0);
-  ASSERT_TRUE(until([&] { return booster.btn_back.visible && client.frame.rests(); }));
+  ASSERT_TRUE(until([&] { return booster.btn_back.enabled() && client.frame.rests(); }));
+  wait(300);
+  client.frame.refill();
+  wait(2);
+  for (const auto& channel : device.application->mixer.playing())
+    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3")) << "only the first opening sounds";
   client.frame.closeScreen(client.screens.get<Screen_Booster>());
   const Dialog_CollectedResources& told = client.dialogs.get<Dialog_CollectedResources>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(told); }));

@@ -58,7 +58,6 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   booster_anim_->smoothing = true;  // it is drawn larger than its frames
   wg_anim_pad_.addChild(booster_anim_);
   btn_back.setEnabled(false);
-  gui.sounds.Play("booster");
   start_ = gui.loop.clock.now();
   booster_anim_->playback.start(start_);
   gui.loop.task.namedThread(opening, [this] { return update(); });
@@ -84,7 +83,7 @@ bool Screen_Booster::update() {
   for (Slot& slot : slots_) {
     if (!slot.slot.visible && passed >= begin) {
       slot.slot.visible = true;
-      if (start_ > 0) gui.sounds.Play("booster_card");  // all at once would be a blast
+      if (passed < begin + untilSlot) gui.sounds.Play("booster_card");  // all at once would be a blast
     }
     begin += untilSlot;
   }
@@ -108,7 +107,7 @@ bool Screen_Booster::turn(Slot& slot, double seconds) {
   if (slot.wg_backside.visible) {
     slot.wg_backside.visible = false;
     slot.face->visible = true;
-    gui.sounds.Play("restocking");
+    if (seconds < backTurns + faceTurns) gui.sounds.Play("restocking");
   }
   const double share = std::min((seconds - backTurns) / faceTurns, 1.0);
   slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(share);
