@@ -118,8 +118,11 @@ void Launcher::nextLoginAttempt() {
 }
 
 void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
-  tryToLogin(account, [this, answer = std::move(answer)](const std::optional<User>& user) {
-    if (!user) return answer(false);
+  tryToLogin(account, [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
+    if (!user) {
+      account.login_api->logout();  // it may have let him in, and the next start would begin there
+      return answer(false);
+    }
     fetchOwnData(*user, true, [answer] { answer(true); });
   });
 }

@@ -1,4 +1,5 @@
 // Starts of the whole lobby.
+#include "platform/local_extension.h"
 #include "runtime/file.h"
 #include "runtime/picture.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -208,9 +209,15 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
 
   std::optional<bool> changed;
   Launcher& launcher = phone.client->launcher;
+  bool isForgotten = false;
+  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).heard = [&](const std::string& name,
+                                                                                 const auto&) {
+    if (name == "FB_logout") isForgotten = true;
+  };
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
   ASSERT_TRUE(until([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
+  EXPECT_TRUE(isForgotten) << "or the next start would begin there";
   EXPECT_EQ(phone.client->session->user.qvuid(), player);
   EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
 }

@@ -197,6 +197,15 @@ TEST_F(WaysTest, WhatHeHasChangedInHisDeckIsSavedHoweverHeLeaves) {
   EXPECT_EQ(comeBack(), 0);
 }
 
+TEST_F(WaysTest, WhoCantChangeHisAccountIsToldSo) {
+  const std::string me = client->session->user.qvuid();
+  client->navigator.showSettings();
+  click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
+  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google refuses
+  EXPECT_TRUE(until([&] { return findText(device->application->stage, "FAILURE") != nullptr; }));
+  EXPECT_EQ(client->session->user.qvuid(), me);
+}
+
 TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showDeck(DeckCategory::UNIT, note("deck"));

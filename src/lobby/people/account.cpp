@@ -140,7 +140,13 @@ void Account::switch_account(std::size_t idx) {
     const UserAccountBundle& account = client_.launcher.accounts().at(idx);
     client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
       client_.frame.closeModalDialog(processing, {}, true);
-      if (!done) return;
+      if (!done) {
+        return client_.requests.showNoticeBox(
+            client_.language.tr(captions::failure),
+            client_.language.tr("Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
+                                "Could not log in to the account '%1'. You are still in the previous one.",
+                                {account.title}));
+      }
       sync_active_account();
       client_.options.last_account_id =
           std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
