@@ -279,7 +279,9 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (client_.preloader) {
     client_.server.transport->stop();  // it might still let him in
-    return insist(title, text, [this] { client_.exit(); });
+    return insist(title, text, [this](bool isTold) {
+      if (isTold) client_.exit();
+    });
   }
   client_.frame.endScreens();
   std::function<void()> leave;
@@ -290,16 +292,16 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
 void Launcher::askForUpdate() {
   insist(std::string(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!")),
          std::string(client_.language.tr("Необходимо обновить приложение.", "The game needs an update.")),
-         [this] { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
+         [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
 }
 
 // There is nothing else that he could do.
-void Launcher::insist(std::string title, std::string text, std::function<void()> act) {
+void Launcher::insist(std::string title, std::string text, std::function<void(bool isTold)> act) {
   client_.device.alertDialog(
       [=, this](int button) {
-        if (button < 0) return;  // this device shows none
-        act();
-        later_.after(nextRequest, [=, this] { insist(title, text, act); });
+        const bool isTold = button >= 0;  // some devices show nothing
+        act(isTold);
+        if (isTold) later_.after(nextRequest, [=, this] { insist(title, text, act); });
       },
       title, text, "OK");
 }

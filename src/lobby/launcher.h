@@ -68,7 +68,7 @@ class Launcher {
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
   void askForUpdate();
-  void insist(std::string title, std::string text, std::function<void()> act);
+  void insist(std::string title, std::string text, std::function<void(bool isTold)> act);
   void askToTryAgain(std::function<void()> again);
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 

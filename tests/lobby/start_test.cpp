@@ -52,6 +52,14 @@ TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
   EXPECT_TRUE(findButton(anna.application->stage, "OK"));
 }
 
+TEST_F(StartTest, sendsWhoNeedsANewVersionToTheStoreAlsoWithoutAQuestion) {
+  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  Device& anna = start("anna");
+  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
+  wait(500);
+  EXPECT_EQ(std::ranges::count(anna.log, "the game's page in the store would open now"), 1);
+}
+
 TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
   Device& anna = start("anna");
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
