@@ -132,6 +132,26 @@ TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
   EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
 }
 
+TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
+  line = std::make_unique<Line>(port.number);
+  server.reset();
+  startServer();
+  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
+  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  wait(200);
+  device.client->navigator.showBank({}, {});
+  wait(100);
+  line->cut();
+  wait(100);
+  press(device, "0.99 $");
+  wait(100);
+  line->mend();
+  wait(1500);
+  press(device, "0.99 $");
+  EXPECT_TRUE(waitFor(device, "TEST STORE"));
+}
+
 // The program ends when the receipt is on the disk, and when the server has booked it.
 TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
   enter();
@@ -154,6 +174,7 @@ TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
     ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
     wait(100);
     EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both are his at once";
+    EXPECT_EQ(std::ranges::count(reports("anna"), "TotalHardPurchased"), 2) << "though he hasn't read it yet";
     press(*device, "OK");
     wait(100);
   }

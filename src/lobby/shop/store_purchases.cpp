@@ -186,12 +186,12 @@ void StorePurchases::inappPurchase(const platform::InappSKU& sku, Result on_resu
     if (!(client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP)) {
       return buy(sku, Record::object(), std::move(done));
     }
-    client_.server.Request("payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
-                           [this, sku, done = std::move(done)](const RecordPtr& answer) {
-                             const bool isOpen = answer && !member(*answer, "txn_id").is_null();
-                             if (!isOpen) return done(false);
-                             buy(sku, *answer, done);
-                           });
+    ask(client_, "payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
+        [this, sku, done = std::move(done)](const RecordPtr& answer) {
+          const bool isOpen = answer && !member(*answer, "txn_id").is_null();
+          if (!isOpen) return done(false);
+          buy(sku, *answer, done);
+        });
   });
 }
 
@@ -245,6 +245,7 @@ bool StorePurchases::take(const Record& txn) {
   User& user = client_.session->user;
   const auto amount = [&](const char* field) { return toUnsigned(member(txn, field)); };
   if (member(txn, "starterpack") == true) {
+    client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
     user.increasePaidSoftCurrency(amount("starterpack_coins"));
     user.increaseCatalysts(amount("starterpack_catalysts"));
     const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
@@ -254,13 +255,25 @@ bool StorePurchases::take(const Record& txn) {
   }
   user.adjustLotteryTickets(user.lotteryTickets() + amount("lottery_tickets"));
   if (const std::uint32_t emeralds = amount("pkg_emeralds")) {
+    client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
+    client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
     user.increasePaidHardCurrency(emeralds);
     takeGift(txn);
   }
+  const auto countVideo = [this](Metric::Id reward, std::uint32_t gain) {
+    client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
+    client_.track.CustomEvent(reward, static_cast<std::int32_t>(gain));
+  };
   for (const VideoReward& reward : videoRewards) {
-    if (const std::uint32_t gain = amount(reward.field)) user.increase(reward.resource, gain);
+    const std::uint32_t gain = amount(reward.field);
+    if (gain == 0) continue;
+    countVideo(reward.event, gain);
+    user.increase(reward.resource, gain);
   }
-  if (amount("raid_trials") > 0) user.renewRaidTrials();
+  if (amount("raid_trials") > 0) {
+    countVideo(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
+    user.renewRaidTrials();
+  }
   return true;
 }
 
@@ -324,7 +337,6 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   if (member(txn, "starterpack") != true) return next();
   const std::uint32_t coins = toUnsigned(member(txn, "starterpack_coins")),
                       catalysts = toUnsigned(member(txn, "starterpack_catalysts"));
-  client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
   client_.gui.sounds.Play("income");
   const auto tellOfScrolls = [this, next, scrolls = toUnsigned(member(txn, "starterpack_scrolls"))] {
     showScrollsForCopies(client_, scrolls, next);
@@ -365,8 +377,6 @@ void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next
 void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next) {
   const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
   if (emeralds == 0) return next();
-  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
-  client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
   showPurchasedEmeralds(
       client_, emeralds,
       client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:"),
@@ -409,20 +419,16 @@ void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next,
   const core::Language& language = client_.language;
   if (reward == std::size(videoRewards)) {
     if (toUnsigned(member(txn, "raid_trials")) == 0) return next();
-    client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
-    client_.track.CustomEvent(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
     return client_.requests.showNoticeBox(
         language.tr(captions::reward),
         language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
                     "Thanks for watching! Your raid attempts are restored."),
         next);
   }
-  const auto& [field, resource, event, text] = videoRewards[reward];
+  const auto& [field, resource, _, text] = videoRewards[reward];
   const auto goOn = [this, txn, next, reward] { checkRewardedVideo(txn, next, reward + 1); };
   const std::uint32_t amount = toUnsigned(member(txn, field));
   if (amount == 0) return goOn();
-  client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
-  client_.track.CustomEvent(event, static_cast<std::int32_t>(amount));
   if (resource == std::string_view(ResourceType::EMERALDS)) {
     return showPurchasedEmeralds(client_, amount, language.tr(text), goOn);
   }
