@@ -276,10 +276,13 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
   war["snapshot"]["history"] = "[[1]]";
   server->database.save(server::Database::Table::wars, broken, war);
   const Screen* before = anna.client->frame.screen();
-  for (const std::string& id : {std::string("nobody knows it"), broken}) {
+  const std::pair<std::string, const char*> wars[] = {
+      {"nobody knows it", "The replay of this war is no longer kept."},
+      {broken, "The clan war could not be loaded. Please try again later."}};
+  for (const auto& [id, reason] : wars) {
     anna.client->navigator.showClanWar(id);
     wait(100);
-    EXPECT_TRUE(reads(anna, "The clan war could not be loaded. Please try again later.")) << id;
+    EXPECT_TRUE(reads(anna, reason)) << id;
     go(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), before);
     EXPECT_TRUE(anna.client->screens.get<Panel_LobbyTop>().visible);

@@ -79,14 +79,16 @@ TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
 TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
   auto& process = dialogs.get<Dialog_Process>();
   const auto shown = [&] {
-    return std::pair(process.textField("lbl_message").visible,
-                     process.textField("lbl_error").visible && process.btn_close.visible);
+    return std::tuple(process.textField("wg_title_bar.lbl_title").text(),
+                      process.textField("lbl_message").visible,
+                      process.textField("lbl_error").visible && process.btn_close.visible);
   };
-  EXPECT_EQ(shown(), std::pair(true, false));
+  const std::tuple waiting("WAITING", true, false), failure("FAILURE", false, true);
+  EXPECT_EQ(shown(), waiting);
   process.onFailure(false);
-  EXPECT_EQ(shown(), std::pair(false, true));
+  EXPECT_EQ(shown(), failure);
   process.onShow();
-  EXPECT_EQ(shown(), std::pair(true, false));
+  EXPECT_EQ(shown(), waiting);
 }
 
 TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {

@@ -56,8 +56,9 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
       "clanwar", "fetch", {{"id", war_id}, {"full", true}},
       [&client, then = std::move(then), otherwise = std::move(otherwise)](const RecordPtr& answer) {
         std::shared_ptr<ClanWar> clanwar;
-        if (answer && answer->contains("error")) {
-          client.application.log.write("there is no such war: " + runtime::toText((*answer)["error"]));
+        const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
+        if (!error.empty()) {
+          client.application.log.write("there is no such war: " + error);
         } else if (answer) {
           client.application.errors.guard([&] {
             clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
@@ -65,7 +66,9 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
         }
         if (clanwar) return then(std::move(clanwar));
         otherwise();
-        showClanWarLoadingError(client);
+        if (error != "no_war") return showClanWarLoadingError(client);
+        showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
+                                                 "The replay of this war is no longer kept."));
       });
 }
 

@@ -37,6 +37,9 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
 
 // Finding one
 
+static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Загляните в почту.",
+                                           "You've already applied to this clan. Look into your mail."};
+
 void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
   Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
@@ -106,16 +109,15 @@ void ClanMembership::offer(const Record& answer) {
       screen.btn_tagclan_yes.visible && toText(member(answer, "error")) == "antispam_triggered";
   const auto days = static_cast<std::int32_t>(
       std::ceil(runtime::toNumber(member(answer, "again_in_ms")) / core::MS_IN_DAY));
-  client_.requests.showNoticeBox(
-      language.tr("РЕЗУЛЬТАТ", "RESULT"),
-      hasApplied && days > 0
-          ? language.tr("Вы сможете снова подать заявку через %1.", "You can apply again in %1.",
-                        {language.trCount(days, {"день", "дня", "дней"}, {"day", "days", "days"})})
-      : hasApplied
-          ? std::string(language.tr("Вы уже ранее подавали заявку в этот клан.",
-                                    "You've already applied to this clan."))
-          : std::string(language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
-                                    "No appropriate clans found. Try searching later.")));
+  std::string text(hasApplied
+                       ? language.tr(appliedAlready)
+                       : language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
+                                     "No appropriate clans found. Try searching later."));
+  if (hasApplied && days > 0) {
+    text += language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.",
+                        {language.trCount(days, {"день", "дня", "дней"}, {"day", "days", "days"})});
+  }
+  client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), text);
 }
 
 void ClanMembership::choose(const Clan& clan) {
@@ -136,16 +138,19 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
     if (!answer) return;
     if (answer->contains("error")) {
       return showClanError(
-          client_, language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
-                               "Unfortunately, you cannot join this clan. Try searching for another."));
+          client_, toText((*answer)["error"]) == "antispam_triggered"
+                       ? language.tr(appliedAlready)
+                       : language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
+                                     "Unfortunately, you cannot join this clan. Try searching for another."));
     }
     if (invite_only) {
       const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
       client_.requests.showNoticeBox(
           language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
           language.tr(
-              "Заявка успешно подана. Ждите решения во внутриигровой почте. Максимальный срок ожидания: %1",
-              "Your request was successfully submitted. You'll get a reply by mail within %1",
+              "Заявка успешно подана. Если лидер примет вас, придет письмо. Заявка действует %1",
+              "Your request was successfully submitted. If the leader accepts you, a letter will come. The "
+              "request stands for %1",
               {core::FormatTimeIntervalInLongForm(language, hours * 3600000)}));
       client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
       return client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
@@ -323,6 +328,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
         if (!answer) return on_close();
         if (answer->contains("error")) {
           const std::string error = toText((*answer)["error"]);
+          if (error == "no_member") return memberHasLeft(on_close);
           return showClanError(
               client_,
               error == "user_online"
@@ -344,6 +350,18 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
             language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),
             on_close);
       });
+}
+
+void ClanMembership::memberHasLeft(const Done& on_close) {
+  const auto tell = [this, on_close] {
+    showClanError(
+        client_,
+        client_.language.tr("Этот игрок уже покинул клан.", "This player has already left the clan."),
+        on_close);
+  };
+  const std::string tag = client_.session->user.clanTag.value_or("");
+  fetchFullClan(
+      client_, tag, [tell](const Clan&) { tell(); }, tell);
 }
 
 void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {

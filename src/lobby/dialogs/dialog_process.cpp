@@ -15,10 +15,13 @@ Dialog_Process::Dialog_Process(Gui& gui)
   onShow();
 }
 
-void Dialog_Process::onShow() { say(lbl_message_); }
-void Dialog_Process::onFailure(bool refused) { say(refused ? lbl_refusal_ : lbl_error_); }
+void Dialog_Process::onShow() { say({"ОЖИДАНИЕ", "WAITING"}, lbl_message_); }
+void Dialog_Process::onFailure(bool refused) {
+  say({"НЕЗАДАЧА", "FAILURE"}, refused ? lbl_refusal_ : lbl_error_);
+}
 
-void Dialog_Process::say(const TextField& text) {
+void Dialog_Process::say(core::Text title, const TextField& text) {
+  lbl_title_.setText(gui.language.tr(title));
   for (TextField* one : {&lbl_message_, &lbl_error_, &lbl_refusal_}) one->visible = one == &text;
   wheel_.visible = lbl_message_.visible;
   btn_close.visible = !wheel_.visible;

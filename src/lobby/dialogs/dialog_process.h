@@ -1,6 +1,7 @@
 // Boxes that make the player wait.
 #pragma once
 
+#include "core/language.h"
 #include "lobby/dialogs/view.h"
 
 namespace gui {
@@ -29,8 +30,9 @@ class Dialog_Process : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
-  void say(const TextField& text);
+  void say(core::Text title, const TextField& text);
 
+  TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");
   TextField& lbl_error_ = child("lbl_error");
   TextField& lbl_refusal_ = child("lbl_refusal");

@@ -135,7 +135,9 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
                     error == "already_in_clan"
                         ? language.tr("вы уже состоите в клане", "you are already a clan member")
                     : error == "cannot_join" ? language.tr("в клане нет места", "the clan is full")
-                                             : language.tr("неизвестная ошибка", "unknown error");
+                    : error == "not_leader" ? language.tr("теперь этим кланом руководит другой игрок",
+                                                          "somebody else leads this clan now")
+                                            : language.tr("неизвестная ошибка", "unknown error");
                 return client_.requests.showNoticeBox(
                     language.tr(captions::error),
                     language.tr("Это невозможно: %1", "This is not possible: %1", {reason}));
