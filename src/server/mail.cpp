@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "server/game.h"
@@ -58,8 +59,9 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
   Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
          standing = Record::array();
+  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // somebody may still look at one
   std::ranges::copy_if(all, std::back_inserter(standing),
-                       [&](const Record& old) { return old["until"] > game.clock.unixTime(); });
+                       [&](const Record& old) { return old["until"] > yesterday; });
   Record sent = letter(game, mail);
   sent["language"] = language;
   sent["until"] = until;
@@ -84,12 +86,12 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
 
 // Reading
 
-// Broadcasts that reach him, without those that he has accepted or deleted
-static Record broadcastsTo(Game& game, const Player& player) {
+// Broadcasts that reached him at that time, without those that he has accepted or deleted
+static Record broadcastsTo(Game& game, const Player& player, double time) {
   Record reaching = Record::array();
   const std::optional<Record> all = game.database.find(Table::state, broadcasts);
   for (const Record& sent : all.value_or(Record::array())) {
-    if (sent["until"] > game.clock.unixTime() && sent["time"] > player.registered() &&
+    if (sent["time"] <= time && sent["until"] > time && sent["time"] > player.registered() &&
         sent["language"] == member(player.record, "language") &&
         !member(player.record, "broadcasts_done").contains(toText(sent["id"]))) {
       reaching.push_back(sent);
@@ -98,16 +100,21 @@ static Record broadcastsTo(Game& game, const Player& player) {
   return reaching;
 }
 
+// What he has seen he may still take, until he looks again.
+static Record broadcastsSeenBy(Game& game, const Player& player) {
+  return broadcastsTo(game, player, toNumber(member(player.record, "mail_fetched")));
+}
+
 bool hasNewMail(Game& game, const Player& player) {
   if (member(player.session(), LoginKey::HAS_MAIL_TO_FETCH) == true) return true;
   const double fetched = toNumber(member(player.record, "mail_fetched"));
-  return std::ranges::any_of(broadcastsTo(game, player),
+  return std::ranges::any_of(broadcastsTo(game, player, game.clock.unixTime()),
                              [&](const Record& sent) { return sent["time"] > fetched; });
 }
 
 Record mailOf(Game& game, const Player& player) {
   Record letters = lettersTo(game, player.id);
-  for (Record& sent : broadcastsTo(game, player)) letters.push_back(std::move(sent));
+  for (Record& sent : broadcastsSeenBy(game, player)) letters.push_back(std::move(sent));
   std::stable_sort(letters.begin(), letters.end(), [](const Record& one, const Record& other) {
     return toNumber(one["time"]) > toNumber(other["time"]);
   });
@@ -128,7 +135,7 @@ Record takeMail(Game& game, Player& player, const Record& id) {
     game.database.save(Table::mailboxes, player.id, letters);
     return mail;
   }
-  const Record reaching = broadcastsTo(game, player);
+  const Record reaching = broadcastsSeenBy(game, player);
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
   Record done = Record::object();  // no longer than the broadcasts themselves

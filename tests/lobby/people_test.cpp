@@ -166,12 +166,17 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
                                  EXPECT_EQ((*answer)["hardcurrency"], emeralds + 50);
                                });
   wait(100);
+  const ReceivedMail& other = client.session->mailbox.entries->at(1);
+  client.server.Command("mail", "delete", {{"id", other.id}}, [](const auto&) {});
+  wait(50);
+  click(ben, client.dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
+  EXPECT_TRUE(other.deleted) << "it was gone already";
   press(ben, "OK");
   wait(100);
   const std::size_t letters = client.session->mailbox.entries->size();
   client.navigator.showMailbox();
   wait(50);
-  EXPECT_EQ(client.session->mailbox.entries->size(), letters - 1);
+  EXPECT_EQ(client.session->mailbox.entries->size(), letters - 2);
 }
 
 TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {

@@ -236,6 +236,11 @@ TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
   EXPECT_EQ(command(ben, "mail", "action", accept)["error"], "missing");
   EXPECT_EQ(received("ben"), "");
   EXPECT_EQ(received("anna"), id) << "it is still hers";
+  clock->advance(3 * 86400e3);
+  EXPECT_TRUE(command(logIn("anna"), "mail", "action", accept).contains("softcurrency"))
+      << "she has seen it in time";
+  edit("oleg", [](Record& player) { player["language"] = "en"; });
+  EXPECT_EQ(command(logIn("oleg"), "mail", "action", accept)["error"], "missing") << "he hasn't";
 }
 
 TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {

@@ -86,13 +86,14 @@ void Mail::markDeleted(const std::string& id) {
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
-  client_.requests.modalCommand("mail", "delete", {{"id", id}},
-                                [this, id, callback = std::move(callback)](const RecordPtr& answer) {
-                                  if (!answer || answer->contains("error")) return callback(false);
-                                  markDeleted(id);
-                                  client_.track.CustomEvent(Metric::EMAIL_DELETED);
-                                  callback(true);
-                                });
+  client_.requests.modalCommand(
+      "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {
+        const bool is_gone = answer && (!answer->contains("error") || (*answer)["error"] == "missing");
+        if (!is_gone) return callback(false);
+        markDeleted(id);
+        client_.track.CustomEvent(Metric::EMAIL_DELETED);
+        callback(true);
+      });
 }
 
 // One letter
