@@ -65,6 +65,7 @@ TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
   startServer();
   press(anna, notice.btn_close);
   EXPECT_EQ(anna.client->frame.screen(), &screen);
+  EXPECT_THAT(reports("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
   EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "it is still to be saved";
   for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
     press(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);

@@ -138,6 +138,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   EXPECT_TRUE(until([&] { return reads(anna, "0/1"); }))
       << "whoever stays there goes on with what has happened";
   EXPECT_EQ(music(), before) << "and the music isn't begun anew";
+  EXPECT_EQ(std::ranges::count(reports("anna"), "VisitClanwar"), 1);
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";

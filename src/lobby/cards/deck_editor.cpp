@@ -102,6 +102,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
   if (delta.is_null()) return on_saved();
   client_.requests.modalServerRequest(
       "deck.save", delta, [this, delta, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
+        client_.track.CustomEvent(Metric::DECK_SAVED);  // each attempt
         if (!answer) return;  // he has been told, and what he has changed is still to be saved
         if (answer->contains("error")) {
           client_.requests.renew();  // perhaps he lacks a card of it
@@ -111,7 +112,6 @@ void DeckEditor::save(std::function<void()> on_saved) {
                                   "The server has refused this deck. Please change it or try again later."));
         }
         client_.session->user.deckPresetsSaved(delta);
-        client_.track.CustomEvent(Metric::DECK_SAVED);
         on_saved();
       });
 }

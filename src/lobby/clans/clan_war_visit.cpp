@@ -37,8 +37,10 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  client_.track.CustomEvent(Metric::VISIT_CLANWAR);
-  client_.track.GameplayModeChosen("clanwar");
+  if (!plays_on_) {
+    client_.track.CustomEvent(Metric::VISIT_CLANWAR);
+    client_.track.GameplayModeChosen("clanwar");
+  }
   showMapLoading(client_);
   modalFetchFullClanWar(
       client_, war_id,
@@ -93,7 +95,7 @@ void ClanWarVisit::launch() {
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
   if (self_) {
     available = availableActions();
-  } else {
+  } else if (!plays_on_) {
     client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
   }
 
