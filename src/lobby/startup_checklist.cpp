@@ -1,5 +1,6 @@
 #include "lobby/startup_checklist.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/shop/store_purchases.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -111,7 +113,12 @@ void StartupChecklist::checkKeysReceived() {
   if (senders.empty()) return next();
   news_.requestSocialUserProfiles(senders, [this](bool) {
     const core::Language& language = client_.language;
-    const auto count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
+    const std::vector<std::string>& senders = client_.session->chestkey_senders;  // one for each key
+    const auto count = static_cast<std::int32_t>(senders.size());
+    const std::string keys = language.trCount(
+        count, {"ключ от трофейного ларца", "ключа от трофейных ларцов", "ключей от трофейных ларцов"},
+        {"trophy key", "trophy keys", "trophy keys"});
+    const bool areOfOne = count > 1 && std::ranges::count(senders, senders.front()) == count;
     std::size_t known = 0;
     const std::string names = namesOfSenders(known);
     const std::string text =
@@ -120,6 +127,9 @@ void StartupChecklist::checkKeysReceived() {
                   "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
                   "Your friend has sent you a trophy key. Use it to open the trophy chests in the Trophy "
                   "Room."))
+        : areOfOne ? language.tr("%1 посылает вам %2. Зайдите на склад, чтобы использовать их!",
+                                 "%1 has sent you %2. Use them to open the trophy chests in the Trophy Room.",
+                                 {names, keys})
         : known == 1
             ? language.tr(
                   "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
@@ -127,21 +137,20 @@ void StartupChecklist::checkKeysReceived() {
             : language.tr(
                   "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
                   "Your friends %1 have sent you %2. Use them to open the trophy chests in the Trophy Room.",
-                  {names, language.trCount(count,
-                                           {"ключ от трофейного ларца", "ключа от трофейных ларцов",
-                                            "ключей от трофейных ларцов"},
-                                           {"trophy key", "trophy keys", "trophy keys"})});
+                  {names, keys});
     client_.requests.showNoticeBox(language.tr("КЛЮЧИ", "TROPHY KEYS"), text, [this] { next(); });
   });
 }
 
-// As many as fit, joined by commas
+// Each once, as many as fit, joined by commas
 std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   constexpr std::size_t longestName = 20, longestList = 50;
   const GameSession& session = *client_.session;
+  std::vector<std::string> friends;
+  for (const std::string& uid : session.chestkey_senders) runtime::addOnce(friends, uid);
   std::string names;
   std::size_t length = 0;
-  for (const std::string& uid : session.chestkey_senders) {
+  for (const std::string& uid : friends) {
     const auto sender = session.socialuser_map.find(uid);
     if (sender == session.socialuser_map.end()) continue;
     const std::string name =

@@ -76,6 +76,8 @@ static Record updatePersonalData(const Request& request) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
   if (fixate) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
+  // The other tables hear of it with each change.
+  request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), 0});
   return Record::object();
 }
 

@@ -103,9 +103,11 @@ TEST_F(ClansTest, BuildTogether) {
 
   go(otto, "BACK");
   go(otto, "BACK");
+  otto->client->server.Request("time.sync", Record::object(), [](const auto&) {});
+  wait(50);
+  EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR)) << "wherever he is";
   otto->client->navigator.showClanHall();
   wait(150);
-  EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR));
   EXPECT_FALSE(findButton(otto->application->stage, "BUILD")) << "that is for the leader";
 
   const User& user = otto->client->session->user;

@@ -225,14 +225,15 @@ TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
 TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
   moveAway(300);
   enter("anna");
-  const auto say = [&](const std::string& text) {
+  const std::string tag = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
+  const auto say = [&](const std::string& who, const std::string& text) {
     server->game().change([&] {
-      server::Player& player = server->game().player(user().qvuid());
-      server->game().chat.take(player, "/chat/" + player.clan()->tag() + "/say", {{"text", text}});
+      server->game().chat.take(server->game().player(who), "/chat/" + tag + "/say", {{"text", text}});
     });
   };
-  say("Good evening!");
+  say(user().qvuid(), "Good evening!");
   wait(200);
+  EXPECT_FALSE(client->session->unread_chat_message) << "he knows what he has said";
   Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
   const auto read = [&] {
     client->navigator.showChat();
@@ -248,7 +249,7 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
   // Whether he has opened the chat since the game's start or not
   for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
     sleep(news[0] == 'W' ? 20 : 8 * 3600.);
-    say(news);
+    say(leader, news);
     line->mend();
     wait(600);
     closeBonus();

@@ -245,11 +245,11 @@ TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
 
 TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
-  ask(anna, "personal_data.update", {{"name", "Anna\b"}});
   edit("anna", [](Record& player) { player["user"]["rating"] = 120; });
   edit("ben", [](Record& player) { player["user"]["rating"] = 300; });
   ask(ben, "time.sync");
   const Record paid = command(anna, "misc", "practice_reward");
+  ask(anna, "personal_data.update", {{"name", "Anna\b"}});
   const auto table = [&](Client& client, const char* type, int season) {
     const Record answer = ask(client, "ranktable.fetch", {{"table_type", type}, {"season_id", season}});
     return answer.is_null() ? "refused"

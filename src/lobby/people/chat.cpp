@@ -125,7 +125,8 @@ void Chat::take(Tab tab, const Record& line) {
     if (history.size() > keptLines) history.erase(history.begin());
   }
   const bool isOpen = dlg_chat_exposed_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
-  if (!isOpen && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
+  const bool isOwn = message->qvuid == client_.session->user.qvuid();
+  if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
 }
 
 // Talking
