@@ -48,7 +48,7 @@ void WorldMapVisit::showWorldMap(bool reenter) {
 void WorldMapVisit::load(bool reenter) {
   Record params = Record::object();
   const std::optional<double> lost_to = client_.options.lost_to;
-  if (lost_to) params["lost_to"] = *lost_to;
+  if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
   client_.requests.modalCommand(
       "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
