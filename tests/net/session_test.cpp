@@ -107,7 +107,7 @@ TEST_F(SessionTest, ShowsNobodysLoginOnAnOpenLine) {
 TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
   const Record handshake = receive("handshake")[0];
   EXPECT_EQ(handshake["id"], "1");
-  EXPECT_EQ(handshake["advice"], Record({{"timeout", 60000}, {"interval", 0}}));
+  EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "whole numbers";
   EXPECT_EQ(handshake["supportedConnectionTypes"], Record::array({"long-polling"}));
   EXPECT_EQ(handshake["ext"]["ack"], true);
   EXPECT_EQ(handshake["ext"]["authentication"],
