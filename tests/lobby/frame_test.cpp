@@ -423,6 +423,7 @@ TEST_F(FrameTest, SteamHearsOfAchievements) {
   ASSERT_TRUE(until([&] { return device->isIn(); }));
   if (client->frame.tutorialRuns()) client->tutorial.skip();
   EXPECT_EQ(client->session->user_profile.last_name, "Berg");
+  client->gui.displayList.container().visible = false;  // he may close the game during the battle
   client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
   pass(1);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));

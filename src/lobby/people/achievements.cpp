@@ -76,6 +76,10 @@ void Achievements::takeOver() {
     if (!((now & ~before) >> bit & 1)) continue;
     session.achievement_popup_queue.push_back(bit);
     client_.track.AchievementUnlock("ach_" + std::to_string(bit));
+    if (client_.config.STEAM_APP != 0) {
+      client_.launcher.currentAccount()->social_api->setAchievement(
+          AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
+    }
   }
 }
 
@@ -83,10 +87,6 @@ void Achievements::popup(unsigned bit) {
   const auto popup = std::make_shared<AchievementPopup>(client_.gui);
   popup->fillup(bit, client_.session->server_vars);
   client_.gui.sounds.Play("income");
-  if (client_.config.STEAM_APP != 0) {
-    client_.launcher.currentAccount()->social_api->setAchievement(
-        AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
-  }
   slideIn(client_, popup, {.job = job, .place = 0.05, .arrival = 0.7, .stay = 5.5, .departure = 0.5});
 }
 
