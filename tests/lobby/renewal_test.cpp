@@ -13,6 +13,7 @@
 #include "lobby/events/daily_bonus.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/screen_card_upgrade.h"
+#include "lobby/screens/screen_clanhall.h"
 #include "lobby/screens/screen_clanshop.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_mine.h"
@@ -210,6 +211,30 @@ TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
   renew();
   EXPECT_TRUE(isHome());
   EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+// The treasury tells that something was built, and what he presses again is still the same upgrade.
+TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
+  const std::string player = user().qvuid();
+  server->game().change([&] {
+    Record& clan = server->game().player(player).clan()->change();
+    clan["snapshot"]["leader_qvuid"] = player;
+    clan["snapshot"]["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] = 0;
+  });
+  client->navigator.showClanHall();
+  wait(200);
+  Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
+  const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
+  const auto open = [&] {
+    LobbyFixture::press(*device, altar->cell.getBounds(nullptr).center());
+    wait(200);
+  };
+  open();
+  stalled([&] { press("btn_upgrade"), wait(50); });
+  open();
+  press("btn_upgrade");
+  wait(200);
+  EXPECT_THAT(textOf(top()), testing::HasSubstr("upgraded 'Altar' to level 2"));
 }
 
 // Rows stay where they are, and what he reads stays open; only what is gone closes.
