@@ -1,6 +1,5 @@
 #include "lobby/startup_checklist.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -113,12 +112,10 @@ void StartupChecklist::checkKeysReceived() {
   if (senders.empty()) return next();
   news_.requestSocialUserProfiles(senders, [this](bool) {
     const core::Language& language = client_.language;
-    const std::vector<std::string>& senders = client_.session->chestkey_senders;  // one for each key
-    const auto count = static_cast<std::int32_t>(senders.size());
+    const auto count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
     const std::string keys = language.trCount(
         count, {"ключ от трофейного ларца", "ключа от трофейных ларцов", "ключей от трофейных ларцов"},
         {"trophy key", "trophy keys", "trophy keys"});
-    const bool areOfOne = count > 1 && std::ranges::count(senders, senders.front()) == count;
     std::size_t known = 0;
     const std::string names = namesOfSenders(known);
     const std::string text =
@@ -127,9 +124,10 @@ void StartupChecklist::checkKeysReceived() {
                   "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
                   "Your friend has sent you a trophy key. Use it to open the trophy chests in the Trophy "
                   "Room."))
-        : areOfOne ? language.tr("%1 посылает вам %2. Зайдите на склад, чтобы использовать их!",
-                                 "%1 has sent you %2. Use them to open the trophy chests in the Trophy Room.",
-                                 {names, keys})
+        : known == 1 && count > 1
+            ? language.tr("%1 посылает вам %2. Зайдите на склад, чтобы использовать их!",
+                          "%1 has sent you %2. Use them to open the trophy chests in the Trophy Room.",
+                          {names, keys})
         : known == 1
             ? language.tr(
                   "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
