@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <algorithm>
+#include <chrono>
 #include <new>
 #include <utility>
 #include <vector>
@@ -37,6 +38,17 @@ void Network::serve() {
     const auto ended = std::exchange(requests_[easy], {});
     cancel(easy);
     errors_.guard([&] { ended(result); });
+  }
+}
+
+void Network::finish(double milliseconds) {
+  using namespace std::chrono;
+  const auto end = steady_clock::now() + duration<double, std::milli>(milliseconds);
+  for (int running = 0;;) {
+    curl_multi_perform(multi_.get(), &running);
+    const double left = duration<double, std::milli>(end - steady_clock::now()).count();
+    if (running == 0 || left <= 0) return;
+    wait(left);
   }
 }
 

@@ -26,6 +26,7 @@ class Network {
   // Requests, as handles of libcurl that their call keeps alive
   void start(void* easy, std::function<void(int result)> ended);
   void cancel(void* easy);
+  void finish(double milliseconds);  // until then, or until all have ended, of which nobody hears any more
 
  private:
   Errors& errors_;

@@ -70,6 +70,13 @@ StartOptions parse(const std::vector<std::string>& arguments) {
   return options;
 }
 
+// Whatever it says at its end still leaves, such as that a player has gone.
+void end(Application& application, std::shared_ptr<void> owner) {
+  constexpr double patience = 500;
+  owner.reset();
+  application.network.finish(patience);
+}
+
 int draw(StartOptions options, const Scene& scene) {
   constexpr double turn = 1000 / 60.;
   const auto clock = std::make_shared<ManualClock>();
@@ -77,7 +84,7 @@ int draw(StartOptions options, const Scene& scene) {
   options.application.display = Application::Display::offscreen;
   options.application.clock = clock;
   Application application(options.application);
-  const auto owner = scene(application, options.others);
+  auto owner = scene(application, options.others);
   const bool waits = !application.isReady;  // for others, whose clocks can't be hurried
   for (double time = 0; time <= options.seconds * 1000;) {
     const auto begin = std::chrono::steady_clock::now();
@@ -89,6 +96,7 @@ int draw(StartOptions options, const Scene& scene) {
     if (application.isReady) time += step;
   }
   application.snapshot()->save(options.picture);
+  end(application, std::move(owner));
   return 0;
 }
 
@@ -114,8 +122,10 @@ int play(StartOptions options, const Scene& scene) {
   options.application.sound = true;
   Application application(options.application);
   endWithTheTerminal();
-  const auto owner = scene(application, options.others);
-  return application.run();
+  auto owner = scene(application, options.others);
+  const int exitCode = application.run();
+  end(application, std::move(owner));
+  return exitCode;
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "core/cell.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/preloader.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_raid.h"
@@ -301,6 +302,19 @@ TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
     client->frame.leaveScreen();
     wait(200);
   }
+}
+
+// The next player would wait for him in vain.
+TEST_F(LeavingTest, ASearchEndsWithTheProgram) {
+  enterOn("Linux");
+  const std::string seeker = user().qvuid();
+  client->matchmaking.search();
+  ASSERT_TRUE(until([&] { return client->opponent.running(); }));
+  device->client.reset();
+  device->application->network.finish(50);  // what the program does last
+  leave();
+  wait(10);
+  EXPECT_FALSE(server->sessions.online(seeker));
 }
 
 }  // namespace

@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstdlib>
 
+#include "http_server.h"
+#include "runtime/http_client.h"
 #include "runtime/image.h"
 
 namespace runtime {
@@ -55,6 +58,24 @@ TEST_F(Program, DrawsIntoAFileWithoutADisplay) {
   const PicturePtr drawn = Picture::load(picture);
   EXPECT_EQ(drawn->width(), 40);
   EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233);
+}
+
+TEST_F(Program, LetsWhatItSaysLastLeave) {
+  std::atomic<int> arrived = 0;
+  const HttpServer server([&](const std::string&) {
+    ++arrived;
+    return HttpServer::ok("");
+  });
+  bool isHeard = false;
+  const Scene scene = [&](Application& application, const auto&) {
+    const auto client = std::make_shared<HttpClient>(application);
+    return std::shared_ptr<void>(nullptr, [&, client](void*) {
+      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isHeard = true; }).letGo();
+    });
+  };
+  EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << said;
+  EXPECT_EQ(arrived, 1);
+  EXPECT_FALSE(isHeard) << "by whom? All have ended";
 }
 
 TEST_F(Program, SaysInOneLineWhyItCannotStart) {
