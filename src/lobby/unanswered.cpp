@@ -106,7 +106,10 @@ Record Unanswered::kept(const std::string& cmd) const {
 Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
   enterSession();
   Request press = numbered(cmd, std::move(params));
-  if (missed_ && press.isLike(*missed_)) return *missed_;
+  if (missed_ && press.isLike(*missed_)) {
+    missed_at_ = client_.application.clock->unixTime();
+    return *missed_;
+  }
   giveUp();
   return press;
 }

@@ -50,6 +50,26 @@ TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
+TEST_F(BadLineTest, SellsOnceToWhoGoesOnPressingForMinutes) {
+  const std::uint32_t emeralds = emeraldsThere();
+  stalled([&] { buy(); });
+  ASSERT_TRUE(until([&] { return emeraldsThere() < emeralds; }));
+  const std::uint32_t left = emeraldsThere();
+  for (int press = 0; press < 3; ++press) {
+    for (int i = 0; i < 400; ++i) turn(100);
+    server.reset();
+    wait(press * 100);  // the game may know that the line is gone
+    buy();
+    ASSERT_TRUE(until([&] { return isTold(); }));
+    LobbyFixture::press(*device, "GOT IT");
+    startServer();
+    wait(1000);  // it is renewed
+  }
+  buy();
+  wait(200);
+  EXPECT_EQ(emeraldsThere(), left);
+}
+
 TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   showDailyBonus(*client, client->done([] {}));
