@@ -56,12 +56,14 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   has_gui_ = true;  // also for the next attempt, if what follows fails
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
-  if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
   if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
-  chat_.subscribeAndAhowChat(true);
+  client_.server.transport->together([&] {  // his first press waits behind it
+    if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
+    chat_.subscribeAndAhowChat(true);
+  });
   tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);

@@ -38,6 +38,12 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   void press(const std::string& cmd, runtime::Record params) {
     press_ = unanswered_.press(cmd, std::move(params));
     price_ = requests_.price_;
+    again_ = client_.server.transport->reconnections.add(
+        [this] {
+          next_attempt_ = 0;
+          sendPress();
+        },
+        Unanswered::afterWhatIsSaidAgain);
     sendPress();
     wait();
   }
@@ -64,7 +70,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (!press_ || request_.sent() || waited_ < next_attempt_) return;
     next_attempt_ = waited_ + betweenAttempts;
     unanswered_.goOn();
-    if (!unanswered_.isSettled()) return;
+    if (!unanswered_.isSettled()) return client_.server.transport->hurry();
     const bool has_waited = known_ != unanswered_.renewals();
     if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
     runtime::Record sent = press_->numbered();
@@ -86,6 +92,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       unanswered_.missed(*press_);  // also if the game ends before the answer
     } else {
       request_.withdraw();  // perhaps in the next frame
+      client_.server.transport->hurry();
     }
   }
 
@@ -117,6 +124,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     failed_ = true;
     request_.withdraw();
     frames_.remove();
+    again_.remove();
     block_.reset();
     if (dialog_) dialog_->touchableChildren = false;  // it may have been on its way
     box_.onFailure(refused);
@@ -151,6 +159,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 
   void end(const runtime::RecordPtr& answer) {
     frames_.remove();
+    again_.remove();
     close_.remove();
     block_.reset();
     setDialogAvailable(true);
@@ -204,7 +213,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   bool failed_ = false, is_grey_ = false;
   double watched_at_ = client_.application.clock->milliseconds();
   double waited_ = 0, next_attempt_ = 0;  // seconds
-  runtime::Listener frames_, close_, filter_, resized_;
+  runtime::Listener frames_, again_, close_, filter_, resized_;
   std::shared_ptr<runtime::Shape> shade_;
 };
 

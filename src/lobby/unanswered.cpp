@@ -45,6 +45,12 @@ void Unanswered::enterSession() {
   if (session_.lock() == client_.session) return;
   session_ = client_.session;
   transport_ = client_.server.transport;
+  again_ = client_.server.transport->reconnections.add(
+      [this] {
+        not_before_ = 0;
+        goOn();
+      },
+      afterWhatIsSaidAgain);
   missed_.reset();
   found_ = lasts_ = "";
   given_up_.clear();

@@ -60,6 +60,8 @@ class Unanswered {
   void renewWhenFree(double within);
   bool isOld() const { return renew_at_ < never; }
   void goOn();                                // in every frame, and when somebody waits
+  // Priority of whoever has something new to say as the line is back: it leaves in the same request.
+  static constexpr int afterWhatIsSaidAgain = -1;
   int renewals() const { return renewals_; }  // how often the session has been renewed
 
  private:
@@ -102,7 +104,7 @@ class Unanswered {
   std::deque<Unseen> unseen_;
   net::SentRequest asked_;
   double not_before_ = 0, woke_at_ = -never;  // milliseconds
-  runtime::Listener frames_, wakes_;
+  runtime::Listener frames_, wakes_, again_;
 };
 
 }  // namespace lobby

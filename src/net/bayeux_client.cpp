@@ -93,10 +93,9 @@ void BayeuxClient::sendHeld() {
 }
 
 void BayeuxClient::together(const std::function<void()>& say) {
-  if (holding_) return say();
-  holding_ = true;
-  say();
-  if (status_ != Status::handshaking) sendHeld();
+  const bool isWithin = std::exchange(holding_, true);
+  application_.errors.guard(say);
+  if (!isWithin && status_ != Status::handshaking) sendHeld();
 }
 
 void BayeuxClient::handshake(Record props, Callback replied) {
@@ -181,13 +180,29 @@ double BayeuxClient::pause(int delay) {
 
 void BayeuxClient::scheduleConnect(int delay) {
   status_ = Status::connecting;
-  scheduled_ = runtime::DelayedCall(application_.timers, pause(delay), [this] { sendConnect(); });
+  schedule(pause(delay));
 }
 
 void BayeuxClient::scheduleHandshake(int delay) {
   status_ = Status::handshaking;
   holding_ = true;
-  scheduled_ = runtime::DelayedCall(application_.timers, pause(delay), [this] { sendHandshake(); });
+  schedule(pause(delay));
+}
+
+void BayeuxClient::schedule(double delay) {
+  scheduled_ = runtime::DelayedCall(application_.timers, delay, [this] {
+    status_ == Status::handshaking ? sendHandshake() : sendConnect();
+  });
+}
+
+void BayeuxClient::hurry() {
+  if (!isDisconnected() && scheduled_.pending()) schedule(0);
+}
+
+void BayeuxClient::hasSlept() {
+  transport_.failAll();
+  backoff_ = 0;  // the line may need a moment more: no reason for a long pause
+  hurry();
 }
 
 // What comes back

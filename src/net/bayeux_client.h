@@ -34,7 +34,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
   // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what
   // the player does behind whatever was sent last.
-  void hasSlept() { transport_.failAll(); }
+  void hasSlept();
+  void hurry();  // somebody waits: ends the pause before the next attempt
   void leave();  // for whoever goes away: at once, and nobody hears anything more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }
   std::string_view getStatus() const;  // "handshaking", "connected"
@@ -50,7 +51,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
-  // What is sent or subscribed within this call goes out in one request.
+  // What is sent or subscribed within this call goes out in one request, also if it throws; that is noted.
   void together(const std::function<void()>& say);
 
   // Channels may end in "/*" (one more step) or "/**" (any number). "/meta/disconnect" tells every end of the
@@ -94,6 +95,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void sendHandshake();
   void sendConnect();
   double pause(int delay);
+  void schedule(double delay);
   void scheduleHandshake(int delay);
   void scheduleConnect(int delay);
 

@@ -53,6 +53,10 @@ void BayeuxServerBackend::deviceHasSlept() {
   if (session) session->hasSlept();
 }
 
+void BayeuxServerBackend::hurry() {
+  if (bayeux_) bayeux_->hurry();
+}
+
 void BayeuxServerBackend::stop() {
   waiting_.clear();
   retry_.cancel();
@@ -148,8 +152,7 @@ void BayeuxServerBackend::connected() {
     const std::weak_ptr alive = alive_;
     if (const auto call = on_reconnected_) call(true);
     if (alive.expired()) return;
-    const auto session = bayeux_;  // somebody may change the account
-    session->together([this] { reconnections.dispatch(application_.errors); });
+    together([this] { reconnections.dispatch(application_.errors); });
   }
 }
 
@@ -198,6 +201,11 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
   return bayeux_->subscribe(channel, [callback = std::move(callback)](const RecordPtr& message) {
     callback(member(*message, "data"));
   });
+}
+
+void BayeuxServerBackend::together(const std::function<void()>& say) {
+  const auto session = bayeux_;  // somebody may change the account
+  session->together(say);
 }
 
 void BayeuxServerBackend::received(const RecordPtr& message) {

@@ -64,6 +64,7 @@ class BayeuxServerBackend {
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
   void deviceHasSlept();  // the line may be gone without a word
+  void hurry();           // the player waits: the next attempt to reach the server comes at once
   void stop();            // for good; nobody who waits hears anything
 
   // Requests. The call-back may be missing.
@@ -78,6 +79,7 @@ class BayeuxServerBackend {
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
   runtime::Signal<> reconnections;  // not the first connection
+  void together(const std::function<void()>& say);  // one request for all that is said within this call
 
   BayeuxServerConfig config;     // read anew at each login on the server's side
   std::function<bool()> fights;  // whether the player is in a battle, as each poll says; from the start on

@@ -374,5 +374,29 @@ TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views point at it";
 }
 
+// Far from the server a player feels each round trip.
+TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
+  moveAway(800);
+  const auto roundTrips = [this] {
+    const double pressed = clock->milliseconds();
+    answers.clear();
+    ask("mail.commands", {{"command", "fetch"}});
+    EXPECT_TRUE(until([&] { return !answers.empty(); }));
+    return (clock->milliseconds() - pressed) / line->round_trip;
+  };
+  enter("anna");
+  EXPECT_LT(roundTrips(), 2) << "after the login";
+  struct Nap {
+    double seconds, round_trips;
+  };
+  // The line comes first, and after a minute a new login on the server's side.
+  for (const Nap& nap : {Nap{20, 2}, Nap{600, 4}}) {
+    wait(1000);
+    sleep(nap.seconds);
+    line->mend();
+    EXPECT_LT(roundTrips(), nap.round_trips + 0.5) << nap.seconds;
+  }
+}
+
 }  // namespace
 }  // namespace lobby

@@ -63,6 +63,24 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
   EXPECT_THROW(session->publish("/d", 1), std::runtime_error);
 }
 
+TEST_F(BayeuxClientTest, SendsWhatWasSaidTogetherThoughSomethingFails) {
+  session->handshake({});
+  receive("handshake", handshaken());
+  next();  // the poll
+  session->together([&] {
+    session->publish("/a", 1);
+    session->together([&] {
+      session->publish("/b", 2);
+      throw std::runtime_error("no room");
+    });
+    session->publish("/c", 3);
+  });
+  const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
+  EXPECT_EQ(receive("", answer).size(), 3u);
+  session->publish("/d", 4);
+  EXPECT_EQ(receive("", answer).size(), 1u) << "at once";
+}
+
 TEST_F(BayeuxClientTest, TellsWhoeverListensAlongThePath) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});

@@ -47,11 +47,13 @@ void Arena::showArena() {
 
 void Arena::enterRoom() {
   net::BayeuxServerBackend& transport = *client_.server.transport;
-  room_ = transport.subscribeChannel("/arena/room", [this](const Record& news) {
-    if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
-  });
-  transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, [this](const RecordPtr& answer) {
-    if (answer) readRoom(toText(*answer));
+  transport.together([&] {
+    room_ = transport.subscribeChannel("/arena/room", [this](const Record& news) {
+      if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
+    });
+    transport.serverPublish("/arena/command", {{"cmd", "fetchroom"}}, [this](const RecordPtr& answer) {
+      if (answer) readRoom(toText(*answer));
+    });
   });
 }
 
