@@ -195,8 +195,9 @@ void BayeuxClient::schedule(double delay) {
   });
 }
 
+// A server that can't let him in now has answered, and is asked no more often for that.
 void BayeuxClient::hurry() {
-  if (!isDisconnected() && scheduled_.pending()) schedule(0);
+  if (!isDisconnected() && failingSince_ && scheduled_.pending()) schedule(0);
 }
 
 void BayeuxClient::hasSlept() {

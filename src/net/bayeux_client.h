@@ -35,7 +35,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what
   // the player does behind whatever was sent last.
   void hasSlept();
-  void hurry();  // somebody waits: ends the pause before the next attempt
+  void hurry();  // somebody waits: ends the pause before the next attempt, if the line was to blame
   void leave();  // for whoever goes away: at once, and nobody hears anything more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }
   std::string_view getStatus() const;  // "handshaking", "connected"

@@ -138,6 +138,24 @@ TEST_F(BayeuxClientTest, WaitsNoLongerAfterEachOutage) {
   }
 }
 
+TEST_F(BayeuxClientTest, HurriesUnlessTheServerLetsNobodyIn) {
+  session->handshake({});
+  receive("handshake", handshaken());
+  receive("connect", nullptr);
+  session->hurry();
+  const auto refusal = [](const char* channel) {
+    return Record::array(
+        {{{"channel", channel}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
+  };
+  receive("connect", refusal("/meta/connect"));
+  for (int login = 0; login < 2; ++login) receive("handshake", refusal("/meta/handshake"));
+  session->hurry();
+  settle();
+  EXPECT_THAT(asked, IsEmpty());
+  pass(1000);
+  receive("handshake", handshaken());
+}
+
 TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
   std::vector<std::string> replies;
   Record last;
