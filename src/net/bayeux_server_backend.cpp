@@ -205,7 +205,7 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
 
 void BayeuxServerBackend::together(const std::function<void()>& say) {
   const auto session = bayeux_;  // somebody may change the account
-  session->together(say);
+  session ? session->together(say) : application_.errors.guard(say);
 }
 
 void BayeuxServerBackend::received(const RecordPtr& message) {
