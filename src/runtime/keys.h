@@ -41,7 +41,7 @@ enum Key : int {
   padMultiply,
   padMinus,
   padPlus,
-  padEnter,
+  padEnter,  // comes as keyEnter
   pad1,
   pad2,
   pad3,

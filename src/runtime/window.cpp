@@ -43,10 +43,19 @@ namespace {
 // The mouse is touch 0, fingers count from 1.
 int touchOf(const SDL_TouchFingerEvent& finger) { return 1 + static_cast<int>(finger.fingerId); }
 
-int codeOf(SDL_Keycode key) {
+// On a layout with other letters commands lie where a Latin one has them.
+int codeOf(const SDL_Keysym& pressed) {
+  const SDL_Keycode key = pressed.sym;
   if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) return keyBack;
+  if (key == SDLK_KP_ENTER) return keyEnter;
+  const SDL_Scancode place = pressed.scancode;
+  const bool isForeign = key > 0x7F && !(key & SDLK_SCANCODE_MASK);
+  if (isForeign && place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z) return place - SDL_SCANCODE_A + 'A';
   return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
 }
+
+// Some keyboards tell AltGr, which writes, as Ctrl and Alt.
+bool commands(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
 
 // Mesa's software driver wakes a thread for each core in every frame. More than a few of them cost more than
 // they bring.
@@ -89,6 +98,7 @@ struct Window::Screen : Window::Surface {
     SDL_GL_SetSwapInterval(0);  // the loop keeps its own rate
     SDL_StopTextInput();        // nobody writes yet
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
+    handCursor.reset(SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND));
   }
   ~Screen() override {
     makeCurrent();
@@ -97,6 +107,7 @@ struct Window::Screen : Window::Surface {
   }
 
   void close() {
+    handCursor.reset();
     if (context) SDL_GL_DeleteContext(context);
     if (window) SDL_DestroyWindow(window);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -125,6 +136,9 @@ struct Window::Screen : Window::Surface {
     stage.resize(pixelWidth, pixelHeight);
     const double pixels = width > 0 ? static_cast<double>(pixelWidth) / width : 1;  // to a unit of the window
 
+    if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
+      SDL_SetClipboardText(clipboard.c_str());
+    }
     bool leaving = false;
     for (SDL_Event event; SDL_PollEvent(&event);) {
       const Point mouse = Point{double(event.motion.x), double(event.motion.y)} * pixels;
@@ -168,21 +182,21 @@ struct Window::Screen : Window::Surface {
           break;
         case SDL_KEYDOWN:
         case SDL_KEYUP: {
-          const int code = codeOf(event.key.keysym.sym);
-          const bool control = event.key.keysym.mod & (KMOD_CTRL | KMOD_GUI);
-          if (control && code == 'V') stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
+          const int code = codeOf(event.key.keysym);
+          control = commands(event.key.keysym.mod);
+          // Also before he copies: another program may have done so since.
+          if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
+            stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
+          }
           stage.key(code, event.type == SDL_KEYDOWN, event.key.keysym.mod & KMOD_SHIFT, control);
           break;
         }
         case SDL_TEXTINPUT:
-          stage.type(event.text.text);
+          if (!control) stage.type(event.text.text);
           break;
         default:
           break;
       }
-    }
-    if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
-      SDL_SetClipboardText(clipboard.c_str());
     }
     serveKeyboard(stage, pixels);
     if (std::exchange(fullScreen, stage.fullScreen) != stage.fullScreen) {
@@ -213,9 +227,9 @@ struct Window::Screen : Window::Surface {
 
   const DisplayObject* written = nullptr;  // the field for which there is a keyboard
   std::string clipboard;                   // as other programs know it
+  bool control = false;                    // is held, and what he types are commands
   bool fullScreen = false, hand = false;
-  std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{
-      SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND), SDL_FreeCursor};
+  std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
   SDL_Window* window = nullptr;
   SDL_GLContext context = nullptr;
 };
