@@ -186,7 +186,7 @@ void InputField::hear(KeyEvent& event) {
       focusNext(event.shift);
       break;
     case keyEnter:
-      write("\n");
+      if (style().wrap) write("\n");
       break;
     default:
       if (event.control) edit(event.code);
@@ -218,9 +218,12 @@ void InputField::write(const std::string& text) {
   if (readOnly) return;
   std::u32string characters = decode(text);
   const std::u32string pattern = decode(allowed);
-  std::erase_if(characters, [&](char32_t code) {
-    return code == '\n' ? !style().wrap : code < ' ' || !allows(pattern, code);
-  });
+  std::erase_if(characters, [](char32_t code) { return code < ' ' && code != '\n'; });
+  if (!style().wrap) {
+    while (characters.ends_with(U'\n')) characters.pop_back();
+    std::ranges::replace(characters, U'\n', U' ');
+  }
+  std::erase_if(characters, [&](char32_t code) { return code != '\n' && !allows(pattern, code); });
   if (const auto call = accepts; call && !text.empty() && text != "\n" && !call(text)) return;
   if (!characters.empty()) replaceSelection(characters);
 }

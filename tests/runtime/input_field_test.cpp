@@ -139,6 +139,16 @@ TEST_F(InputFieldTest, ManyLinesAreOneText) {
   EXPECT_EQ(field.numLines(), 3);
 }
 
+TEST_F(InputFieldTest, PastedLinesStayApart) {
+  stage.clipboard = "one\r\ntwo\n";
+  for (const bool lines : {false, true}) {
+    InputField& field = make("", lines);
+    field.takeFocus();
+    press('V', false, true);
+    EXPECT_EQ(field.text(), lines ? "one\ntwo\n" : "one two");
+  }
+}
+
 TEST_F(InputFieldTest, ALongLineMovesWithTheCaret) {
   InputField& field = make(std::string(100, 'm'));
   field.takeFocus();
