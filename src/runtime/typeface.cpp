@@ -197,7 +197,8 @@ Typeface::Typeface(const std::filesystem::path& file) : faces_(std::make_unique<
 
 Typeface::~Typeface() = default;
 
-// How deep each character is embedded in text of the other direction
+// How deep each character is embedded in text of the other direction. A text that has a letter written to the
+// right is read so, whatever name it begins with.
 static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiLevel> levels(text.size());
   constexpr char32_t firstBackwards = 0x590;
@@ -208,7 +209,8 @@ static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiBracketType> brackets(text.size());
   fribidi_get_bidi_types(characters, size, types.data());
   fribidi_get_bracket_types(characters, size, types.data(), brackets.data());
-  FriBidiParType direction = FRIBIDI_PAR_ON;
+  const bool hasOurs = std::ranges::count(types, FriBidiCharType{FRIBIDI_TYPE_LTR}) > 0;
+  FriBidiParType direction = hasOurs ? FRIBIDI_PAR_LTR : FRIBIDI_PAR_ON;
   if (!fribidi_get_par_embedding_levels_ex(types.data(), brackets.data(), size, &direction, levels.data())) {
     throw std::bad_alloc();
   }

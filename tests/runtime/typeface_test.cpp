@@ -74,6 +74,14 @@ TEST_F(TypefaceTest, TextsRunInBothDirections) {
   }
 }
 
+TEST_F(TypefaceTest, ANameDoesntTurnTheSentenceThatBeginsWithIt) {
+  const auto place = [&](std::string text, std::size_t character) {
+    return TextField(font, std::move(text), {.size = 20}).caretBefore(character).x;
+  };
+  EXPECT_LT(place("דוד победил", 1), place("דוד победил", 4));
+  EXPECT_GT(place("דוד, מחמד", 0), place("דוד, מחמד", 5)) << "but what is all his";
+}
+
 TEST_F(TypefaceTest, ChineseLinesEndAnywhereButBeforePunctuation) {
   const double width = TextField(font, "李雷好友", {.size = 20}).width();
   const TextField field(font, "李雷好友。", {.size = 20, .boxWidth = width});
