@@ -21,17 +21,20 @@ static int sizeOf(const runtime::TexturePtr& texture) {
   return texture->picture()->width() * texture->picture()->height();
 }
 
-// Many small ones may turn out to be hidden, and take no time.
+// Many small ones may turn out to be hidden, and take no time. But all together would make the way home from
+// a battle long, if they had given their room to its pictures.
 void Preparation::collect() {
   constexpr int large = 200 * 200;
   gui::Gui& gui = client_.gui;
   const std::vector<runtime::TexturePtr> preloaders = gui.picturesInUse();
   client_.screens.get<Screen_Lobby>();
   client_.screens.get<Panel_LobbyTop>();
-  pictures_ = {gui.picture(Frame::background)};
-  std::ranges::copy_if(gui.picturesInUse(), std::back_inserter(pictures_), [&](const auto& texture) {
-    return sizeOf(texture) > large && std::ranges::count(preloaders, texture) == 0 && texture != pictures_[0];
-  });
+  const runtime::TexturePtr background = gui.picture(Frame::background);
+  for (const runtime::TexturePtr& texture : gui.picturesInUse()) {
+    if (std::ranges::count(preloaders, texture) > 0 && texture != background) continue;
+    texture->picture()->staysReady = true;
+    if (sizeOf(texture) > large) pictures_.push_back(texture);
+  }
   std::ranges::sort(pictures_, {}, sizeOf);
 }
 

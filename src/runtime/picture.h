@@ -38,6 +38,7 @@ class Picture {
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
   void forget() const;  // frees the pixels if they can be painted again
+  bool staysReady = false;  // its copy in the graphics memory never makes room for others
 
   void fill(Pixel color);
   void fill(int x, int y, int width, int height, Pixel color);

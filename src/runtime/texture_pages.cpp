@@ -182,7 +182,8 @@ void TexturePages::beginFrame(std::size_t memory) {
   if (bytes_ <= memory) return;
   std::vector<std::pair<int, const Picture*>> idle;
   for (const auto& [picture, entry] : entries_) {
-    if (entry.drawn + patience < frame_ && entry.canBeCopiedAgain) idle.emplace_back(entry.drawn, picture);
+    const bool mayGo = entry.canBeCopiedAgain && !picture->staysReady;
+    if (entry.drawn + patience < frame_ && mayGo) idle.emplace_back(entry.drawn, picture);
   }
   std::ranges::sort(idle);
   for (auto next = idle.begin(); next != idle.end() && bytes_ > memory; ++next) {

@@ -36,7 +36,7 @@ class TexturePages {
   TexturePtr copyDrawn(int left, int top, int width, int height);
   void freeUnused();  // gives the room of pictures that are gone to others
   // Another frame of the stage. If its pictures take more than so many bytes, those go that weren't drawn for
-  // some seconds, the longest first. Whoever is asked for again is copied anew.
+  // some seconds, the longest first, but none that stays ready. Whoever is asked for again is copied anew.
   void beginFrame(std::size_t memory);
 
  private:

@@ -506,6 +506,13 @@ TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
   image.visible = true;
   playFor(1);
   EXPECT_EQ(decoded, 2) << "there is room for it";
+  application.window()->pictureMemory = 0;
+  texture->picture()->staysReady = true;
+  image.visible = false;
+  playFor(1000);
+  image.visible = true;
+  playFor(1);
+  EXPECT_EQ(decoded, 2) << "it makes no room for others";
 }
 
 // As a view is shown, kept as a picture and drawn from there
