@@ -186,7 +186,7 @@ void InputField::hear(KeyEvent& event) {
       focusNext(event.shift);
       break;
     case keyEnter:
-      if (style().wrap) write("\n");
+      write("\n");
       break;
     default:
       if (event.control) edit(event.code);

@@ -14,6 +14,8 @@
 #include <vector>
 #include FT_FREETYPE_H
 
+#include "runtime/lists.h"
+
 namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
@@ -209,8 +211,7 @@ static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiBracketType> brackets(text.size());
   fribidi_get_bidi_types(characters, size, types.data());
   fribidi_get_bracket_types(characters, size, types.data(), brackets.data());
-  const bool hasOurs = std::ranges::count(types, FriBidiCharType{FRIBIDI_TYPE_LTR}) > 0;
-  FriBidiParType direction = hasOurs ? FRIBIDI_PAR_LTR : FRIBIDI_PAR_ON;
+  FriBidiParType direction = holds(types, FRIBIDI_TYPE_LTR) ? FRIBIDI_PAR_LTR : FRIBIDI_PAR_ON;
   if (!fribidi_get_par_embedding_levels_ex(types.data(), brackets.data(), size, &direction, levels.data())) {
     throw std::bad_alloc();
   }
