@@ -76,10 +76,10 @@ void Frame::initGUI() {
 }
 
 void Frame::update() {
+  if (is_old_) refill();  // first: it may hide what the views then show
   dialogs_stack_->update();
   goOn();
   screen_stack_->update();
-  if (is_old_) refill();
 }
 
 void Frame::refill() {

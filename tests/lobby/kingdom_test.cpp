@@ -158,6 +158,49 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   EXPECT_EQ(user().scrolls(), scrolls - 40);
 }
 
+TEST_F(KingdomTest, BuildingsThatAreUpgradedSideBySideLeaveEachOtherSeenAndPressed) {
+  newPlayersAre = "rich";
+  hasDailyBonus = false;
+  constexpr int day = 86400, age = 400 * day;  // his, at the login
+  restartServerWith([](Record& settings) {
+    for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
+      if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
+      item["L"] = 2;
+      item["U"] = age + (id == "bld_smith" ? 10 : day);
+    }
+  });
+  enter("rich");
+  runtime::Stage& stage = device->application->stage;
+  const std::vector<Screen_Lobby::Site>& sites = client->screens.get<Screen_Lobby>().sites();
+  const auto upgraded = [&] {
+    return std::ranges::count_if(sites, [](const auto& site) { return site.speedup.visible; });
+  };
+  ASSERT_EQ(upgraded(), 9);
+  for (const auto& [width, height] : {std::pair(2400, 1080), {1280, 720}, {1024, 768}}) {
+    stage.resize(width, height);
+    wait(1);
+    for (const Screen_Lobby::Site& site : sites) {
+      if (!site.speedup.visible) continue;
+      const runtime::Rectangle button = site.btn_speedup.getBounds(nullptr);
+      for (int i = 0; i < 25; ++i) {
+        const runtime::Point point{button.x + button.width * (0.05 + 0.225 * (i % 5)),
+                                   button.y + button.height * (0.05 + 0.225 * (i / 5))};
+        const runtime::DisplayObject* met = stage.hit(point);
+        EXPECT_TRUE(met && (met == &site.btn_speedup || site.btn_speedup.contains(*met)))
+            << site.building << " at " << point.x << " " << point.y << " of " << width;
+      }
+    }
+  }
+
+  // Neither the end of one nor what is filled anew as soon as a dialog has come makes the others blink.
+  client->navigator.showBuilding("bld_clanhall", {});
+  client->frame.refill();
+  long least = 9;
+  for (int i = 0; i < 1500; ++i) turn(), least = std::min<long>(least, upgraded());
+  EXPECT_FALSE(user().inventoryBuilding("bld_smith")->upgrading());
+  EXPECT_EQ(least, 8);
+}
+
 // One that runs with the server's, but shows another time
 struct WrongClock : runtime::Clock {
   std::shared_ptr<runtime::Clock> right;

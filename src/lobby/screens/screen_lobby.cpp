@@ -109,13 +109,12 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
   bool refill = false;
   for (Site& site : sites_) {
     InventoryBuilding* building = session.user.inventoryBuilding(site.building);
-    if (building && building->upgrade_complete) {
-      building->upgrade_complete = false;
-      refill = true;
-    }
-    updateSite(site, session);
+    if (!building || !building->upgrade_complete) continue;
+    building->upgrade_complete = false;
+    refill = true;
   }
   if (refill) fillup(session, social_capabilities_);
+  for (Site& site : sites_) updateSite(site, session);
   updateNotifications(session.user);
 }
 
