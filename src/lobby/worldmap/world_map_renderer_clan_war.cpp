@@ -115,7 +115,7 @@ void WorldMapRendererClanWar::fillSwords() {
     const ClanWarPlayer* other = playerAt(col, row);
     if (!other || other->dead() || other->team == player.team) continue;
     const Point place = centerOf({col, row});
-    top_.appendTransformedQuad(swords_, {0.6, 0, 0, 0.6, place.x, place.y - 20}, color);
+    top_.appendTransformedQuad(swords_, {0.45, 0, 0, 0.45, place.x, place.y - 36}, color);
   }
 }
 
