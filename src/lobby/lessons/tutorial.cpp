@@ -56,7 +56,7 @@ class Tutorial::Overlay : public runtime::Container {
   }
   void IncreaseReward(int steps) {
     counter_.setTarget(counter_.target() + steps * step_reward());
-    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, 0xFFFFFF, 0.6, "tutorial reward");
+    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, 0x3B281D, 0.6, "tutorial reward");
   }
   void showSound() {
     btn_sound_turnoff_.visible = client_.options.sound_on;
