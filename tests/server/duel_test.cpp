@@ -708,6 +708,27 @@ TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
   EXPECT_EQ(startAnew()["result"], "NOT_STARTED") << "another day";
 }
 
+// She plays on meanwhile.
+TEST_F(BrokenOffTest, AVictoryCountsThoughTheServerWasAway) {
+  const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
+  clients.clear();
+  server.reset();
+  start(options);
+  fight({"c_yellow_imp", "c_blue_sprite"});
+  pass(2000);
+  clients.clear();
+  server.reset();
+  clock->advance(40e3);
+  start(options);
+  const Record end = {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}};
+  EXPECT_EQ(command(logIn("anna"), "duel", "fetch_results", end)["result"], "P1_VICTORY");
+  clients.clear();
+  server.reset();
+  std::filesystem::remove_all(folder);
+}
+
 TEST_F(DuelTest, WaitsForWholeDecks) {
   const Record deck = saved("anna")["user"]["deck1"];
   enqueue(anna);
