@@ -37,8 +37,8 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
 
 // Finding one
 
-static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Загляните в почту.",
-                                           "You've already applied to this clan. Look into your mail."};
+static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Ответ приходит почтой.",
+                                           "You've already applied to this clan. The answer comes by mail."};
 
 void ClanMembership::showClanSearch() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SEARCH);
