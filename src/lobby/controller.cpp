@@ -64,6 +64,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
   });
+  had_vip_at_ = never;
   tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
@@ -118,9 +119,21 @@ void Controller::tick() {
     client_.session->beginNewDay();
     client_.requests.renewWhenFree(60);  // not all players at once
   }
+  renewAfterVip();
   achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();
+}
+
+// A subscriber has paid for more. The server's clock may be a second behind.
+void Controller::renewAfterVip() {
+  const double now = client_.loop.clock.now();
+  if (client_.session->user.vipAccountActive()) {
+    had_vip_at_ = now;
+  } else if (now > had_vip_at_ + 1) {
+    had_vip_at_ = never;
+    client_.requests.renewWhenFree(1);
+  }
 }
 
 // It waits for the server a second at most.

@@ -1,6 +1,8 @@
 // What the player does once he is in: starts with each login, and once in every frame.
 #pragma once
 
+#include <limits>
+
 #include "lobby/battles/arena.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/game_modes.h"
@@ -63,9 +65,12 @@ class Controller {
   void updatePersonalData(const platform::SocialNetworkUser& me);
   void readPrices();
   void initGUI();
+  void renewAfterVip();
 
   Client& client_;
   bool has_gui_ = false;
+  static constexpr double never = std::numeric_limits<double>::infinity();
+  double had_vip_at_ = never;  // on the game clock; never: he had none, or the server was asked since
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};

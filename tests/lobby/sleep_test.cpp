@@ -214,6 +214,28 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
       until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
 }
 
+// A subscriber pays for the next month, and nobody else is asked about it again.
+TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
+  for (const bool is_subscribed : {true, false}) {
+    change([&](server::Player& player) {
+      const double end = player.now + 3000;
+      player.session()["vip_ends_ms"] = end;
+      player.user().erase("vip_bonus_days");
+      player.record.erase("subscription");
+      if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
+    });
+    int renewals = 0;
+    const runtime::Listener renewed = client->renewed.add([&] { ++renewals; });
+    client->requests.renew();
+    ASSERT_TRUE(until([&] { return renewals == 1; }));
+    client->loop.clock.advance(0.9);  // nobody corrects so little
+    EXPECT_TRUE(user().vipAccountActive());
+    wait(1500);
+    EXPECT_EQ(renewals, 2);
+    EXPECT_EQ(user().vipAccountActive(), is_subscribed);
+  }
+}
+
 // Nothing has ended his session since the last week.
 TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
