@@ -236,6 +236,45 @@ TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
   }
 }
 
+TEST_F(SleepTest, WhoLooksOnSeesNoTimeThatIsOver) {
+  LoginData& login = *client->session->login;
+  const auto soon = [&] { return client->loop.clock.now() + 2; };
+  const runtime::Container& home = top();
+  login.weeklyevent = {WeeklyEventType::GOBLINS, soon()};
+  client->navigator.showGoblins();
+  wait(100);
+  EXPECT_NE(&top(), &home);
+  wait(200);
+  EXPECT_EQ(&top(), &home) << "they have gone";
+
+  client->navigator.showTrophies({});
+  wait(100);
+  const runtime::Container& chests = top();
+  press("btn_speedup");
+  wait(100);
+  EXPECT_NE(&top(), &chests);
+  for (const int place : {1, 2, 3, 4}) {
+    InventoryTrophy* chest =
+        user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
+    if (chest && chest->timer_end_time) chest->timer_end_time = soon();
+  }
+  wait(400);
+  EXPECT_EQ(&top(), &chests) << "it can be opened";
+  press("btn_back");
+
+  login.next_firstvictoryreward_time = soon();
+  client->navigator.showGameModeSelection();
+  wait(400);
+  EXPECT_THAT(textOf(top()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
+  press("btn_back");
+
+  login.next_day_time = soon();
+  client->navigator.showQuestTracker("daily_upgrades");
+  wait(500);
+  EXPECT_GT(login.next_day_time, soon());
+  EXPECT_TRUE(std::isfinite(login.next_day_time));
+}
+
 // Nothing has ended his session since the last week.
 TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });

@@ -50,7 +50,9 @@ void GameModes::updateMarks() {
     screen.fillupTutorialCampaignStage(shown_mission_ = stage);  // the lesson may be skipped here
   }
   User& user = client_.session->user;
-  screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = user.firstDuelVictoryRewardAvailable();
+  const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
+  if (is_rewarded && !screen.wg_reward.visible) fill();  // again, since he has come here
+  screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = is_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }

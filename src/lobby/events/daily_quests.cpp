@@ -1,6 +1,8 @@
 #include "lobby/events/daily_quests.h"
 
+#include <cmath>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
@@ -36,10 +38,12 @@ void DailyQuests::showQuestTracker(const std::string& type) {
                   session.user.reward(resource, tracker.rewardAmount()), resource,
                   can_rise ? tracker.rating_reward : 0, type);
   };
-  const auto update = [this, &dialog] {
-    dialog.update(client_.session->login->next_day_time - client_.loop.clock.now());
+  const auto update = [this, &dialog, was_over = false]() mutable {
+    const double end = client_.session->login->next_day_time;
+    const bool is_over = std::isinf(end);
+    if (!std::exchange(was_over, is_over) && is_over) client_.requests.renewWhenFree(1);  // he waits for it
+    dialog.update(end - client_.loop.clock.now());
   };
-  update();
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
 }

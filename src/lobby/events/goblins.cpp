@@ -48,12 +48,12 @@ bool Goblins::areHere() const {
 void Goblins::showGoblins() {
   Dialog_WeeklyEventGoblin& dialog = client_.dialogs.get<Dialog_WeeklyEventGoblin>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const auto update = [this, &dialog] {
-    const WeeklyEvent* event = client_.session->active_weeklyevent();
+  const auto tick = [this, &dialog, closes = false]() mutable {
+    const WeeklyEvent* event = areHere() ? client_.session->active_weeklyevent() : nullptr;
     dialog.update(event ? event->finish_time - client_.loop.clock.now() : 0);
+    if (!event && !std::exchange(closes, true)) client_.frame.closeModalDialog(dialog);
   };
-  update();
-  client_.frame.showModalDialog(dialog, {.on_tick = update});
+  client_.frame.showModalDialog(dialog, {.on_tick = tick});
 }
 
 std::optional<CustomObject> Goblins::place(std::span<const std::uint32_t> storage) {

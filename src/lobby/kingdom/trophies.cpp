@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_chestkeys.h"
@@ -133,13 +134,20 @@ void Trophies::offerKeys(const std::string& id) {
     });
   });
   client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
-  const auto fill = [this, &dialog, id] {
+  const auto isLocked = [this, id] {
     const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
-    if (!chest || !chest->timer_end_time) return client_.frame.closeModalDialog(dialog);
+    return chest && chest->timer_end_time.value_or(0) > client_.loop.clock.now();
+  };
+  const auto fill = [this, &dialog, id, isLocked] {
+    if (!isLocked()) return client_.frame.closeModalDialog(dialog);
+    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
     dialog.fillup(client_.session->user.chestkeys(),
                   Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill});
+  const auto tick = [this, &dialog, isLocked, closes = false]() mutable {
+    if (!isLocked() && !std::exchange(closes, true)) client_.frame.closeModalDialog(dialog);
+  };
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = tick});
 }
 
 void Trophies::speedUp(const std::string& id) {
