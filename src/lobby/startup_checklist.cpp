@@ -34,15 +34,14 @@ void StartupChecklist::next() {
   (this->*check)();
 }
 
-// The notice comes back for as long as the game runs.
+// The notice comes back until the ban is over. The server's clock, which decides, may be a second behind.
 void StartupChecklist::checkBan() {
   const auto& ban = client_.session->ban;
-  if (!ban) return next();
+  const double time_left = ban ? ban->endtime + 1000 - client_.session->serverTime() : 0;
+  if (!ban || (ban->endtime > 0 && time_left <= 0)) return next();
   const core::Language& language = client_.language;
-  const std::string left = ban->endtime > 0
-                               ? core::FormatRemainingTimeInShortForm(
-                                     language, ban->endtime - client_.application.clock->unixTime())
-                               : std::string(language.tr("бессрочно", "forever"));
+  const std::string left = ban->endtime > 0 ? core::FormatRemainingTimeInShortForm(language, time_left)
+                                            : std::string(language.tr("бессрочно", "forever"));
   client_.requests.showNoticeBox(
       language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"),
       language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nСрок: %2",

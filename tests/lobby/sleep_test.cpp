@@ -5,6 +5,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "server/clan.h"
+#include "server/restrictions.h"
 #include "tests/lobby/views_fixture.h"
 
 namespace lobby {
@@ -273,6 +274,26 @@ TEST_F(SleepTest, WhoLooksOnSeesNoTimeThatIsOver) {
   wait(500);
   EXPECT_GT(login.next_day_time, soon());
   EXPECT_TRUE(std::isfinite(login.next_day_time));
+}
+
+TEST_F(SleepTest, WhoWaitsForTheEndOfHisBanIsLetIn) {
+  change([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
+  leave();
+  device = &start("ruth");
+  client = device->client.get();
+  const auto isBanned = [&] { return findText(device->application->stage, "RESTRICTIONS") != nullptr; };
+  ASSERT_TRUE(until(isBanned));
+  wait(100);
+  press("btn_close");
+  wait(200);
+  EXPECT_TRUE(isBanned());
+  wait(3000);
+  press("btn_close");
+  wait(200);
+  EXPECT_FALSE(isBanned());
+  press("btn_take");
+  wait(200);
+  EXPECT_FALSE(isTold());
 }
 
 // Nothing has ended his session since the last week.
