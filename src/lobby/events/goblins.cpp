@@ -48,10 +48,9 @@ bool Goblins::areHere() const {
 void Goblins::showGoblins() {
   Dialog_WeeklyEventGoblin& dialog = client_.dialogs.get<Dialog_WeeklyEventGoblin>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const auto tick = [this, &dialog, closes = false]() mutable {
-    const WeeklyEvent* event = areHere() ? client_.session->active_weeklyevent() : nullptr;
-    dialog.update(event ? event->finish_time - client_.loop.clock.now() : 0);
-    if (!event && !std::exchange(closes, true)) client_.frame.closeModalDialog(dialog);
+  const auto tick = [this, &dialog] {
+    if (!areHere()) return client_.frame.closeModalDialog(dialog);
+    dialog.update(client_.session->active_weeklyevent()->finish_time - client_.loop.clock.now());
   };
   client_.frame.showModalDialog(dialog, {.on_tick = tick});
 }

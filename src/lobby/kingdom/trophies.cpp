@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_chestkeys.h"
@@ -144,8 +143,8 @@ void Trophies::offerKeys(const std::string& id) {
     dialog.fillup(client_.session->user.chestkeys(),
                   Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
   };
-  const auto tick = [this, &dialog, isLocked, closes = false]() mutable {
-    if (!isLocked() && !std::exchange(closes, true)) client_.frame.closeModalDialog(dialog);
+  const auto tick = [this, &dialog, isLocked] {
+    if (!isLocked()) client_.frame.closeModalDialog(dialog);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = tick});
 }
