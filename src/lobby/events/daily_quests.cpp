@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
@@ -38,11 +37,13 @@ void DailyQuests::showQuestTracker(const std::string& type) {
                   session.user.reward(resource, tracker.rewardAmount()), resource,
                   can_rise ? tracker.rating_reward : 0, type);
   };
-  const auto update = [this, &dialog, was_over = false]() mutable {
-    const double end = client_.session->login->next_day_time;
-    const bool is_over = std::isinf(end);
-    if (!std::exchange(was_over, is_over) && is_over) client_.requests.renewWhenFree(1);  // he waits for it
-    dialog.update(end - client_.loop.clock.now());
+  const auto update = [this, &dialog, asks_at = 0.]() mutable {
+    const double now = client_.loop.clock.now(), end = client_.session->login->next_day_time;
+    if (std::isinf(end) && now >= asks_at) {  // he waits for the next day, which the server may begin later
+      client_.requests.renewWhenFree(1);
+      asks_at = now + 2;
+    }
+    dialog.update(end - now);
   };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
