@@ -45,7 +45,7 @@ Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
   seeker.bet = toUnsigned(member(request, "bet"));
   if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
-  demand(runtime::holds(game_.rules.of("rules.arena.bets"), Record(seeker.bet)), "no such bet");
+  demand(runtime::holds(platform::StaticConfig::ARENA_BETS, seeker.bet), "no such bet");
   demandCoins(player, seeker.bet);
   game_.duels.leave(player);
   offer(std::move(seeker));
