@@ -48,13 +48,27 @@ static std::map<std::string, int> readMaps(const std::filesystem::path& folder) 
   return maps;
 }
 
+// Lobbies have a place for each of six days, and show no goods at all if one of them has no price.
+static void demandWhole(const lobby::ServerVariables& variables, const lobby::AllItemsDatabase& items) {
+  lobby::Faults faults;
+  if (variables.dailybonus_tab.size() != 6) faults.add("config.dailybonus_tab", "not six days");
+  for (const auto* goods : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips}) {
+    for (const std::string& id : *goods) {
+      if (!variables.shop_pricelist.contains(id)) faults.add("config.SHOP_PRICELIST", "no price for " + id);
+    }
+  }
+  faults.report();
+}
+
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
     : assets(assets),
       file(read(assets / "data/server.json", other)),
       packedConfig(server::packedConfig(*file)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json")),
-      maps(readMaps(assets / "maps")) {}
+      maps(readMaps(assets / "maps")) {
+  demandWhole(variables, items);
+}
 
 const Record& Rules::of(const std::string& path) const {
   const Record* value = file.get();

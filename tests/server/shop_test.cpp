@@ -1,4 +1,6 @@
 // What players buy, win and crack open.
+#include <fstream>
+
 #include "game_fixture.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -292,4 +294,19 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   EXPECT_FALSE(hasNothing());
   wait(7);
   EXPECT_TRUE(hasNothing());
+}
+
+TEST(Rules, MustHoldWhatLobbiesShow) {
+  const auto file = std::filesystem::temp_directory_path() / ("rules" + std::to_string(getpid()));
+  std::ofstream(file) << R"({"config": {"dailybonus_tab": [["SOFTCURRENCY", 200]],
+                                        "SHOP_PRICELIST": ["booster_1,0,300"]}})";
+  try {
+    const server::Rules rules(applicationFolder() / "assets", file);
+    ADD_FAILURE() << "lobbies could show neither bonus nor shop";
+  } catch (const std::runtime_error& error) {
+    EXPECT_THAT(error.what(),
+                testing::AllOf(testing::HasSubstr("dailybonus_tab"), testing::HasSubstr("booster_2"),
+                               testing::HasSubstr("vip_1"), testing::Not(testing::HasSubstr("booster_1"))));
+  }
+  std::filesystem::remove(file);
 }
