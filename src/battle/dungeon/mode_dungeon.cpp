@@ -253,7 +253,6 @@ void ModeDungeon::End(const char* result, const char* title, const std::string& 
   box.titleText = game.Text(title);
   box.descriptionText = text;
   box.isInfoPlask = box.useAutoclosing = true;
-  box.buttonsBlockDelay = 600;  // a tap may still have been meant for the board
   box.cancelCallback = AlsoOnLeaving([this] { CompleteEndgame(true, RunRecord()); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }

@@ -51,10 +51,10 @@ void WindowPlask::Added() {
       .setPosition({-plaskWidth / 2, -plaskHeight / 2});
 
   AddButtons();
-  if (settings.buttonsBlockDelay > 0) {
+  // What ends a battle comes unasked: a tap may still have been meant for the board.
+  if (const int delay = settings.useAutoclosing ? 600 : settings.buttonsBlockDelay; delay > 0) {
     ShowButtons(false);
-    buttonsDelay_ =
-        runtime::DelayedCall(game.timers, settings.buttonsBlockDelay, [this] { ShowButtons(true); });
+    buttonsDelay_ = runtime::DelayedCall(game.timers, delay, [this] { ShowButtons(true); });
   }
   ShowNewestOnly();
 }

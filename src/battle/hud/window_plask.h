@@ -19,7 +19,7 @@ class WindowPlask : public PanelWindow {
     bool noHeader = false;
     bool isInfoPlask = false;                    // one button instead of yes and no
     bool isExitButton = false;                   // that button reads "Exit" instead of "close"
-    bool useAutoclosing = false;                 // 5 s after it has settled
+    bool useAutoclosing = false;                 // 5 s after it has settled; its buttons wait a moment
     int buttonsBlockDelay = 0;                   // milliseconds before the buttons appear
     std::function<void()> confirmCallback = {};  // after the one below
     std::function<void()> cancelCallback = {};   // however the player or the time closes it

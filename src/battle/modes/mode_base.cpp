@@ -321,7 +321,6 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
   box.descriptionText = text.empty() ? game.Text(isFull ? result.fullFieldText : result.text) : text;
   box.isInfoPlask = true;
   box.useAutoclosing = true;
-  box.buttonsBlockDelay = 600;  // a tap may still have been meant for the board
   box.cancelCallback = std::move(complete);
   const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
