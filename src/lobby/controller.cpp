@@ -64,7 +64,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
   });
-  had_vip_at_ = never;
+  had_vip_at_.reset();
   tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
@@ -130,8 +130,8 @@ void Controller::renewAfterVip() {
   const double now = client_.loop.clock.now();
   if (client_.session->user.vipAccountActive()) {
     had_vip_at_ = now;
-  } else if (now > had_vip_at_ + 1) {
-    had_vip_at_ = never;
+  } else if (had_vip_at_ && now > *had_vip_at_ + 1) {
+    had_vip_at_.reset();
     client_.requests.renewWhenFree(1);
   }
 }

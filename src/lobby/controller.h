@@ -1,7 +1,7 @@
 // What the player does once he is in: starts with each login, and once in every frame.
 #pragma once
 
-#include <limits>
+#include <optional>
 
 #include "lobby/battles/arena.h"
 #include "lobby/battles/dungeon_run.h"
@@ -69,8 +69,7 @@ class Controller {
 
   Client& client_;
   bool has_gui_ = false;
-  static constexpr double never = std::numeric_limits<double>::infinity();
-  double had_vip_at_ = never;  // on the game clock; never: he had none, or the server was asked since
+  std::optional<double> had_vip_at_;  // on the game clock, until the server is asked what follows
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};
