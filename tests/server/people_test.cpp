@@ -198,6 +198,16 @@ TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
   EXPECT_EQ(mail(ben).back()[3], "BROADCAST") << "a full mailbox keeps its gifts";
 }
 
+TEST_F(PeopleTest, CannotAcceptMailOfAnUnknownType) {
+  Client& ben = logIn("ben");
+  write("ben", {.kind = "BROADCASTS", .resource = {{"type", "emeralds"}, {"amount", 50}}});
+  const std::string id = mail(ben)[0][0];
+  const int emeralds = owns("ben", "free_hard_currency");
+  EXPECT_TRUE(command(ben, "mail", "action", {{"id", id}, {"accept", true}}).is_null());
+  EXPECT_EQ(owns("ben", "free_hard_currency"), emeralds);
+  EXPECT_EQ(mail(ben)[0][0], id) << "it is still in the mailbox";
+}
+
 TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
   Client& anna = logIn("anna");
   logIn("ben");

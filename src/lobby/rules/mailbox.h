@@ -28,7 +28,7 @@ struct ReceivedMail {
   bool deleted = false;              // greyed out until the mailbox is opened again
   bool accepted = false;             // it went since he has taken what it brings
 
-  std::uint32_t flags() const;  // of Mailbox
+  std::uint32_t flags() const;  // of Mailbox; 0 if the type is unknown
   std::string_view subject(const core::Language& language) const;
   std::string body(const core::Language& language) const;
 };
