@@ -130,7 +130,8 @@ std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const
     tell(avatar);
     return show(avatar, width, height);
   }
-  const auto loader = gui.images.GetInstance(url, width, height, 30, 20);
+  const auto loader =
+      gui.images.GetAvatarInstance({url}, width, height, 30, 20, ImageLoaderCache::AVATAR_SMALL_SIZE);
   loader->name = name;
   loader->onLoad([=](const PicturePtr& photo) { tell(photo ? photo : unknown); });
   return loader;
