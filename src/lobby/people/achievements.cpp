@@ -81,6 +81,7 @@ void Achievements::takeOver() {
           AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
     }
   }
+  client_.frame.refill();  // the list of achievements may be open
 }
 
 void Achievements::popup(unsigned bit) {
