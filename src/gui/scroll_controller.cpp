@@ -140,6 +140,7 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   const Point size = toContent({shown.right(), shown.bottom()}) - toContent({shown.x, shown.y});
   const Rectangle range = *contentRect();
   setWindow({range.x, range.y, std::trunc(size.x), std::trunc(size.y)});
+  position_ = before_ = scrollPosition();
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
@@ -365,8 +366,8 @@ void ScrollController::fingerStep(double milliseconds) {
     if (relative < 0 || relative > 1) step.*axis->at *= fingerBeyondEnd;
   }
   lastFinger_ = finger_;
-  pendingTouch_ = false;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
+  pendingTouch_ = false;  // last, because moveBy depends on held()
 }
 
 // One implicit step of x'' = -friction * x' - spring * (x - target).
@@ -400,15 +401,17 @@ void ScrollController::freeStep(double milliseconds) {
 void ScrollController::moveBy(Point step, double milliseconds, Point limit, bool stopsThen) {
   const Rectangle range = *contentRect();
   Rectangle window = this->window();
+  // Steps of less than a unit add up, otherwise the content would lag behind the finger.
+  const bool addsUp = animationTarget_ || held();
   for (const Axis* axis : {&horizontal, &vertical}) {
     double& by = step.*axis->at;
     if (!isEnabled(*axis)) by = 0;
     const double to = window.*axis->start + by;
     const bool meetsEnd = to == range.*axis->start || to == axis->end(range, window);
-    if (!animationTarget_ && std::abs(by) < smallestStep && !meetsEnd) by = 0;
+    if (!addsUp && std::abs(by) < smallestStep && !meetsEnd) by = 0;
     const double longest = limit.*axis->at * milliseconds;
     by = std::clamp(by, -longest, longest);
-    if (animationTarget_) window.*axis->start = position_.*axis->at;  // a short step may be less than a unit
+    if (addsUp) window.*axis->start = position_.*axis->at;
     window.*axis->start += by;
   }
   const bool moves = step != Point{};

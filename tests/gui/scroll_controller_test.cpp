@@ -70,11 +70,11 @@ class Scroll : public GuiFixture {
 };
 
 TEST_F(Scroll, followsTheFingerCoastsAndRests) {
-  drag({-30, -0.5, -40, -40});
-  EXPECT_EQ(scrolled(), 110) << "less than a unit is dropped";
+  drag({-30, -0.5, -0.5, -40, -40});
+  EXPECT_EQ(scrolled(), 111) << "steps of less than a unit add up";
   const std::vector<double> coasting = coast();
   ASSERT_GT(coasting.size(), 5u);
-  EXPECT_NEAR(coasting[0] - 110, 40 * 0.87, 1);
+  EXPECT_NEAR(coasting[0] - 111, 40 * 0.87, 1);
   EXPECT_NEAR(coasting[1] - coasting[0], 40 * 0.87 * 0.87, 1.5);
   EXPECT_TRUE(controller.inFreeScrollingState());
   EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
