@@ -208,15 +208,13 @@ void WindowTools::Ask(const std::string& name, const char* titleType, const char
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
-// In a replay the back key retreats too. A restart has detached the replay from the lobby, so it exits then.
 void WindowTools::Surrender() {
-  if (game.isRestarted) return AskToExit();
-  const char* name = button("Exit") ? "Exit" : "Surrender";
-  if (!button(name) || button(name)->isBlocked) return;
+  if (button("Exit")) return AskToExit();  // a replay can't be lost
+  if (!button("Surrender") || button("Surrender")->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
   const auto question =
       game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
-  Ask(name, "draw", TextBank::RETREAT_TITLE, question, [this] { Retreat(); });
+  Ask("Surrender", "draw", TextBank::RETREAT_TITLE, question, [this] { Retreat(); });
 }
 
 void WindowTools::Retreat() {
