@@ -223,7 +223,7 @@ void Database::forgetAll() {
 // Records
 
 std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
-  if (const Known* known = recall({table, id})) return known->record;
+  if (const Known* known = recall({table, id})) return std::make_optional(known->record);
   const std::string text = run(std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?", {id});
   if (text.empty()) return std::nullopt;
   Record record = runtime::parse(text);
