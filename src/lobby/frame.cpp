@@ -224,7 +224,15 @@ void Frame::hide(Close close) {
   if (dialogs_stack_->objectOnTop() == close.dialog) {
     dialogs_stack_->hide(std::move(close.on_close), close.instantly ? 0 : 1);
   } else if (dialogs_stack_->hasObject(*close.dialog)) {
-    covered_.push_back(std::move(close));
+    const auto earlier = std::ranges::find(covered_, close.dialog, &Close::dialog);
+    if (earlier == covered_.end()) {
+      covered_.push_back(std::move(close));
+    } else if (close.on_close) {
+      earlier->on_close = [first = std::move(earlier->on_close), next = std::move(close.on_close)] {
+        if (first) first();
+        next();
+      };
+    }
   } else if (close.on_close) {
     close.on_close();
   }

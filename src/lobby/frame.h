@@ -119,7 +119,7 @@ class Frame {
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
   std::deque<Callback> changes_;                          // of dialogs, until their turn comes
-  std::vector<Close> covered_;                            // to be closed once they are on top
+  std::vector<Close> covered_;                            // to be closed once on top, one for each dialog
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;  // an entry for each dialog that tells something
   bool fills_dialog_ = false;                             // changes wait until it is filled
   bool is_old_ = false;                                   // the views on top show what was

@@ -62,6 +62,30 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
   EXPECT_EQ(happened.back(), "gone already");
 }
 
+// Its time runs out while another dialog appears above it, and it asks to be closed in every frame.
+TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
+  Frame& frame = enter().frame;
+  auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
+  auto& above = client->dialogs.get<Dialog_ConfirmationMsgBox>();
+  bool is_over = false;
+  int closed = 0;
+  frame.showModalDialog(timed, {.on_tick = [&] {
+                          if (is_over) frame.closeModalDialog(timed);
+                        }});
+  pass(2);
+  is_over = true;
+  frame.showModalDialog(above);
+  pass(2);
+  for (int i = 0; i < 2; ++i) frame.closeModalDialog(timed, [&] { ++closed; });
+  frame.closeModalDialog(above);
+  pass(3);
+  EXPECT_EQ(frame.modalDialog(), nullptr);
+  EXPECT_EQ(closed, 2) << "everybody who waits for its end is called";
+  frame.showModalDialog(timed);
+  pass(2);
+  EXPECT_EQ(frame.modalDialog(), &timed);
+}
+
 TEST_F(FrameTest, ClicksBelongToTheViewThatHoldsTheControlAndEndWithIt) {
   Frame& frame = enter("Android").frame;
   auto& asked = client->dialogs.get<Dialog_ConfirmationMsgBox>();
