@@ -11,6 +11,8 @@
 #include <map>
 #include <stdexcept>
 
+#include "runtime/window.h"
+
 namespace runtime {
 
 namespace {
@@ -158,9 +160,13 @@ int runProgram(int argc, char** argv, const std::string& title, const Scene& sce
     hasWindow = options.picture.empty();
     return hasWindow ? play(std::move(options), scene) : draw(std::move(options), scene);
   } catch (const std::exception& error) {
-    std::cerr << title << ": " << error.what() << std::endl;
+    std::string why = error.what();
+    if (dynamic_cast<const NoDisplay*>(&error)) {
+      why += "; start with --picture FILE.png to draw into a file instead";
+    }
+    std::cerr << title << ": " << why << std::endl;
     if (hasWindow && !dynamic_cast<const WrongOption*>(&error)) {
-      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), inLines(error.what()).c_str(), nullptr);
+      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), inLines(why).c_str(), nullptr);
     }
     return 2;
   }

@@ -80,8 +80,7 @@ struct Window::Screen : Window::Surface {
     const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
     if (driver == "offscreen" || driver == "dummy") {
       if (started) SDL_QuitSubSystem(SDL_INIT_VIDEO);
-      throw std::runtime_error(
-          "no display to open a window on; start with --picture FILE.png to draw into a file instead");
+      throw NoDisplay("no display to open a window on");
     }
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);

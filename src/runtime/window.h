@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "runtime/picture.h"
@@ -12,9 +13,13 @@ class DisplayObject;
 class Stage;
 struct Matrix;
 
+struct NoDisplay : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
 class Window {
  public:
-  Window(const std::string& title, int width, int height);  // throws std::runtime_error without a display
+  Window(const std::string& title, int width, int height);  // throws NoDisplay without a display
   Window();                                                 // off-screen, drawn by the processor
   ~Window();
   Window(const Window&) = delete;
