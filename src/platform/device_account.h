@@ -25,6 +25,8 @@ class DummySocialAPI : public ISocialNetworkAPI {
   std::uint32_t capabilities() const override { return SocialNetworkCapabilities::FAKE_VIEWER_NAME; }
   std::optional<std::string> userLoggedIn() override { return user_.uid; }
   void requestUserLoggedIn(UserAnswer answer) override { answer(user_); }
+  // This account needs no login, so there is no dialog to show.
+  void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
 
  private:
   SocialNetworkUser user_;

@@ -33,6 +33,8 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
   void setAchievement(const std::string& id) override;
+  // Steam logs players in itself, so there is no dialog to show.
+  void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
 
  private:
   SocialNetworkUser parseUserData(const runtime::Record& data, bool viewer);
