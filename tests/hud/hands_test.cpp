@@ -178,6 +178,20 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   EXPECT_NE(cell->childCard, nullptr);
 }
 
+TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
+  startTurn();
+  CardCell* cell = game().scene.unitCells[4];
+  runtime::Point beside = cell->localToGlobal({});
+  while (cell->HitTest(int(beside.x), int(beside.y))) ++beside.x;
+  application.stage.press(beside - runtime::Point{5, 0});
+  run(0.05);
+  application.stage.move(beside + runtime::Point{5, 0});
+  run(0.05);
+  application.stage.release(beside + runtime::Point{5, 0});
+  run(1);
+  EXPECT_NE(cell->childCard, nullptr);
+}
+
 // The right thumb rests on the edge while the left one plays.
 TEST_F(HandTest, aRestingThumbKeepsNoCardFromBeingPlayed) {
   startTurn();

@@ -53,7 +53,8 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-  if (input.EndPress(place)) StageTouched();
+  // What the finger touched first counts, even if it is lifted beside it.
+  if (input.EndPress(place)) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
   if (game_.isDestroyed()) return;
   if (hit && !hit->stage()) hit = nullptr;
@@ -67,9 +68,8 @@ void Taps::Forget(const Entity& entity) {
   if (pressed_ == &entity) pressed_ = nullptr;
 }
 
-void Taps::StageTouched() {
+void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode) return;
-  Entity* tapped = game_.scene.lastClickedEntity;
   const UICardsHub* hand = game_.gui.myHub;
   if (!tapped || game_.playerInput.isTouched || (hand && hand->isBlocked) || !game_.mode->isPlayerTurn)
     return;

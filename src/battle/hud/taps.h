@@ -22,7 +22,7 @@ class Taps {
   // The topmost entity there that takes taps. Whatever else is drawn lets them through.
   static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
   void Hear(const runtime::PointerEvent& event);
-  void StageTouched();                // a tap has ended: may play the selected card
+  void StageTouched(Entity* tapped);  // a tap has ended: may play the selected card on this entity
   void Forget(const Entity& entity);  // it is about to be freed
   void Clear() { pressed_ = nullptr; }
   // Lights the cells and marks the cards on which the selected card may be used.

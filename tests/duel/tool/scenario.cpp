@@ -333,7 +333,7 @@ std::string Player::tap(Entity* entity) {
   if (!entity) return "the cell is empty";
   if (!entity->isCollidable) return "a tap doesn't reach it";
   game_.scene.lastClickedEntity = entity;
-  game_.taps.StageTouched();
+  game_.taps.StageTouched(entity);
   return game_.mode->isAtRest() ? "the cell doesn't take the card" : "";
 }
 
