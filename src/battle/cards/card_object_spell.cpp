@@ -37,7 +37,7 @@ void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
   SetDestination(targetCell->x, targetCell->y, false, [this, play] {
-    if (play.calcImmidiatly) SetupInCell();
+    SetupInCell(play.calcImmidiatly);
     if (play.useCallback) play.useCallback();
   });
 }
