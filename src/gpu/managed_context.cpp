@@ -217,6 +217,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
                     stage->registers.data());
   }
   if (const unsigned wanted = program(); wanted != program_) glUseProgram(program_ = wanted);
+  releaseUnusedTextures();
   bindTextures();
   apply(state, sent_ ? &*sent_ : nullptr, samplers_);
   sent_ = state;
@@ -250,10 +251,13 @@ void ManagedContext3D::link(ManagedVertexBuffer& vertices) {
   linked_ = pair;
 }
 
-void ManagedContext3D::bindTextures() {
+void ManagedContext3D::releaseUnusedTextures() {
   for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
     if (!runtime::holds(pixel_.source->stages, stage)) textures_[stage].reset();
   }
+}
+
+void ManagedContext3D::bindTextures() {
   for (const std::size_t stage : pixel_.source->stages) {
     const ManagedTexture& texture = *textures_[stage];
     if (bound_[stage] == texture.native()) continue;

@@ -48,7 +48,8 @@ class ManagedContext3D {
   void ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color);
   void Scroll(int left, int top);  // what is shown, see Window::setBackdrop
 
-  // What the next draw goes by. All of it stays until it is changed.
+  // What the next draw goes by. All of it stays until it is changed, except for textures: a draw releases
+  // those that its pixel shader doesn't use.
   RenderState state;
   void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
   void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
@@ -85,6 +86,7 @@ class ManagedContext3D {
   void freeTargets();
   void select(Stage& stage, ShaderSourcePtr source);
   void link(ManagedVertexBuffer& vertices);
+  void releaseUnusedTextures();
   void bindTextures();
   unsigned program();
   template <class Source, class... More>
