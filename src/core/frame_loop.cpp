@@ -13,6 +13,8 @@ void FrameLoop::registerUpdateable(std::function<bool()> update) {
   updateables_.push_back(std::move(update));
 }
 
+void FrameLoop::start() { lastReading_ = device_.unixTime(); }
+
 void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
   enterFrame.dispatch(errors_);
@@ -41,7 +43,7 @@ bool FrameLoop::measure() {
   const double reading = device_.unixTime();
   const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
   const double measured = passed > 0 ? std::min(passed, longest) : usual;
-  const bool is_first = frameTimes_.empty();  // the login came before it, and may take its time
+  const bool is_first = frameTimes_.empty();  // the login is part of it, and may take its time
   owed_ += measured;
 
   frameTimes_.insert(frameTimes_.begin(), measured);

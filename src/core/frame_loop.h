@@ -18,6 +18,7 @@ class FrameLoop {
  public:
   FrameLoop(const runtime::Clock& clock, runtime::Errors& errors);
 
+  void start();  // the first frame is measured from this call
   void frame();  // whoever owns the loop calls it first in each frame of the stage
 
   GameClock clock;

@@ -165,6 +165,7 @@ Client::~Client() {
 
 bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
   if (!controller_) {
+    loop.start();
     controller_ = std::make_unique<Controller>(*this);
     listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, 1000));
     loop.tick = [this] {

@@ -217,6 +217,7 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
 
 // A subscriber pays for the next month, and nobody else is asked about it again.
 TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
+  client->loop.clock.advance(0.9);  // nobody corrects so little
   for (const bool is_subscribed : {true, false}) {
     change([&](server::Player& player) {
       const double end = player.now + 3000;
@@ -229,7 +230,6 @@ TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
     const runtime::Listener renewed = client->renewed.add([&] { ++renewals; });
     client->requests.renew();
     ASSERT_TRUE(until([&] { return renewals == 1; }));
-    client->loop.clock.advance(0.9);  // nobody corrects so little
     EXPECT_TRUE(user().vipAccountActive());
     wait(1500);
     EXPECT_EQ(renewals, 2);
