@@ -30,11 +30,10 @@ static std::function<void()> inTurn(Client& client, std::function<void()> purcha
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
-  callback = [this, price, currency, callback = std::move(callback)](bool may) {
-    if (!may) return callback(false);
-    client_.requests.pay({{CurrencyType::resources[currency], price}}, [&] { callback(true); });
+  std::function<void(bool)> answer = [price, currency, callback = std::move(callback)](bool may_go_on) {
+    callback(may_go_on, {{CurrencyType::resources[currency], price}});
   };
-  if (balance >= price) return callback(true);
+  if (balance >= price) return answer(true);
   const std::uint32_t missing = price - balance;
   const core::Language& language = client_.language;
   const auto notice = [&](const char* resource, const core::Text& text) {
@@ -43,9 +42,9 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
   };
   switch (currency) {
     case CurrencyType::CURRENCY_COINS:
-      return offerCoins(price, missing, std::move(callback));
+      return offerCoins(price, missing, std::move(answer));
     case CurrencyType::CURRENCY_EMERALDS:
-      return offerEmeralds(price, missing, std::move(callback), events);
+      return offerEmeralds(price, missing, std::move(answer), events);
     case CurrencyType::CURRENCY_CATALYSTS:
       return notice(
           ResourceType::CATALYSTS,
@@ -84,7 +83,8 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
       });
 }
 
-void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback callback) {
+void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
+                           std::function<void(bool may_go_on)> callback) {
   const core::Language& language = client_.language;
   const std::string lack = core::FormatVerbalPrice(
       language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
@@ -102,8 +102,8 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, Callback 
       });
 }
 
-void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, Callback callback,
-                              BankEvents events) {
+void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
+                              std::function<void(bool may_go_on)> callback, BankEvents events) {
   const core::Language& language = client_.language;
   const auto words = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
     return core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS,

@@ -35,9 +35,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (dialog_) dialog_->touchableChildren = false;
   }
 
-  void press(const std::string& cmd, runtime::Record params) {
+  void press(const std::string& cmd, runtime::Record params, const Price& price) {
     press_ = unanswered_.press(cmd, std::move(params));
-    price_ = requests_.price_;
+    price_ = price;
     again_ = client_.server.transport->reconnections.add(
         [this] {
           next_attempt_ = 0;
@@ -74,7 +74,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     const bool has_waited = known_ != unanswered_.renewals();
     if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
     runtime::Record sent = press_->numbered();
-    if (has_waited || unanswered_.isOld()) sent["__price"] = *price_;
+    if (has_waited || unanswered_.isOld()) sent["__price"] = price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
@@ -206,7 +206,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
   std::optional<Unanswered::Request> press_;  // none: it is a report
-  runtime::RecordPtr price_;                  // that he has seen
+  Price price_;                               // agreed by the player
   const int known_ = unanswered_.renewals();  // what he knew then
   net::SentRequest request_;
   runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
@@ -217,10 +217,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   std::shared_ptr<runtime::Shape> shade_;
 };
 
-Requests::Requests(Client& client)
-    : client_(client),
-      unanswered_(std::make_unique<Unanswered>(client)),
-      price_(runtime::share(runtime::Record::object())) {}
+Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
 std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
@@ -236,13 +233,23 @@ std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {
-  wait(std::move(callback))->press(cmd, std::move(params));
+  modalServerRequest(cmd, std::move(params), {}, std::move(callback));
+}
+
+void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
+                                  Answer callback) {
+  wait(std::move(callback))->press(cmd, std::move(params), price);
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                             Answer callback) {
+  modalCommand(category, cmd, std::move(params), {}, std::move(callback));
+}
+
+void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
+                            const Price& price, Answer callback) {
   params["command"] = cmd;
-  modalServerRequest(category + ".commands", std::move(params), std::move(callback));
+  modalServerRequest(category + ".commands", std::move(params), price, std::move(callback));
 }
 
 void Requests::modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
@@ -256,14 +263,6 @@ void Requests::report(const std::string& cmd, runtime::Record params, Answer cal
                       [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
                         if (callback) callback(answer);
                       });
-}
-
-void Requests::pay(const runtime::Record& price, const Callback& act) {
-  runtime::Record all = *price_;  // some things cost two resources
-  all.update(price);
-  const runtime::RecordPtr before = std::exchange(price_, runtime::share(std::move(all)));
-  const std::shared_ptr<void> after(nullptr, [&](void*) { price_ = before; });
-  act();
 }
 
 void Requests::giveUp() { unanswered_->giveUp(); }

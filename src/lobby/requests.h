@@ -1,7 +1,9 @@
 // What the player waits for, is told and is asked.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,21 +30,25 @@ class Requests {
   // Null: there is none, and the player has been told. What a command itself refuses stands in the answer.
   using Answer = std::function<void(const runtime::RecordPtr& answer)>;
 
+  // Amounts by resource: {{ResourceType::COINS, 150}}
+  using Price = std::map<std::string, std::uint32_t>;
+
   explicit Requests(Client& client);
   ~Requests();
 
   // What the player decides: he can do nothing until the answer is there, which is told once. One at a time.
   // If none comes he may press again, and it is done once all the same.
+  // `price` is what the player has agreed to pay. On a bad connection it may change before the request
+  // arrives: the server then rejects the request, and the player sees the new price. Requests without `price`
+  // must be free, otherwise the server rejects them on a bad connection.
   void modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback);
+  void modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
+                          Answer callback);
   // modalCommand("misc", "consume_quest_reward", ...) is the request "misc.commands"
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                     Answer callback);
-
-  // Does what the player pays for. What he presses there isn't done at another price: while it has waited,
-  // the server may have told that he has more or less than he saw. Then he sees it, too, and decides anew.
-  // Whatever isn't said here is free of charge, or isn't done either.
-  //   requests.pay({{ResourceType::COINS, 150}}, [this] { upgrade(); });
-  void pay(const runtime::Record& price, const Callback& act);
+  void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
+                    const Price& price, Answer callback);
 
   // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
   // none, the answer may still come.
@@ -82,7 +88,6 @@ class Requests {
   Client& client_;
   const std::unique_ptr<Unanswered> unanswered_;
   std::shared_ptr<Running> running_;
-  runtime::RecordPtr price_;  // of what is pressed now, by the resources' names
 };
 
 }  // namespace lobby

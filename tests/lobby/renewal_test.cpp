@@ -6,6 +6,7 @@
 #include "lobby/cards/card_upgrade.h"
 #include "lobby/cards/fusing.h"
 #include "lobby/cards/skill_unlock.h"
+#include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
@@ -195,6 +196,34 @@ TEST_F(RenewalTest, ThePressThatWaitsForItIsntDoneAtAnotherPrice) {
   ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
   EXPECT_EQ(core::FormatPrice(coins - balances()[ResourceType::COINS]),
             forge.textField("btn_upgrade.lbl_price_value").text());
+}
+
+// The server can't be reached at the first attempt. The second one is only accepted at the price that was
+// shown.
+TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
+  const std::string player = user().qvuid();
+  const Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
+  std::uint32_t shown = 0;
+  const auto paidForUpgrade = [&](const std::function<void(Record & warehouse)>& meanwhile) {
+    client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
+    wait(100);
+    shown = dialog.upgrade->price;
+    const std::uint32_t coins = balances()[ResourceType::COINS];
+    server.reset();
+    press("btn_upgrade");
+    wait(50);
+    startServer();
+    server->game().change([&] {
+      meanwhile(server->game().player(player).user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
+    });
+    wait(500);
+    return coins - balances()[ResourceType::COINS];
+  };
+  EXPECT_EQ(paidForUpgrade([](Record& warehouse) { warehouse["L"] = 3; }), 0u)
+      << "upgraded on another device";
+  const std::uint32_t before = shown;
+  EXPECT_EQ(paidForUpgrade([](Record&) {}), shown);
+  EXPECT_GT(shown, before);
 }
 
 TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {

@@ -160,7 +160,7 @@ TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
   loginsAgree = false;  // the server never hears of these coins
   client->session->user.adjustSoftCurrency(0);
   int bought = 0;
-  const auto buy = [&](bool paid) {
+  const auto buy = [&](bool paid, const Requests::Price&) {
     EXPECT_TRUE(paid);
     client->requests.modalServerRequest("time.sync", Record::object(),
                                         [&](const auto& answer) { bought += answer != nullptr; });

@@ -95,22 +95,24 @@ void Arena::acceptOffer(std::size_t place) {
 }
 
 void Arena::pledge(const Bet& bet) {
-  client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS, [this, bet](bool yes) {
-    if (!yes) return;
-    client_.requests.modalCommand("arena", bet.command,
-                                  {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
-                                   {"maps_list", Record::array({"mode_arena"})},
-                                   {bet.field, bet.value}},
-                                  [this, bet](const RecordPtr& answer) {
-                                    if (!answer) {  // it may stand there all the same
-                                      client_.requests.giveUp();
-                                      return withdraw();
-                                    }
-                                    if (member(*answer, "result") != "success") return tellWhy(bet, *answer);
-                                    client_.track.CustomEvent(bet.done);
-                                    wait();
-                                  });
-  });
+  client_.purchases.showPurchaseConfirmation(
+      bet.coins, CurrencyType::CURRENCY_COINS, [this, bet](bool yes, const Requests::Price& agreed) {
+        if (!yes) return;
+        client_.requests.modalCommand("arena", bet.command,
+                                      {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
+                                       {"maps_list", Record::array({"mode_arena"})},
+                                       {bet.field, bet.value}},
+                                      agreed, [this, bet](const RecordPtr& answer) {
+                                        if (!answer) {  // it may stand there all the same
+                                          client_.requests.giveUp();
+                                          return withdraw();
+                                        }
+                                        if (member(*answer, "result") != "success")
+                                          return tellWhy(bet, *answer);
+                                        client_.track.CustomEvent(bet.done);
+                                        wait();
+                                      });
+      });
 }
 
 void Arena::tellWhy(const Bet& bet, const Record& refusal) {

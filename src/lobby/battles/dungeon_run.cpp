@@ -117,16 +117,17 @@ void DungeonRuns::enterDungeon() {
             "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
             "elemental affinity of your clan."));
   }
-  if (client_.session->login->dungeon_is_paid) return buyEntry();
+  if (client_.session->login->dungeon_is_paid) return buyEntry({});
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
-                                             CurrencyType::CURRENCY_EMERALDS, [this](bool yes) {
-                                               if (yes) buyEntry();
+                                             CurrencyType::CURRENCY_EMERALDS,
+                                             [this](bool yes, const Requests::Price& agreed) {
+                                               if (yes) buyEntry(agreed);
                                              });
 }
 
-void DungeonRuns::buyEntry() {
+void DungeonRuns::buyEntry(const Requests::Price& price) {
   client_.requests.modalCommand(
-      "misc", "enter_dungeon", {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}},
+      "misc", "enter_dungeon", {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}}, price,
       [this](const runtime::RecordPtr& answer) {
         if (!answer || answer->contains("error")) return;
         client_.requests.applyTotals(*answer);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lobby/battles/battle_data.h"
+#include "lobby/requests.h"
 #include "runtime/signal.h"
 
 namespace lobby {
@@ -30,7 +31,7 @@ class DungeonRuns {
 
  private:
   void enterDungeon();  // for members of a clan, at a price
-  void buyEntry();
+  void buyEntry(const Requests::Price& price);
   void launchDungeon(const DungeonEntry& entry);
   void tellOfLostRun();
   void report(const DungeonEntry& entry, const BattleEnd& end);

@@ -97,19 +97,20 @@ void Portal::showSeal(std::uint32_t trial) {
 
 void Portal::completeWhiteSeal() {
   const std::uint32_t price = client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes) {
-    if (!yes) return;
-    client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(),
-                                  [this, price](const runtime::RecordPtr& answer) {
-                                    if (!answer || !answer->contains("hardcurrency")) return;
-                                    client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
-                                    client_.gui.sounds.Play("gui_purchase_complete");
-                                    client_.requests.applyTotals(*answer);
-                                    client_.track.Purchase("portal_speedup", "emeralds", price);
-                                    client_.session->user.speedupWhitePortalSeal();
-                                    showSeal(0);
-                                  });
-  });
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes, const Requests::Price& agreed) {
+        if (!yes) return;
+        client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(), agreed,
+                                      [this, price](const runtime::RecordPtr& answer) {
+                                        if (!answer || !answer->contains("hardcurrency")) return;
+                                        client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
+                                        client_.gui.sounds.Play("gui_purchase_complete");
+                                        client_.requests.applyTotals(*answer);
+                                        client_.track.Purchase("portal_speedup", "emeralds", price);
+                                        client_.session->user.speedupWhitePortalSeal();
+                                        showSeal(0);
+                                      });
+      });
 }
 
 void Portal::launch(std::uint32_t trial) {

@@ -86,9 +86,9 @@ void Raid::speedUp() {
   const std::uint32_t price = client_.session->user.raidRenewalPrice();
   client_.purchases.showPurchaseConfirmation(
       price, CurrencyType::CURRENCY_EMERALDS,
-      [this, price](bool yes) {
+      [this, price](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
-        client_.requests.modalCommand("raid", "speedup_renewal", Record::object(),
+        client_.requests.modalCommand("raid", "speedup_renewal", Record::object(), agreed,
                                       [this, price](const RecordPtr& answer) {
                                         if (!answer) return;
                                         client_.session->user.renewRaidTrials();

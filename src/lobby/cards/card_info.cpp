@@ -205,10 +205,8 @@ void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
     refill(sku);
     client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
   };
-  client_.requests.pay({{ResourceType::RUNES, price}}, [&] {
-    client_.requests.modalServerRequest("card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
-                                        heard);
-  });
+  client_.requests.modalServerRequest("card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
+                                      {{ResourceType::RUNES, price}}, heard);
 }
 
 void CardInfo::offerRunes(std::uint32_t missing) {

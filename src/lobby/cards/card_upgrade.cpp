@@ -139,14 +139,14 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     screen_.lbl_failure.visible = false;
     client_.purchases.showPurchaseConfirmation(
         upgrade_.price, screen_.unit_mode ? CurrencyType::CURRENCY_COINS : CurrencyType::CURRENCY_SCROLLS,
-        [self = shared_from_this()](bool yes) {
-          if (yes) self->attempt();
+        [self = shared_from_this()](bool yes, const Requests::Price& agreed) {
+          if (yes) self->attempt(agreed);
         },
         {.purchased = Metric::PURCHASEINTENT_UNITUPGRADE_SUCCESS,
          .skipped = Metric::PURCHASEINTENT_UNITUPGRADE_FAILED});
   }
 
-  void attempt() {
+  void attempt(Requests::Price price) {
     const char* request = screen_.unit_mode ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
     const bool catalysed = screen_.catalystUsed();
@@ -164,8 +164,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         self->screen_.btn_upgrade.visible = true;
       }
     };
-    client_.requests.pay({{ResourceType::CATALYSTS, catalysed ? upgrade_.catalysts : 0}},
-                         [&] { client_.requests.modalServerRequest(request, params, heard); });
+    if (catalysed) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
+    client_.requests.modalServerRequest(request, params, price, heard);
   }
 
   void conclude(const Record& answer, bool catalysed) {

@@ -62,17 +62,17 @@ static void conclude(Client& client, const InventoryUnitCardSKU& card, const Use
 }
 
 static void fuse(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
-                 std::uint32_t price, const std::shared_ptr<bool>& fused) {
+                 const Requests::Price& price, const std::shared_ptr<bool>& fused) {
   client.requests.modalServerRequest(
       "fuse.card",
       {{"recipe", recipe.base + "+" + recipe.special},
        {"desired_sku", card.id},
        {"tier", card.tier},
        {"subtier", card.subtier}},
-      [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
+      price, [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
         if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
         *fused = true;
-        conclude(client, card, recipe, *answer, price);
+        conclude(client, card, recipe, *answer, price.at(ResourceType::COINS));
       });
 }
 
@@ -86,8 +86,8 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, fused] {
     client.purchases.showPurchaseConfirmation(
         price, CurrencyType::CURRENCY_COINS,
-        [&client, &card, recipe, price, fused](bool yes) {
-          if (yes) fuse(client, card, recipe, price, fused);
+        [&client, &card, recipe, fused](bool yes, const Requests::Price& agreed) {
+          if (yes) fuse(client, card, recipe, agreed, fused);
         },
         {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
   });

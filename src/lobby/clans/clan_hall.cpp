@@ -118,8 +118,9 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, sku, price, on_close] {
     const auto buy = [this, sku, price, on_close](bool may) {
       if (!may) return on_close();
-      showClanPurchaseConfirmation(
-          price, [this, sku, on_close](bool can) { can ? purchase(sku, on_close) : on_close(); });
+      showClanPurchaseConfirmation(price, [this, sku, on_close](bool can, const Requests::Price& agreed) {
+        can ? purchase(sku, agreed, on_close) : on_close();
+      });
     };
     client_.frame.closeModalDialog(
         dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, true);
@@ -133,9 +134,9 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
-void ClanHall::purchase(const std::string& sku, const Callback& on_close) {
+void ClanHall::purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close) {
   client_.requests.modalCommand(
-      "clan", "purchase_building", {{"sku_id", sku}}, [this, sku, on_close](const RecordPtr& answer) {
+      "clan", "purchase_building", {{"sku_id", sku}}, price, [this, sku, on_close](const RecordPtr& answer) {
         const core::Language& language = client_.language;
         Clan* clan = client_.session->user_clan();
         if (!answer || !clan) return on_close();
@@ -186,9 +187,9 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
 }
 
 void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
-  const auto request = [this, sku] {
+  const auto request = [this, sku](const Requests::Price& agreed) {
     client_.requests.modalCommand(
-        "clan", "upgrade_building", {{"sku_id", sku}}, [this, sku](const RecordPtr& answer) {
+        "clan", "upgrade_building", {{"sku_id", sku}}, agreed, [this, sku](const RecordPtr& answer) {
           const core::Language& language = client_.language;
           Clan* clan = client_.session->user_clan();
           InventoryBuilding* building = clan ? clan->inventoryBuilding(sku) : nullptr;
@@ -209,17 +210,17 @@ void ClanHall::upgrade(const std::string& sku, std::uint32_t price) {
           client_.track.CustomEvent(Metric::CLAN_BUILDING_UPGRADE);
         });
   };
-  showClanPurchaseConfirmation(price, [request](bool can) {
-    if (can) request();
+  showClanPurchaseConfirmation(price, [request](bool can, const Requests::Price& agreed) {
+    if (can) request(agreed);
   });
 }
 
-void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<void(bool)> callback) {
+void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback) {
   const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   const std::uint32_t treasury = clan ? clan->softcurrency : 0;
-  if (treasury >= price)
-    return client_.requests.pay({{ClanBuildingType::TREASURY, price}}, [&] { callback(true); });
+  const Requests::Price agreed{{ClanBuildingType::TREASURY, price}};
+  if (treasury >= price) return callback(true, agreed);
   client_.requests.showNoticeBox(
       language.tr(captions::failure),
       language.tr("В казне не хватает %1. Казну пополняют пожертвования и 10% от заработка участников.",
@@ -227,7 +228,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, std::function<v
                   {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
                                            static_cast<std::int32_t>(price - treasury),
                                            core::GrammaticalCase::genitive)}),
-      [callback = std::move(callback)] { callback(false); });
+      [callback = std::move(callback), agreed] { callback(false, agreed); });
 }
 
 // The treasury
@@ -286,10 +287,10 @@ void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {
         });
   };
   client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_COINS, [this, pack, take](bool yes) {
+      price, CurrencyType::CURRENCY_COINS, [this, pack, take](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
         client_.requests.modalCommand(
-            "clan", "deposit", {{"idx", pack}}, [this, take](const RecordPtr& answer) {
+            "clan", "deposit", {{"idx", pack}}, agreed, [this, take](const RecordPtr& answer) {
               if (!answer) return;
               if (!answer->contains("error")) return take(*answer);
               showClanError(client_,

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "lobby/purchases.h"
 #include "runtime/done.h"
 
 namespace lobby {
@@ -27,11 +28,11 @@ class ClanHall {
   // Buildings
   void askForTreasury();
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
-  void purchase(const std::string& sku, const Callback& on_close);
+  void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);
   // The treasury can pay that. If not, the player is told.
-  void showClanPurchaseConfirmation(std::uint32_t price, std::function<void(bool may_go_on)> callback);
+  void showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback);
 
   // The treasury
   void showClanTreasury(const runtime::Done& on_close);

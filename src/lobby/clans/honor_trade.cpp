@@ -127,14 +127,14 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
   }
   const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
   client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_HONOR, [this, &sku, price](bool yes) {
+      price, CurrencyType::CURRENCY_HONOR, [this, &sku, price](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
         Record params{{"sku_id", sku.id}};
         if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
           params["faction_card_id"] = shard->unit_sku->id;
         }
         client_.requests.modalCommand(
-            "clan", "shop_purchase", std::move(params), [this, &sku, price](const RecordPtr& answer) {
+            "clan", "shop_purchase", std::move(params), agreed, [this, &sku, price](const RecordPtr& answer) {
               if (!answer) return;
               if (answer->contains("error")) {
                 return showClanError(
@@ -240,9 +240,9 @@ void HonorTrade::fillAltar(const std::string& id) {
 
 void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price) {
   const core::Language& language = client_.language;
-  const auto request = [this, card, victim, price] {
+  const auto request = [this, card, victim, price](const Requests::Price& agreed) {
     client_.requests.modalCommand(
-        "card", "sacrifice", {{"id", card}, {"victim_id", victim}},
+        "card", "sacrifice", {{"id", card}, {"victim_id", victim}}, agreed,
         [this, card, victim, price](const RecordPtr& answer) {
           if (!answer) return;
           if (!answer->contains("new_level")) {
@@ -264,18 +264,15 @@ void HonorTrade::sacrifice(const std::string& card, const std::string& victim, s
         });
   };
   client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_HONOR, [this, &language, price, request](bool yes) {
+      price, CurrencyType::CURRENCY_HONOR,
+      [this, &language, request](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
         client_.requests.showConfirmationBox(
             language.tr(captions::confirm),
             language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
                         "By sacrificing this card you'll reset its level to 1. Are you sure?"),
-            [this, price, request](bool sure) {
-              if (!sure) return;
-              client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR,
-                                                         [request](bool may) {
-                                                           if (may) request();
-                                                         });
+            [request, agreed](bool sure) {
+              if (sure) request(agreed);
             });
       });
 }

@@ -65,21 +65,23 @@ void ClanMembership::closeIfMember(Screen& screen) {
 
 void ClanMembership::search() {
   const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, [this](bool yes) {
-    if (!yes) return;
-    const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
-    Record tag;  // null: any
-    if (screen.btn_tagclan_yes.visible) {
-      tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
-      if (tag == "") {
-        client_.gui.sounds.Play("gui_cancel");
-        return;
-      }
-    }
-    client_.requests.modalCommand("clan", "search", {{"tag", tag}}, [this](const RecordPtr& answer) {
-      if (answer) offer(*answer);
-    });
-  });
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_COINS, [this](bool yes, const Requests::Price& agreed) {
+        if (!yes) return;
+        const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
+        Record tag;  // null: any
+        if (screen.btn_tagclan_yes.visible) {
+          tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
+          if (tag == "") {
+            client_.gui.sounds.Play("gui_cancel");
+            return;
+          }
+        }
+        client_.requests.modalCommand("clan", "search", {{"tag", tag}}, agreed,
+                                      [this](const RecordPtr& answer) {
+                                        if (answer) offer(*answer);
+                                      });
+      });
 }
 
 void ClanMembership::offer(const Record& answer) {

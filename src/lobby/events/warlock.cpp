@@ -69,24 +69,25 @@ void Warlock::showWarlock() {
 }
 
 void Warlock::bet() {
-  client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS, [this](bool paid) {
-    if (!paid) return;
-    client_.gui.sounds.Play("gui_purchase_complete");
-    client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
-    client_.requests.modalCommand(
-        "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}},
-        [this](const runtime::RecordPtr& answer) {
-          if (!answer) return refill_attempt();  // asked again, the server gives an answer that got lost
-          User& user = client_.session->user;
-          user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
-          user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
-          prize_ = toText(member(*answer, "card_id"));
-          if (!prize_->empty()) {
-            user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
-          }
-          shuffle();
-        });
-  });
+  client_.purchases.showPurchaseConfirmation(
+      price(), CurrencyType::CURRENCY_CATALYSTS, [this](bool paid, const Requests::Price& agreed) {
+        if (!paid) return;
+        client_.gui.sounds.Play("gui_purchase_complete");
+        client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
+        client_.requests.modalCommand(
+            "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}}, agreed,
+            [this](const runtime::RecordPtr& answer) {
+              if (!answer) return refill_attempt();  // asked again, the server gives an answer that got lost
+              User& user = client_.session->user;
+              user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
+              user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
+              prize_ = toText(member(*answer, "card_id"));
+              if (!prize_->empty()) {
+                user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
+              }
+              shuffle();
+            });
+      });
 }
 
 // Once more for who has looked elsewhere before he chose a cup

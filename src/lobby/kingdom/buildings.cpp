@@ -48,7 +48,9 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
     const auto ask = [this, type, price, on_close] {
       client_.purchases.showPurchaseConfirmation(
           price.price, price.currency,
-          [this, type, price, on_close](bool yes) { yes ? build(type, price.price, on_close) : on_close(); },
+          [this, type, on_close](bool yes, const Requests::Price& agreed) {
+            yes ? build(type, agreed, on_close) : on_close();
+          },
           {Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS, Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED});
     };
     client_.frame.closeModalDialog(dialog, ask, true);
@@ -58,15 +60,17 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
                                          }});
 }
 
-void Buildings::build(const std::string& type, std::uint32_t price, const Navigator::Done& on_close) {
+void Buildings::build(const std::string& type, const Requests::Price& price,
+                      const Navigator::Done& on_close) {
   client_.requests.modalServerRequest(
-      "shop.purchase", {{"sku_id", type}}, [this, type, price, on_close](const RecordPtr& answer) {
+      "shop.purchase", {{"sku_id", type}}, price, [this, type, price, on_close](const RecordPtr& answer) {
         if (!answer || !answer->contains("softcurrency")) return on_close();
         const auto* kind = client_.items.find<InventoryBuildingSKU>(type);
         client_.session->user.putNewInventoryBuilding(*kind);
         client_.gui.sounds.Play("gui_purchase_complete");
         client_.requests.applyTotals(*answer);
-        client_.track.Purchase("build_building", "coins", price);
+        for (const auto& [resource, amount] : price)
+          client_.track.Purchase("build_building", resource, amount);
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(client_.language.tr(captions::success),
                                        builtText(*client_.session, *kind), on_close);
@@ -94,8 +98,8 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
     const auto ask = [this, type, price = dialog.upgrade->price] {
       client_.purchases.showPurchaseConfirmation(
           price, CurrencyType::CURRENCY_COINS,
-          [this, type, price](bool yes) {
-            if (yes) upgrade(type, price);
+          [this, type](bool yes, const Requests::Price& agreed) {
+            if (yes) upgrade(type, agreed);
           },
           {Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS, Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED});
     };
@@ -104,9 +108,9 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
-void Buildings::upgrade(const std::string& type, std::uint32_t price) {
+void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
   client_.requests.modalServerRequest(
-      "building.upgrade", {{"sku_id", type}}, [this, type, price](const RecordPtr& answer) {
+      "building.upgrade", {{"sku_id", type}}, price, [this, type, price](const RecordPtr& answer) {
         if (!answer || !answer->contains("upgrade_end_time")) return;
         const core::Language& language = client_.language;
         client_.gui.sounds.Play("gui_purchase_complete");
@@ -115,7 +119,7 @@ void Buildings::upgrade(const std::string& type, std::uint32_t price) {
         InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
         building.startUpgrade(end);
         client_.requests.applyTotals(*answer);
-        client_.track.Purchase("upgrade_building", "coins", price);
+        client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
         home_.updateLobby();
         // The first minute has just begun. The game's clock may be up to a second behind the server's.
         const double minutes = std::ceil((end - client_.loop.clock.now() - 1) / 60);
@@ -139,9 +143,9 @@ void Buildings::speedUp(const std::string& type) {
   if (!building || !building->upgrading()) return;
   const std::uint32_t price =
       client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, client_.loop.clock.now());
-  const auto request = [this, type, price] {
+  const auto request = [this, type, price](const Requests::Price& agreed) {
     client_.requests.modalServerRequest(
-        "building.speedup_upgrade", {{"sku_id", type}}, [this, type, price](const RecordPtr& answer) {
+        "building.speedup_upgrade", {{"sku_id", type}}, agreed, [this, type, price](const RecordPtr& answer) {
           if (!answer || !answer->contains("hardcurrency")) return;
           client_.gui.sounds.Play("gui_purchase_complete");
           InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
@@ -157,8 +161,8 @@ void Buildings::speedUp(const std::string& type) {
         });
   };
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
-                                             [request](bool yes) {
-                                               if (yes) request();
+                                             [request](bool yes, const Requests::Price& agreed) {
+                                               if (yes) request(agreed);
                                              },
                                              {Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
                                               Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED});

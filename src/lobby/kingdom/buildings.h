@@ -5,6 +5,7 @@
 #include <string>
 
 #include "lobby/navigator.h"
+#include "lobby/requests.h"
 
 namespace lobby {
 
@@ -18,9 +19,9 @@ class Buildings {
 
  private:
   void showMissingBuilding(const std::string& type, const Navigator::Done& on_close);
-  void build(const std::string& type, std::uint32_t price, const Navigator::Done& on_close);
+  void build(const std::string& type, const Requests::Price& price, const Navigator::Done& on_close);
   void showBuilding(const std::string& type, const std::function<void()>& on_enter);
-  void upgrade(const std::string& type, std::uint32_t price);
+  void upgrade(const std::string& type, const Requests::Price& price);
   void speedUp(const std::string& type);
 
   Client& client_;

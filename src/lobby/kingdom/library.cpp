@@ -66,9 +66,9 @@ void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Recor
   const std::int32_t price = client_.session->server_vars.buildingValue(BuildingType::LIBRARY, sku_idx);
   client_.purchases.showPurchaseConfirmation(
       static_cast<std::uint32_t>(price), CurrencyType::CURRENCY_SCROLLS,
-      [this, sku_idx, callback = std::move(callback)](bool yes) {
+      [this, sku_idx, callback = std::move(callback)](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
-        client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}},
+        client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}}, agreed,
                                             [this, callback](const RecordPtr& answer) {
                                               if (!answer || !answer->contains("scrolls")) return;
                                               client_.gui.pauseTaps();  // a second one would buy another

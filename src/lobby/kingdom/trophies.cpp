@@ -128,9 +128,7 @@ void Trophies::offerKeys(const std::string& id) {
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
     const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
     const std::uint32_t keys = chest ? Screen_Trophies::chestSpeedupPrice(*client_.session, *chest) : 0;
-    client_.frame.closeModalDialog(dialog, [this, id, keys] {
-      client_.requests.pay({{ResourceType::CHESTKEYS, keys}}, [&] { speedUp(id); });
-    });
+    client_.frame.closeModalDialog(dialog, [this, id, keys] { speedUp(id, keys); });
   });
   client_.frame.onClick(dialog.btn_ask_friends, [this] { askFriendsForChestkey(); });
   const auto isLocked = [this, id] {
@@ -149,9 +147,10 @@ void Trophies::offerKeys(const std::string& id) {
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = tick});
 }
 
-void Trophies::speedUp(const std::string& id) {
+void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
   client_.requests.modalServerRequest(
-      "trophy.speedup", {{"sku_id", id}}, [this, id](const RecordPtr& answer) {
+      "trophy.speedup", {{"sku_id", id}}, {{ResourceType::CHESTKEYS, keys}},
+      [this, id](const RecordPtr& answer) {
         if (!answer || !answer->contains("chestkeys")) return;
         client_.gui.sounds.Play("gui_purchase_complete");
         if (InventoryTrophy* chest = client_.session->user.inventoryTrophy(id)) chest->timer_end_time.reset();
@@ -187,10 +186,10 @@ void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
 // Places
 
 void Trophies::purchasePlace(std::uint32_t price) {
-  const auto request = [this] {
+  const auto request = [this](const Requests::Price& agreed) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.modalServerRequest(
-        "trophy.unlock_slot", Record::object(), [this](const RecordPtr& answer) {
+        "trophy.unlock_slot", Record::object(), agreed, [this](const RecordPtr& answer) {
           if (!answer || !answer->contains("hardcurrency")) return;
           client_.requests.applyTotals(*answer);
           const std::uint32_t bought = addPlace(client_);
@@ -211,8 +210,8 @@ void Trophies::purchasePlace(std::uint32_t price) {
   };
   client_.purchases.showPurchaseConfirmation(
       price, CurrencyType::CURRENCY_EMERALDS,
-      [request](bool yes) {
-        if (yes) request();
+      [request](bool yes, const Requests::Price& agreed) {
+        if (yes) request(agreed);
       },
       {Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS, Metric::PURCHASEINTENT_TROPHYSLOT_FAILED});
 }

@@ -20,7 +20,7 @@ class Trophies {
   void open(const std::string& chest);
   void showContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
   void offerKeys(const std::string& chest);
-  void speedUp(const std::string& chest);
+  void speedUp(const std::string& chest, std::uint32_t keys);
   void purchasePlace(std::uint32_t price);
   void askFriendsForChestkey();
   void actuallyAsk(

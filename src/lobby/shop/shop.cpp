@@ -170,7 +170,7 @@ void Shop::takeOffShelf(const std::string& package) {
 // Purchases
 
 void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
-  const auto request = [this, &sku, price] {
+  const auto request = [this, &sku, price](const Requests::Price& agreed) {
     Record params{{"sku_id", sku.id}};
     if (client_.frame.tutorial == cardLesson) {
       params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
@@ -178,7 +178,7 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
       params["cards"] = client_.items.GatherFusedCardIds(sku.id == Config::FUSE1PACK_ID ? 1 : 2);
     }
     client_.requests.modalServerRequest(
-        "shop.purchase", std::move(params), [this, &sku, price](const RecordPtr& answer) {
+        "shop.purchase", std::move(params), agreed, [this, &sku, price](const RecordPtr& answer) {
           if (!answer) return;
           if (!answer->contains("softcurrency") || !answer->contains("hardcurrency")) {
             return client_.requests.showNoticeBox(
@@ -199,8 +199,8 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
   };
   client_.purchases.showPurchaseConfirmation(
       price.price, price.currency,
-      [request](bool yes) {
-        if (yes) request();
+      [request](bool yes, const Requests::Price& agreed) {
+        if (yes) request(agreed);
       },
       {Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS, Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED});
 }
