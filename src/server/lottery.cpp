@@ -12,8 +12,6 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::size_t places = 12;
-
 // Cards that he lacks, by the prize that brings one of them
 
 static std::vector<std::string> cardsFor(const Player& player, const std::string& prize) {
@@ -62,7 +60,8 @@ static Record drawSlots(Game& game, Player& player) {
     for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.pick(i)]);
   };
   shuffle(others);
-  others.resize(places - std::min(places, cards.size()));
+  // This only shortens the list, because Rules checks that there are enough prizes without cards.
+  others.resize(lotterySlotCount - std::min(lotterySlotCount, cards.size()));
   cards.insert(cards.end(), others.begin(), others.end());
   shuffle(cards);
   Record slots = Record::object();
@@ -79,7 +78,7 @@ static bool owns(const Player& player, const std::string& prize, const std::stri
 Record lotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   Record slots = member(player.record, "lottery_slots");
-  if (slots.size() != places) return drawSlots(game, player);
+  if (slots.size() != lotterySlotCount) return drawSlots(game, player);
   const auto isTaken = [&](const Record& value) {
     return std::ranges::any_of(slots, [&](const Record& other) { return other == value; });
   };
@@ -129,7 +128,7 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
 Record spinLottery(Game& game, Player& player) {
   const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
   const Record slots = member(player.record, "lottery_slots");
-  demand(slots.size() == places, "he hasn't seen the prizes");
+  demand(slots.size() == lotterySlotCount, "he hasn't seen the prizes");
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   demand(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;

@@ -5,6 +5,8 @@
 
 namespace server {
 
+constexpr std::size_t lotterySlotCount = 12;
+
 // The values of his twelve prizes, by their names
 runtime::Record lotterySlots(Game& game, Player& player);
 

@@ -1,11 +1,13 @@
 #include "server/rules.h"
 
+#include <algorithm>
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <pugixml.hpp>
 
 #include "runtime/text.h"
 #include "server/login_record.h"
+#include "server/lottery.h"
 
 using runtime::member, runtime::Record;
 
@@ -48,9 +50,21 @@ static std::map<std::string, int> readMaps(const std::filesystem::path& folder) 
   return maps;
 }
 
+// If a player owns all cards, the other prizes must fill the wheel.
+static void checkLottery(const Record& file, lobby::Faults& faults) {
+  const Record& prizes = member(member(member(file, "rules"), "lottery"), "prizes");
+  const auto others =
+      std::ranges::count_if(prizes, [](const Record& prize) { return !member(prize, "amount").is_null(); });
+  if (static_cast<std::size_t>(others) >= lotterySlotCount) return;
+  faults.add("rules.lottery.prizes", std::to_string(others) + " prizes have an amount, " +
+                                         std::to_string(lotterySlotCount) + " are needed");
+}
+
 // Lobbies have a place for each of six days, and show no goods at all if one of them has no price.
-static void demandWhole(const lobby::ServerVariables& variables, const lobby::AllItemsDatabase& items) {
+static void demandWhole(const Record& file, const lobby::ServerVariables& variables,
+                        const lobby::AllItemsDatabase& items) {
   lobby::Faults faults;
+  checkLottery(file, faults);
   if (variables.dailybonus_tab.size() != 6) faults.add("config.dailybonus_tab", "not six days");
   for (const auto* goods : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips}) {
     for (const std::string& id : *goods) {
@@ -67,7 +81,7 @@ Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& o
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json")),
       maps(readMaps(assets / "maps")) {
-  demandWhole(variables, items);
+  demandWhole(*file, variables, items);
 }
 
 const Record& Rules::of(const std::string& path) const {

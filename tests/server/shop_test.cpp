@@ -299,13 +299,15 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
 TEST(Rules, MustHoldWhatLobbiesShow) {
   const auto file = std::filesystem::temp_directory_path() / ("rules" + std::to_string(getpid()));
   std::ofstream(file) << R"({"config": {"dailybonus_tab": [["SOFTCURRENCY", 200]],
-                                        "SHOP_PRICELIST": ["booster_1,0,300"]}})";
+                                        "SHOP_PRICELIST": ["booster_1,0,300"]},
+                             "rules": {"lottery": {"prizes": {"tome": null}}}})";
   try {
     const server::Rules rules(applicationFolder() / "assets", file);
-    ADD_FAILURE() << "lobbies could show neither bonus nor shop";
+    ADD_FAILURE() << "lobbies could show neither bonus, shop nor lottery";
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(),
-                testing::AllOf(testing::HasSubstr("dailybonus_tab"), testing::HasSubstr("booster_2"),
+                testing::AllOf(testing::HasSubstr("lottery.prizes: 11 "),
+                               testing::HasSubstr("dailybonus_tab"), testing::HasSubstr("booster_2"),
                                testing::HasSubstr("vip_1"), testing::Not(testing::HasSubstr("booster_1"))));
   }
   std::filesystem::remove(file);
