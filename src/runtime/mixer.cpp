@@ -49,8 +49,8 @@ static double lengthOf(const std::string& bytes) {
   if (silent) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
     SDL_InitSubSystem(SDL_INIT_AUDIO);
+    SDL_AudioInit("dummy");  // a mixer that found no device still holds another driver
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
-    SDL_AudioInit("dummy");     // a mixer that found no device still holds another driver
     constexpr int atOnce = 64;  // samples; closing waits for them
     Mix_OpenAudio(44100, AUDIO_S16SYS, 2, atOnce);
   }
@@ -128,12 +128,19 @@ bool Mixer::openDevice() {
   if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;  // drivers complain at length
   if (Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) != 0) return false;
   Mix_AllocateChannels(channels);
+  isListed_ = SDL_GetNumAudioDevices(0) > 0;
   return holdsDevice_ = true;
+}
+
+// Newer systems run SDL 2 on top of SDL 3, which doesn't stop a lost device, but removes it from its list.
+bool Mixer::lostDevice() const {
+  static constexpr SDL_AudioDeviceID first = 2;
+  return SDL_GetAudioDeviceStatus(first) == SDL_AUDIO_STOPPED ||
+         (isListed_ && SDL_GetNumAudioDevices(0) == 0);
 }
 
 // Headphones are pulled out, and sound servers start later than the game.
 void Mixer::keepDevice() {
-  static constexpr SDL_AudioDeviceID first = 2;
   static constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
   if (opening_.valid()) {
@@ -142,7 +149,7 @@ void Mixer::keepDevice() {
     if (!isOpen_) return;
     for (const auto& channel : playing_) goOn(*channel);
   }
-  if (isOpen_ && SDL_GetAudioDeviceStatus(first) == SDL_AUDIO_STOPPED) {
+  if (isOpen_ && lostDevice()) {
     isOpen_ = false;
     for (const auto& channel : playing_) channel->device_ = -1;
   }

@@ -86,11 +86,13 @@ class Mixer {
   void goOn(SoundChannel& channel);  // on a new device
   void keepDevice();
   bool openDevice();
+  bool lostDevice() const;
 
   const Clock& clock_;
   Errors& errors_;
   const bool wantsDevice_;
   bool started_ = false, holdsDevice_ = false, isOpen_ = false;  // a lost one is held until the next attempt
+  bool isListed_ = false;      // the open device was in SDL's list, which is always empty for some drivers
   std::future<bool> opening_;  // in a thread of its own: it may take half a second
   double triedAt_ = 0;
   double level_ = 1;

@@ -42,6 +42,14 @@ struct MixerTest : testing::Test {
     return Sound::load(folder / "sound.wav");
   }
 
+  // 100 silent frames
+  SoundPtr makeMusic() const {
+    std::ofstream file(folder / "music.mp3", std::ios::binary);
+    for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');
+    file.close();
+    return Sound::load(folder / "music.mp3");
+  }
+
   std::filesystem::path folder;
   ManualClock clock;
   Log log;
@@ -76,19 +84,16 @@ TEST_F(MixerTest, WithoutADeviceSoundsKeepTheirTime) {
 }
 
 TEST_F(MixerTest, WithoutADeviceRepeatsAndOtherKindsOfFileKeepTheirTimeToo) {
-  std::ofstream file(folder / "music.mp3", std::ios::binary);
-  for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');  // silent frames
-  file.close();
   // First of all with a device that doesn't open: what is loaded once stays so.
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "absent/played").c_str(), 1);
   {
     const Mixer broken(clock, errors, true);
     EXPECT_TRUE(broken.silent());
-    EXPECT_NEAR(Sound::load(folder / "music.mp3")->seconds(), 100 * 1152 / 44100., 0.05);
+    EXPECT_NEAR(makeMusic()->seconds(), 100 * 1152 / 44100., 0.05);
   }
   unsetenv("SDL_AUDIODRIVER");
-  EXPECT_NEAR(Sound::load(folder / "music.mp3")->seconds(), 100 * 1152 / 44100., 0.05);
+  EXPECT_NEAR(makeMusic()->seconds(), 100 * 1152 / 44100., 0.05);
 
   Mixer mixer(clock, errors, false);
   const SoundChannelPtr channel = mixer.play(makeSound(1, 0), 1, 2, 0.25);
@@ -154,6 +159,7 @@ TEST_F(MixerTest, SoundsGoOnWhenThereIsADeviceAgain) {
         return done();
       };
       EXPECT_TRUE(until([&] { return mixer.silent(); }));
+      makeMusic();  // opens a silent device to measure its length, unless the lost one is still held
       setenv("SDL_DISKAUDIOFILE", next.c_str(), 1);
       clock.advance(5900);
       EXPECT_TRUE(until([&] { return !mixer.silent(); }));
