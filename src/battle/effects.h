@@ -66,7 +66,7 @@ EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // from one cell to the next
 // Tells at each step of its flight where it is.
-EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
+EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                  Done done);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
@@ -91,7 +91,7 @@ EffectUse EffectDungeonRedFlash(Game& game, Point at);
 EffectUse EffectDungeonAngelFlash(Game& game, Point at);
 
 // Flies on beyond its target, and tells after every 50 units where it is.
-EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
+EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> onStep,
                                  Done done);
 
 // What lasts on a unit of the dungeon, until somebody ends it or the unit falls

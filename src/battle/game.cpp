@@ -103,10 +103,10 @@ Game::~Game() {
 // Life
 
 void Game::Init() {
-  if (isRestarted) ReleaseLast();
+  if (isRestarted) ReleasePreviousBattle();
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
-  if (!traits().has(RECORDED)) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
+  if (!traits().has(REPLAYED)) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
   environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
@@ -136,17 +136,17 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
 
   mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
-  if (traits().has(SERVED) && !inConnectEmulationMode) {
+  if (traits().has(ONLINE) && !inConnectEmulationMode) {
     const auto isReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
     if (!isReady) return;
     mode->opponentReady = *isReady;
-    if (!lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished)) return;
+    if (!lobby.Send(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished)) return;
   }
 
   addChild(scene);
   scene.Create();
-  user.TakeStartHealth();
-  enemy.TakeStartHealth();
+  user.ResetHealth();
+  enemy.ResetHealth();
   mode->CreateField();
   scene.addChild(gui);
   gui.Create();
@@ -166,9 +166,9 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   listeners_.push_back(stage.frame.add([this](double) { Update(); }));
 
   if (isRestarted) return;
-  const auto events =
-      lobby.Give<const bridge::Event&>([this](const bridge::Event& event) { mode->ServerNotify(event); });
-  (void)lobby.Tell(&Lobby::Commands::LoadingProcess_OnFinish, events);
+  const auto events = lobby.MakeCallback<const bridge::Event&>(
+      [this](const bridge::Event& event) { mode->ServerNotify(event); });
+  (void)lobby.Send(&Lobby::Commands::LoadingProcess_OnFinish, events);
 }
 
 void Game::ClearAll(bool restarting) {
@@ -192,7 +192,7 @@ void Game::ClearAll(bool restarting) {
   screenLog_.reset();
   listeners_.clear();
   sounds.Clear();
-  if (traits().has(RECORDED)) replay.Clear(restarting);
+  if (traits().has(REPLAYED)) replay.Clear(restarting);
   destroyed_ = true;
   calls_.clear();
   if (restarting) {
@@ -207,7 +207,7 @@ void Game::ClearAll(bool restarting) {
 }
 
 // What the battle before the restart has left. The button that restarts it is one of them.
-void Game::ReleaseLast() {
+void Game::ReleasePreviousBattle() {
   application.release(std::shared_ptr<Mode>(std::move(mode)));
   CACHE.pools.clear();
   for (auto& entity : entities_) application.release(std::move(entity));
@@ -224,7 +224,7 @@ void Game::DebugRender() {
 
 void Game::CreateLog() {
   screenLog_ = std::make_shared<ScreenLog>(font);
-  screenLog_->StandOn(screenHeight);
+  screenLog_->PlaceAbove(screenHeight);
   addChild(screenLog_);
 }
 
@@ -239,7 +239,7 @@ void Game::Update() {
   if (last) {
     constexpr double shortest = 0.001, longest = 0.25;  // after a sleep the scene goes on where it was
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
-    scene.Calm(seconds, parts_->rest.calmFor());
+    scene.UpdateWind(seconds, parts_->rest.calmFor());
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);
@@ -250,7 +250,7 @@ void Game::Update() {
 
 void Game::StageTouched(const runtime::PointerEvent& event) {
   if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
-  taps.Hear(event);
+  taps.HandlePointer(event);
 }
 
 runtime::DisplayObject* Game::hit(runtime::Point point) {
@@ -268,7 +268,7 @@ void Game::StageResized() {
   gui.StageResized();
   scene.StageResized();
   if (mode) mode->StageResized();
-  if (screenLog_) screenLog_->StandOn(screenHeight);
+  if (screenLog_) screenLog_->PlaceAbove(screenHeight);
 }
 
 // Entities
@@ -297,9 +297,9 @@ int Game::TakeRank(int team) {
   constexpr int most = 1000;  // cards made for one hand before the battle begins
   if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
   int begins = session.first_turn_is_mine ? 0 : 1;
-  if (traits().has(RECORDED)) {
+  if (traits().has(REPLAYED)) {
     begins = replay.firstTurn;
-  } else if (tellPeer) {
+  } else if (sendToPeer) {
     begins = user.playerID < enemy.playerID ? 0 : 1;
   }
   const int place = team == begins ? 0 : 1;
@@ -310,7 +310,7 @@ int Game::TakeRank(int team) {
 
 const ModeTraits& Game::traits() const { return modeTraits(current); }
 bool Game::isDuel() const { return traits().has(COIN_TOSS); }
-bool Game::isTutorial() const { return traits().has(LED); }
+bool Game::isTutorial() const { return traits().has(GUIDED); }
 bool Game::versusAI() const { return traits().has(COMPUTER); }
 
 // Texts, pictures and sounds

@@ -114,8 +114,8 @@ class Game : public runtime::Container {
   std::string environmentID;         // its surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
-  bool inConnectEmulationMode = false;                       // also after a restart, without any harness
-  std::function<void(const std::string& message)> tellPeer;  // none: there is no harness
+  bool inConnectEmulationMode = false;                         // also after a restart, without any harness
+  std::function<void(const std::string& message)> sendToPeer;  // none: there is no harness
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
   int entitiesMade = 0;
@@ -201,7 +201,7 @@ class Game : public runtime::Container {
   IRecycle* takeIdle(std::string_view poolName);
   void Update();
   void StageTouched(const runtime::PointerEvent& event);
-  void ReleaseLast();
+  void ReleasePreviousBattle();
 
   std::vector<std::shared_ptr<Entity>> entities_;
   std::shared_ptr<Done::Guard> guard_;

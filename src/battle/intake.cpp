@@ -10,26 +10,25 @@
 
 namespace battle {
 
-void Intake::refuse(const std::string& key, const std::string& fault) const {
+void Intake::fail(const std::string& key, const std::string& fault) const {
   throw std::runtime_error(source_ + ", " + key + ": " + fault);
 }
 
 int Intake::inRange(const std::string& key, std::int64_t value, int least, int most) const {
   if (value >= least && value <= most) return static_cast<int>(value);
-  refuse(key,
-         std::to_string(value) + " is not from " + std::to_string(least) + " to " + std::to_string(most));
+  fail(key, std::to_string(value) + " is not from " + std::to_string(least) + " to " + std::to_string(most));
 }
 
 int Intake::whole(const std::string& key, const std::string& text, int least, int most) const {
   std::int64_t value = 0;
   const char* end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, value);
-  if (read.ec != std::errc() || read.ptr != end) refuse(key, "\"" + text + "\" is no whole number");
+  if (read.ec != std::errc() || read.ptr != end) fail(key, "\"" + text + "\" is no whole number");
   return inRange(key, value, least, most);
 }
 
 int Intake::whole(const std::string& key, const runtime::Record& value, int least, int most) const {
-  if (value.is_structured()) refuse(key, "no number");
+  if (value.is_structured()) fail(key, "no number");
   const double number = runtime::toNumber(value);
   const bool isFar = !(number > -1e15 && number < 1e15);
   return inRange(key, isFar ? most + std::int64_t{1} : static_cast<std::int64_t>(number), least, most);
@@ -40,13 +39,13 @@ double Intake::real(const std::string& key, const std::string& text) const {
   const char* end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, value);
   if (read.ec != std::errc() || read.ptr != end || !std::isfinite(value)) {
-    refuse(key, "\"" + text + "\" is no number");
+    fail(key, "\"" + text + "\" is no number");
   }
   return value;
 }
 
 std::string Intake::text(const std::string& key, const runtime::Record& value) const {
-  if (value.is_structured()) refuse(key, "no text");
+  if (value.is_structured()) fail(key, "no text");
   return runtime::toText(value);
 }
 
@@ -76,7 +75,7 @@ void check(const bridge::Session& session) {
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& card : *hand) {
       if (bridge::kindOf(card) != 0) {
-        intake.refuse(hand == &session.my_hand ? "my_hand" : "enemy_hand", card + " is no unit");
+        intake.fail(hand == &session.my_hand ? "my_hand" : "enemy_hand", card + " is no unit");
       }
     }
   }

@@ -22,7 +22,7 @@ class Intake {
   int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
   double real(const std::string& key, const std::string& text) const;
   std::string text(const std::string& key, const runtime::Record& value) const;  // a number is one, too
-  [[noreturn]] void refuse(const std::string& key, const std::string& fault) const;
+  [[noreturn]] void fail(const std::string& key, const std::string& fault) const;
 
  private:
   std::string source_;

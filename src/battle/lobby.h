@@ -16,7 +16,7 @@ class Lobby {
 
   // Sends a command of a running battle. False: the battle has ended, and whoever sent it returns at once.
   template <class... Parameters, class... Arguments>
-  [[nodiscard]] bool Tell(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
+  [[nodiscard]] bool Send(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     if (isOpen_) (commands_->*command)(std::forward<Arguments>(arguments)...);
     return isOpen_;
   }
@@ -27,13 +27,13 @@ class Lobby {
   }
   // For what the teardown comes before: the closing commands and the retreat that one of them follows.
   template <class... Parameters, class... Arguments>
-  void Leave(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
+  void SendAfterTeardown(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     (exit_->*command)(std::forward<Arguments>(arguments)...);
   }
 
   // Functions for the lobby, which may call them whenever it likes. They end with the battle.
   template <class Argument, class Function>
-  bridge::Callback<Argument> Give(Function function) {
+  bridge::Callback<Argument> MakeCallback(Function function) {
     return callbacks_.give<Argument>(std::move(function));
   }
 

@@ -53,7 +53,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->tellPeer = nullptr;
+  game_->sendToPeer = nullptr;
   game_->application.release(game_);  // which may be what ends this
 }
 
@@ -69,16 +69,16 @@ void Main::Step(void (Main::*step)()) {
   } catch (const std::exception& error) {
     game_->application.log.write(std::string("The battle can't start: ") + error.what());
     game_->ClearAll();
-    game_->lobby.Leave(&Lobby::Commands::LocalSession_Retreat, nullptr);
+    game_->lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
   }
 }
 
 void Main::Init() {
   const bridge::Session& session = game_->session;
   check(session);
-  if (game_->traits().has(RECORDED)) game_->replay.Init(session.replayContent);
+  if (game_->traits().has(REPLAYED)) game_->replay.Init(session.replayContent);
   if (game_->current == bridge::mode::DUNGEON && !game_->dungeonConfig) {
-    game_->dungeonConfig = Dungeon::Draw(game_->random);
+    game_->dungeonConfig = Dungeon::RandomConfiguration(game_->random);
   }
   LoadAssets();
 }
@@ -93,7 +93,7 @@ void Main::LoadAssets() {
     files_->enqueue(dungeonFolder);
     assets_.files = nullptr;  // a battle that ends while it loads takes them along
   }
-  if (!game_->lobby.Tell(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
+  if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
   if (files_->queued() == 0) return ReadCards();
   files_->load(
       [this](double progress) {
@@ -102,7 +102,7 @@ void Main::LoadAssets() {
         Step(&Main::ReadCards);
       },
       [this](const std::string&) {
-        (void)game_->lobby.Tell(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
+        (void)game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
       });
 }
 
@@ -111,7 +111,7 @@ void Main::ReadCards() {
   for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
-  if (session.harnessPort != 0 && game_->traits().has(SERVED)) {
+  if (session.harnessPort != 0 && game_->traits().has(ONLINE)) {
     Connect();
   } else {
     SetDecks();
@@ -130,7 +130,7 @@ void Main::SetDecks() {
     TakeDeal(*deal_);
     mine = counted(deal_->cards[0].deck, deal_->cards[0].hand);
     others = counted(deal_->cards[1].deck, deal_->cards[1].hand);
-  } else if (game_->traits().has(RECORDED)) {
+  } else if (game_->traits().has(REPLAYED)) {
     TakeReplay();
     const auto& players = game_->replay.players;
     mine = counted(players[0].drawn, players[0].hand);
@@ -148,22 +148,23 @@ void Main::SetDecks() {
   }
 
   CardPictures pictures(*game_);
-  Fill(user, mine, "my_cards", pictures);
-  Fill(enemy, others, "enemy_cards", pictures);
+  FillDeck(user, mine, "my_cards", pictures);
+  FillDeck(enemy, others, "enemy_cards", pictures);
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // which may hold more than the decks
     for (const std::string& id : *hand) {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
   if (game_->current == bridge::mode::REFEREE) return Start();  // nobody sees it
-  Pack(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
-  Pack(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
+  PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
+  PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
   game_->CACHE.atlasCardsDC = assets_.atlasCardsDC;
   Start();
 }
 
-void Main::Fill(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures) {
+void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* source,
+                    CardPictures& pictures) {
   for (std::size_t kind = 0; kind < counts.size(); ++kind) {
     for (const bridge::CardCount& entry : counts[kind]) {
       const CardInfo* card = game_->cards.find(entry.id);
@@ -179,8 +180,8 @@ void Main::Fill(User& player, const bridge::CardCounts& counts, const char* sour
 }
 
 // An earlier battle's atlas serves again if it holds all that this one needs.
-void Main::Pack(const std::vector<std::string>& names,
-                std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
+void Main::PackAtlas(const std::vector<std::string>& names,
+                     std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
   const auto held = [&](const std::string& name) { return atlas->get(name) != nullptr; };
   if (atlas && std::all_of(names.begin(), names.end(), held)) return;
   std::vector<bridge::AtlasPicture> pictures;
@@ -205,7 +206,7 @@ void Main::Connect() {
   };
   const auto moved = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
   tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, dealt, moved);
-  game_->tellPeer = [this](const std::string& message) { tcp_->Send(message); };
+  game_->sendToPeer = [this](const std::string& message) { tcp_->Send(message); };
 }
 
 void Main::TakeDeal(const Deal& deal) {

@@ -40,8 +40,9 @@ class Main {
   void Connect();
   void TakeDeal(const Deal& deal);
   void TakeReplay();
-  void Fill(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
-  void Pack(const std::vector<std::string>& names, std::shared_ptr<const runtime::TextureAtlas>& atlas) const;
+  void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
+  void PackAtlas(const std::vector<std::string>& names,
+                 std::shared_ptr<const runtime::TextureAtlas>& atlas) const;
   void WatchBackKey();
 
   const std::shared_ptr<Game> game_;

@@ -74,7 +74,7 @@ class Mode {
   virtual void RebuildHubs() = 0;
   virtual void CheckComparingResults(
       CardObjectUnit* card) = 0;                  // a defeated unit has gone, or stays after all
-  virtual void UnitHasGone() = 0;                 // from the board's lists
+  virtual void UnitRemoved() = 0;                 // from the board's lists
   std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
   std::vector<TurnCounter> EFFECTS_COUNTERS;
 
@@ -82,8 +82,9 @@ class Mode {
   virtual void GiveSkill(CardObjectUnit& unit) = 0;  // if its name has one
   virtual void EndSkill(CardObject& card) = 0;       // the card leaves; a skill that is still to act goes on
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
-  virtual void AddSavedSkill(Skill& skill) = 0;         // acts in the end step, whatever becomes of its card
-  virtual void Keep(std::shared_ptr<Skill> skill) = 0;  // it has left its card, but call-backs may still come
+  virtual void AddSavedSkill(Skill& skill) = 0;  // acts in the end step, whatever becomes of its card
+  virtual void KeepAlive(
+      std::shared_ptr<Skill> skill) = 0;  // it has left its card, but call-backs may still come
 
   // The lobby's events, and the end
   virtual void ServerNotify(const bridge::Event& event) = 0;

@@ -10,19 +10,19 @@ enum ModeTrait : unsigned {
   // Who plays
   COIN_TOSS = 1 << 0,  // opens with it: a duel
   COMPUTER = 1 << 1,   // plays side 1
-  SERVED = 1 << 2,     // another player does, on his own device, and the server hears each move
-  RECORDED = 1 << 3,   // a replay: hands, map, health and moves are those of its record
-  LED = 1 << 4,        // by the lobby: only what it asks for can be tapped
+  ONLINE = 1 << 2,     // another player does, on his own device, and the server hears each move
+  REPLAYED = 1 << 3,   // a replay: hands, map, health and moves are those of its record
+  GUIDED = 1 << 4,     // by the lobby: only what it asks for can be tapped
   // Rules
-  NEW_CARDS = 1 << 5,        // for the played ones
-  ASSISTS = 1 << 6,          // neighbours of one side link
-  NEW_PASSES = 1 << 7,       // once a beaten unit has gone
-  ENEMY_WINS_TIES = 1 << 8,  // and its winning corner loses what it beat
-  UNITS_ONLY = 1 << 9,       // in the hands
-  COVERED_UNITS = 1 << 10,   // an opponent's lands face down
-  NEW_WAYS = 1 << 11,        // a card that flies can be sent elsewhere
-  UNIT_HANDS = 1 << 12,      // a session that deals other cards is refused
-  LOOT = 1 << 13,            // which a retreat loses
+  NEW_CARDS = 1 << 5,              // for the played ones
+  ASSISTS = 1 << 6,                // neighbours of one side link
+  RESOLVES_AFTER_DEFEAT = 1 << 7,  // once a beaten unit has gone
+  ENEMY_WINS_TIES = 1 << 8,        // and its winning corner loses what it beat
+  UNITS_ONLY = 1 << 9,             // in the hands
+  COVERED_UNITS = 1 << 10,         // an opponent's lands face down
+  REDIRECTABLE_CARDS = 1 << 11,    // a card that flies can be sent elsewhere
+  UNIT_HANDS = 1 << 12,            // a session that deals other cards is refused
+  LOOT = 1 << 13,                  // which a retreat loses
   // What one sees
   FRAMES_BY_ELEMENT = 1 << 14,  // of units; otherwise by side
   SPIKES_BY_ELEMENT = 1 << 15,  // likewise the marks of a skilled unit

@@ -19,13 +19,13 @@ const Intake intake("replay_content");
 
 const Record& needed(const Record& record, std::string_view key) {
   const Record& value = runtime::member(record, key);
-  if (value.is_null()) intake.refuse(std::string(key), "missing");
+  if (value.is_null()) intake.fail(std::string(key), "missing");
   return value;
 }
 
 std::string textOf(const Record& record, const std::string& key) {
   const Record& value = needed(record, key);
-  if (!value.is_string()) intake.refuse(key, "no text");
+  if (!value.is_string()) intake.fail(key, "no text");
   return value.get<std::string>();
 }
 

@@ -16,11 +16,11 @@ User::User(Game& game, int team)
       team_(team) {}
 
 int User::startHealth() const {
-  if (game_.traits().has(RECORDED)) return game_.replay.players[team_].hp;
+  if (game_.traits().has(REPLAYED)) return game_.replay.players[team_].hp;
   return static_cast<int>(team_ == 0 ? game_.session.my_hp : game_.session.enemy_hp);
 }
 
-void User::TakeStartHealth() {
+void User::ResetHealth() {
   health.reset();
   if (game_.traits().has(HEALTH_BARS)) health = startHealth();
 }

@@ -29,7 +29,7 @@ class User {
   std::optional<std::vector<std::string>> hand;  // card ids; none until it is filled
 
   int startHealth() const;
-  void TakeStartHealth();
+  void ResetHealth();
   void ChangeHealth(int by);          // never below 0; the interface shows it
   void FillHand();                    // from the session, the replay or the deck; its cards leave the deck
   const CardInfo* GetCardFromDeck();  // draws one into the hand, or gives none

@@ -126,10 +126,10 @@ TEST(Posing, takesAnotherCellWhenItsOwnIsTaken) {
 
 TEST(Practice, isLostByAPlayerWithoutHealthEvenIfTheComputerCantMove) {
   Table table({}, {}, {{"first_turn_is_mine", false}});
-  table.game().ai.isSilent = true;
+  table.game().ai.isDisabled = true;
   table.run([&] { return table.game().mode->turnsTotal == 1; });
   table.game().user.health = 0;
-  table.game().ai.isSilent = false;
+  table.game().ai.isDisabled = false;
   table.game().ai.StartSolve();
   EXPECT_TRUE(table.game().mode->isEnded);
   EXPECT_EQ(table.game().mode->battleResult, "defeat");

@@ -54,7 +54,7 @@ struct ForgedMoves : testing::Test {
     if (below(2) == 0) return {move[0], move[1], "pass", below(4) == 0 ? "" : card(), number(), drawn};
     return {move[0], move[1], "turn", card(), number(), cell, drawn};
   }
-  bool isTaken(const std::vector<Fields>& log) const {
+  bool isAccepted(const std::vector<Fields>& log) const {
     server::DuelCards dealt(rules.items, played.battle);
     try {
       for (const Fields& move : log) {
@@ -77,7 +77,7 @@ TEST_F(ForgedMoves, NeverLeaveTheRefereeWithoutARuling) {
       const std::size_t place = below(moves.size());
       std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(place));
       log.push_back(forged(moves[place]));
-      if (!isTaken(log)) continue;
+      if (!isAccepted(log)) continue;
       std::string text;
       for (const Fields& move : log) text += runtime::join(move, ",") + ";";
       const int cheat = log.back()[1] == "0" ? 0 : 1;

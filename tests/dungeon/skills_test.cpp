@@ -96,8 +96,8 @@ TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
   skills.skillsCharges[first] = 1;
   skills.PlayerActivateSkill(first, &Cure);
   int steps = 0, deaths = 0;
-  skills.attackPhase = [&] { ++steps; };
-  skills.playerDied = [&] { return ++deaths > 1; };
+  skills.stepHook = [&] { ++steps; };
+  skills.playerDeathHook = [&] { return ++deaths > 1; };
   walk(1, 0);
   EXPECT_EQ(hero().health, 40);
   walk(0, 0);

@@ -79,7 +79,7 @@ TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
   EXPECT_EQ(cell.childCard->team, 1);
   EXPECT_EQ(cell.childCard->rank, card->rank);
 
-  one.game().lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+  one.game().lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
   ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }
@@ -102,7 +102,7 @@ TEST_F(HarnessTest, bothEndsHearTheVerdict) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
-  ASSERT_TRUE(one.game().lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
+  ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
                                     Lobby::Commands::Answer()));
   ASSERT_TRUE(runUntil([&] { return one.game().mode->isEnded && two.game().mode->isEnded; }));
   EXPECT_EQ(one.game().mode->battleResult, bridge::result::VICTORY);
@@ -115,12 +115,12 @@ TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
   for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
                            "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",
                            "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
-    one.game().tellPeer(text);
+    one.game().sendToPeer(text);
   }
   PredefineCardsOnFieldForDebugger(one.game(),
                                    {{"c_red_pirate", 2, 0, Corners{1, 2, 3, 4}}, {"d_red_flame", 1, 1}},
                                    one.game().user.playerID);
-  one.game().tellPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
+  one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
   const auto& cells = two.game().scene.unitCells;
   ASSERT_TRUE(
       runUntil([&] { return cells[2]->childCard && two.game().gui.enemyHub->list.back()->isSkilled; }));

@@ -268,7 +268,7 @@ TEST_F(MainTest, restartsAReplayInPlace) {
     EXPECT_FALSE(game.scene.cells.empty());
   }
   game.ClearAll();
-  game.lobby.Leave(&Lobby::Commands::LocalSession_Retreat, nullptr);
+  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
   EXPECT_FALSE(main);
   EXPECT_THAT(errors, IsEmpty());
 }

@@ -33,10 +33,10 @@ void AI::AnswerToEmote(int emote) {
 // Deciding
 
 void AI::StartSolve() {
-  if (isSilent || !mind_) return;
+  if (isDisabled || !mind_) return;
   isSolving_ = true;
   if (talk_->isEmoting()) return;
-  talk_->CommentOnHealth();
+  talk_->MaybeCommentOnHealth();
   Solve();
 }
 
@@ -54,12 +54,12 @@ void AI::StupidMove() {
 void AI::Move(const Placement& move) {
   const CardObject* target = move.targetCell ? move.targetCell->childCard : nullptr;
   if (!isFakePlayer) return SafeUseCard(move, target);
-  move_ = runtime::DelayedCall(game_.timers, pause(move.enemyCard),
+  move_ = runtime::DelayedCall(game_.timers, thinkingTime(move.enemyCard),
                                [this, move, target] { SafeUseCard(move, target); });
 }
 
 // Milliseconds that a human would take, by the time that a turn has.
-int AI::pause(bool hasIdea) const {
+int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const int shortest = 2000;
   const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);

@@ -20,7 +20,7 @@ class AI {
 
   bool isFakePlayer = false;  // poses as a human
   bool canSandEmote = false;  // may answer the player's next one
-  bool isSilent = false;      // a tool moves side 1 itself
+  bool isDisabled = false;    // a tool moves side 1 itself
 
   void Init();        // at the start of the first turn
   void StartSolve();  // chooses one move and plays it
@@ -32,7 +32,7 @@ class AI {
   void Solve();
   void Move(const Placement& move);
   void SafeUseCard(Placement move, const CardObject* target);
-  int pause(bool hasIdea) const;
+  int thinkingTime(bool hasIdea) const;
 
   Game& game_;
   std::unique_ptr<Mind> mind_;  // these two live from Init to Clear

@@ -18,13 +18,13 @@ struct Mind::Step {
 // clang-format off
 const Mind::Step Mind::steps[] = {
     // strategy      when
-    {PlaceAnyUnit,   [](Mind& mind) { return mind.isFresh() && mind.chance(mind.game_.session.stupidMoveChance); }},
-    {TryToUseGold,   [](Mind& mind) { return mind.isFirstPhase() && mind.isFresh() && mind.useDifficultCheck(); }},
-    {TryToUseDebuff, [](Mind& mind) { return mind.isFirstPhase() && (!mind.isFresh() || mind.useDifficultCheck()); }},
+    {PlaceAnyUnit,   [](Mind& mind) { return mind.isFirstAttempt() && mind.chance(mind.game_.session.stupidMoveChance); }},
+    {TryToUseGold,   [](Mind& mind) { return mind.isFirstPhase() && mind.isFirstAttempt() && mind.useDifficultCheck(); }},
+    {TryToUseDebuff, [](Mind& mind) { return mind.isFirstPhase() && (!mind.isFirstAttempt() || mind.useDifficultCheck()); }},
     {TryToUseWeapon, [](Mind& mind) { return mind.isFirstPhase(); }},
     {TryToAttack,    [](Mind& mind) { return mind.tried(TryToDefend) || mind.useDifficultCheck(); }},
     {TryToExchange,  [](Mind& mind) { return mind.tried(TryToDefend) && mind.game_.enemy.health != 1; }},
-    {TryToAssist,    [](Mind& mind) { return !mind.isFresh() && !mind.tried(TryToDefend); }},
+    {TryToAssist,    [](Mind& mind) { return !mind.isFirstAttempt() && !mind.tried(TryToDefend); }},
     {TryToDefend,    [](Mind&) { return true; }},
     {DiscardWeakest, [](Mind& mind) { return !mind.game_.ai.isFakePlayer; }},
 };

@@ -23,7 +23,7 @@ class Mind {
   Placement Escalate();
   bool tried(Strategy strategy) const;
   bool isFirstPhase() const;
-  bool isFresh() const { return tried_.empty(); }  // nothing has been tried
+  bool isFirstAttempt() const { return tried_.empty(); }  // nothing has been tried
   bool chance(double probability);
   bool useDifficultCheck();  // rolls for the bolder choice: it passes oftener with more health at the start
 

@@ -28,7 +28,7 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> shown)
   Schedule(hello_, 4000, 2000, &SmallTalk::SayHello);
 }
 
-void SmallTalk::CommentOnHealth() {
+void SmallTalk::MaybeCommentOnHealth() {
   const Mode& mode = *game_.mode;
   if (!isTalkative_ || mode.turn < 2 || mode.phase > 1 || commentsLeft_ <= 0) return;
   if (game_.random.RandomNumber(1) >= occasion) return;

@@ -13,7 +13,7 @@ class SmallTalk {
  public:
   SmallTalk(Game& game, std::function<void()> shown);  // may greet the player
 
-  void CommentOnHealth();         // now and then
+  void MaybeCommentOnHealth();    // now and then
   void AnswerToEmote(int emote);  // a greeting with a greeting, everything else with anything
   bool isEmoting() const { return isEmoting_; }
 

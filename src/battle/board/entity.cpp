@@ -27,7 +27,7 @@ void Entity::Added() { bRecycled = isRemoved = false; }
 
 void Entity::Removed() {
   if (!bRecycled) {
-    shed_.insert(shed_.end(), children().begin(), children().end());
+    formerChildren_.insert(formerChildren_.end(), children().begin(), children().end());
     removeChildren();
   }
   isRemoved = true;

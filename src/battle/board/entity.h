@@ -48,7 +48,8 @@ class Entity : public runtime::Container {
 
  private:
   bool updatable_ = false;
-  std::vector<std::shared_ptr<runtime::DisplayObject>> shed_;  // pointers to what it showed stay safe
+  std::vector<std::shared_ptr<runtime::DisplayObject>>
+      formerChildren_;  // pointers to what it showed stay safe
 };
 
 // An entity that goes back to a pool when its work is done. Game::CreateObject hands it out.

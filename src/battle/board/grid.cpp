@@ -80,8 +80,8 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 }  // namespace
 
 // The session names the board. Where it doesn't, a duel takes any, every other battle that of its mode.
-std::string Grid::usualMap() const {
-  if (game_.traits().has(RECORDED)) return game_.replay.map;
+std::string Grid::mapOfBattle() const {
+  if (game_.traits().has(REPLAYED)) return game_.replay.map;
   const std::string& map = game_.session.map_filename;
   if (game_.isDuel() || !map.empty()) return map;
   const bridge::BattleRow* kind = bridge::battleWithMode(game_.current);
@@ -89,7 +89,7 @@ std::string Grid::usualMap() const {
 }
 
 void Grid::Create(const std::string& altMapName) {
-  std::string name = altMapName.empty() ? usualMap() : altMapName;
+  std::string name = altMapName.empty() ? mapOfBattle() : altMapName;
 
   runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);
   if (!document && game_.isDuel()) {

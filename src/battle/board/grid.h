@@ -49,7 +49,7 @@ class Grid {
   std::vector<RoomObject> roomObjects;
 
  private:
-  std::string usualMap() const;
+  std::string mapOfBattle() const;
   void Read(const std::string& mapName, const pugi::xml_document& document);
 
   Game& game_;

@@ -136,9 +136,9 @@ void Scene::Pulse(double seconds) {
 }
 
 // It drops slowly, and is back within a second.
-void Scene::Calm(double seconds, double calmFor) {
+void Scene::UpdateWind(double seconds, double idleMilliseconds) {
   constexpr double patience = 5000, dropping = 3000;
-  wind = std::clamp(1 - (calmFor - patience) / dropping, 0.0, std::min(1.0, wind + seconds));
+  wind = std::clamp(1 - (idleMilliseconds - patience) / dropping, 0.0, std::min(1.0, wind + seconds));
 }
 
 // View

@@ -24,7 +24,7 @@ class Scene : public runtime::Container {
   void Create();  // its layers
   void Destroy();
   void Update(double seconds);
-  void Calm(double seconds, double calmFor);  // milliseconds since something has happened
+  void UpdateWind(double seconds, double idleMilliseconds);  // milliseconds since something has happened
 
   // Entities. Without a container one goes on top of the world; nothing is added during a teardown.
   template <class T>

@@ -14,10 +14,10 @@ void ScreenLog::Log(const std::vector<std::string>& values) {
   lines_.push_back("LOG " + std::to_string(++calls_) + ": " + runtime::join(values, ","));
   if (lines_.size() > shown) lines_.pop_front();
   setText(runtime::join({lines_.begin(), lines_.end()}, "\n"));
-  StandOn(bottom_);
+  PlaceAbove(bottom_);
 }
 
-void ScreenLog::StandOn(double bottom) {
+void ScreenLog::PlaceAbove(double bottom) {
   constexpr double margin = 50;
   bottom_ = bottom;
   y = bottom - margin - textSize().y;

@@ -13,7 +13,7 @@ class ScreenLog : public runtime::TextField {
  public:
   explicit ScreenLog(runtime::FontPtr font);
   void Log(const std::vector<std::string>& values);
-  void StandOn(double bottom);  // its last line ends a little above that
+  void PlaceAbove(double bottom);  // its last line ends a little above that
 
  private:
   std::deque<std::string> lines_;

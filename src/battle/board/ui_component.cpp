@@ -11,17 +11,17 @@ UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { 
 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
   components_.push_back(component);
-  component->partsEndToo |= partsEndToo;
+  component->discardsParts |= discardsParts;
   game.scene.Add(component, container ? container : this);
   return component;
 }
 
 void UIComponent::Remove(UIComponent* component) {
-  Forget(component);
+  Disown(component);
   game.scene.Remove(component);
 }
 
-void UIComponent::Forget(UIComponent* component) { std::erase(components_, component); }
+void UIComponent::Disown(UIComponent* component) { std::erase(components_, component); }
 
 runtime::TextField& UIComponent::AddText(const std::string& text, const runtime::TextField::Style& style,
                                          runtime::Container* container) {
@@ -48,7 +48,7 @@ runtime::Point UIComponent::screenCentre() const {
 void UIComponent::Removed() {
   for (UIComponent* component : std::exchange(components_, {})) {
     game.scene.Remove(component);
-    if (partsEndToo && !game.isDestroying()) game.discard(*component);
+    if (discardsParts && !game.isDestroying()) game.discard(*component);
   }
   Entity::Removed();
 }

@@ -21,8 +21,8 @@ class UIComponent : public Entity {
   bool isOfInterface() const override { return true; }
 
  protected:
-  void Forget(UIComponent* component);  // it stays in the scene, but elsewhere
-  bool partsEndToo = false;             // nobody keeps one, so each is freed with this component
+  void Disown(UIComponent* component);  // it stays in the scene, but elsewhere
+  bool discardsParts = false;           // nobody keeps one, so each is freed with this component
 
   // A text in the battle's font, here or in a container of this component. In a box of fixed size the text
   // size is an upper limit.
@@ -38,7 +38,7 @@ class UIComponent : public Entity {
 // Opened and closed by its type, see GUI. A window class says for itself how it gets on with others:
 class Window : public UIComponent {
  public:
-  explicit Window(Game& game) : UIComponent(game) { partsEndToo = true; }
+  explicit Window(Game& game) : UIComponent(game) { discardsParts = true; }
 
   virtual bool staysUnderMessageBox() const { return false; }
   // An active window keeps cards from showing their description.

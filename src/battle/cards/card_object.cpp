@@ -60,7 +60,7 @@ void CardObject::Added() {
     return;
   }
   UIButton::Added();
-  isShowing = isShowing || parentCell || game.traits().has(RECORDED);
+  isShowing = isShowing || parentCell || game.traits().has(REPLAYED);
   TakeUpgrades();
 
   face = &addBareFace(game, *this, *cardInfo, team);
@@ -151,7 +151,7 @@ void CardObject::MoveToLayer(runtime::Container& layer, const CardPlay& play) {
 // Moving
 
 void CardObject::SetDestination(double dx, double dy, bool smooth, std::function<void()> reached) {
-  if (moving_ && !game.traits().has(NEW_WAYS)) return;
+  if (moving_ && !game.traits().has(REDIRECTABLE_CARDS)) return;
   setUpdatable(true);
   moving_ = true;
   smooth_ = smooth;
@@ -193,7 +193,7 @@ void CardObject::Move(double seconds) {
 void CardObject::Update(double seconds) {
   if (moving_) Move(seconds);
   if (isDestroyed) return;
-  Hold(seconds);
+  UpdateLongPress(seconds);
   if (glow_ && glow_->visible) {
     glow_->alpha = std::max(0.0, glow_->alpha - 5 * seconds);
     glow_->visible = glow_->alpha > 0;
@@ -207,7 +207,7 @@ void CardObject::Pressed() {
   if (parentHub) parentHub->SelectCard(this);
 }
 
-void CardObject::Hold(double seconds) {
+void CardObject::UpdateLongPress(double seconds) {
   if (game.scene.lastClickedEntity != this || game.playerInput.isDrag) isPressed = false;
   if (!isPressed) {
     held_ = 0;

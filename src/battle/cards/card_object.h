@@ -116,7 +116,7 @@ class CardObject : public UIButton {
   void TakeUpgrades();
   void Aim(runtime::Point place);
   void Move(double seconds);
-  void Hold(double seconds);  // a long press opens a description
+  void UpdateLongPress(double seconds);  // a long press opens a description
 
   std::set<std::string> actions_;
   bool moving_ = false, smooth_ = false;

@@ -33,7 +33,7 @@ void CardObjectUnit::Removed() {
   if (assistCallback_) game.next([this] { LinkNext(); });  // its chains call nobody
   armed_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
-  game.mode->UnitHasGone();
+  game.mode->UnitRemoved();
 }
 
 void CardObjectUnit::CreateSkilledImages() {

@@ -50,7 +50,7 @@ class CardObjectUnit : public UnitFigure {
   void Assist(Done callback = {});
   void RemoveAllAssists();
   void RemoveAssisted(CardObjectUnit& partner);
-  void CountLink(const CardObjectUnit& partner, Done counted);  // its chain has swung shut
+  void CompleteLink(const CardObjectUnit& partner, Done counted);  // its chain has swung shut
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 
@@ -89,7 +89,7 @@ class CardObjectUnit : public UnitFigure {
 
  protected:
   void CreateParams() override;
-  void StandOnBoard() override;
+  void PlacedOnBoard() override;
 
  private:
   void LinkNext();
@@ -106,7 +106,7 @@ class CardObjectUnit : public UnitFigure {
   // Links under way
   struct Chain {
     EffectUse effect;
-    bool counts = false;  // has raised the corners
+    bool hasRaisedCorners = false;  // has raised the corners
   };
   std::vector<Chain> assistChains_;  // one for each partner in `assisted`
   std::vector<CardObjectUnit*> toAssist_;

@@ -103,9 +103,9 @@ void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
   assistChains_.push_back({EffectAssistChain(*this, partner, std::move(shown))});
 }
 
-void CardObjectUnit::CountLink(const CardObjectUnit& partner, Done counted) {
+void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done counted) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  if (place != assisted.end()) assistChains_[place - assisted.begin()].counts = true;
+  if (place != assisted.end()) assistChains_[place - assisted.begin()].hasRaisedCorners = true;
   ChangeParams(1, std::move(counted));
 }
 
@@ -127,7 +127,7 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
 
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
-  const auto counted = std::ranges::count(assistChains_, true, &Chain::counts);
+  const auto counted = std::ranges::count(assistChains_, true, &Chain::hasRaisedCorners);
   if (counted > 0) ChangeParams(-static_cast<int>(counted));
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
@@ -140,7 +140,7 @@ void CardObjectUnit::RemoveAllAssists() {
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
   if (isDestroyed || place == assisted.end()) return;
-  if (assistChains_[place - assisted.begin()].counts) ChangeParams(-1);
+  if (assistChains_[place - assisted.begin()].hasRaisedCorners) ChangeParams(-1);
   game.sounds.PlaySound("card_chain_crush");
   Unlink(partner);
 }
@@ -301,7 +301,7 @@ void CardObjectUnit::ChangeTeam() {
 
 // Effects of the whole board
 
-void CardObjectUnit::StandOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
+void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
 
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;

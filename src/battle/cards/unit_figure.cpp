@@ -64,7 +64,7 @@ void UnitFigure::SetupInCell(bool silent, bool calcImmediately, std::function<vo
   }
   if (!isClone) SkillContainerVisibility(!isCovered());
   if (team != 0) CreateEnemyGlow();
-  StandOnBoard();
+  PlacedOnBoard();
   if (calcImmediately) game.mode->StartCalcs();
   if (setupCallback) setupCallback();
 }

@@ -37,7 +37,7 @@ class UnitFigure : public CardObject {
   void Update(double seconds) override;
 
  protected:
-  virtual void StandOnBoard() {}  // set down, before the board is resolved
+  virtual void PlacedOnBoard() {}  // set down, before the board is resolved
   runtime::Container* enemyGlow_ = nullptr;
 
  private:

@@ -111,7 +111,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   bossReward = !bossName.empty() && intake.text("boss_reward", value("boss_reward")) == "recipe";
   if (!value("difficulty").is_null()) {
     difficulty = runtime::toNumber(value("difficulty"));
-    if (!(difficulty > 0 && difficulty <= mostDifficulty)) intake.refuse("difficulty", "out of range");
+    if (!(difficulty > 0 && difficulty <= mostDifficulty)) intake.fail("difficulty", "out of range");
   }
 
   if (!value("heroes").is_array()) return;
@@ -124,7 +124,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   }
 }
 
-runtime::RecordPtr Dungeon::Draw(FMath& random) {
+runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
   const DungeonStat& boss = bossesStats[random.RandomInt(4)][random.RandomInt(3)];
   constexpr int latestTreasure = 5;
   return runtime::share(

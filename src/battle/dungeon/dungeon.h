@@ -35,7 +35,7 @@ class Dungeon {
  public:
   // Throws std::runtime_error for a wrong number. An unknown boss counts as none.
   Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log);
-  static runtime::RecordPtr Draw(FMath& random);  // a configuration for a run without one
+  static runtime::RecordPtr RandomConfiguration(FMath& random);  // a configuration for a run without one
 
   // The run
   std::string bossName;  // none: it has no boss

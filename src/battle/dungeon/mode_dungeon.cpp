@@ -220,7 +220,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
-  if (const auto asked = std::exchange(skills.playerDied, nullptr); asked && !asked()) return;
+  if (const auto asked = std::exchange(skills.playerDeathHook, nullptr); asked && !asked()) return;
   End(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT, game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
 

@@ -27,14 +27,14 @@ class FlyingArrow : public EffectBase {
   Point end;
   bool isCrit = false, isSaved = false;
   double speed = 0;
-  runtime::Rgb glow = 0;                // 0: none
-  std::function<void(Point at)> flown;  // a trap's arrow, poisoned
+  runtime::Rgb glow = 0;                 // 0: none
+  std::function<void(Point at)> onStep;  // a trap's arrow, poisoned
 
   void Update(double seconds) override {
-    if (!flown) return Fly(speed * seconds);
+    if (!onStep) return Fly(speed * seconds);
     constexpr double step = 1 / 60.0;  // whom it hits depends on no frame rate
     for (time_ += seconds; time_ >= step && !isRecycled(); time_ -= step) {
-      if (flown) flown(position());
+      if (onStep) onStep(position());
       if (!isRecycled()) Fly(speed * step);
     }
   }
@@ -45,7 +45,7 @@ class FlyingArrow : public EffectBase {
       setPosition(position() + direction_ * way);
       return;
     }
-    if (std::exchange(flown, nullptr)) {
+    if (std::exchange(onStep, nullptr)) {
       EffectCompareHit(game, position());
       game.sounds.PlaySound("card_comparing_hit", 0.5);
     } else if (!isSaved) {
@@ -70,11 +70,11 @@ class FlyingArrow : public EffectBase {
     time_ = 0;
     glow_->visible = glow != 0;
     glow_->tint = glow;
-    star_->visible = bool{flown};
+    star_->visible = bool{onStep};
     const Point way = end - position();
     direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
     rotation = std::atan2(way.y, way.x);
-    game.sounds.PlaySound("element_swing", flown ? 0.6 : 1);
+    game.sounds.PlaySound("element_swing", onStep ? 0.6 : 1);
   }
 
  private:
@@ -229,18 +229,18 @@ EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
                              arrow.isSaved = isSaved;
                              arrow.speed = arrowSpeed * blow.speedMult;
                              arrow.glow = blow.glow;
-                             arrow.flown = nullptr;
+                             arrow.onStep = nullptr;
                            });
 }
 
-EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> flown,
+EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                  Done done) {
   return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
     arrow.end = end;
     arrow.isCrit = arrow.isSaved = false;
     arrow.speed = arrowSpeed;
     arrow.glow = 0;
-    arrow.flown = std::move(flown);
+    arrow.onStep = std::move(onStep);
   });
 }
 

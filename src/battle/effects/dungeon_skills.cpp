@@ -78,18 +78,18 @@ class PiercingArrow : public EffectBase {
   using EffectBase::EffectBase;
 
   Point way;  // of length 1
-  std::function<void(Point at)> flown;
+  std::function<void(Point at)> onStep;
 
   void Update(double seconds) override {
     constexpr double step = 1 / 60.0, stride = 50;
     for (time_ += seconds; time_ >= step && life_ > 0; time_ -= step) {
       --life_;
       setPosition(position() + way * stride);
-      flown(position());
+      onStep(position());
       if (isRecycled()) return;
     }
     if (life_ > 0) return;
-    flown = nullptr;
+    onStep = nullptr;
     Recycle();
   }
 
@@ -375,12 +375,12 @@ EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
   return Play<DeadlyBlow>(game, "deadly", at, std::move(done));
 }
 
-EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> flown,
+EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> onStep,
                                  Done done) {
   return Play<PiercingArrow>(game, "pierce", start, std::move(done), [&](PiercingArrow& arrow) {
     const Point way = target - start;
     arrow.way = way * (1 / std::max(1.0, way.length()));
-    arrow.flown = std::move(flown);
+    arrow.onStep = std::move(onStep);
   });
 }
 

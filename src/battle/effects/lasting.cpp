@@ -23,7 +23,7 @@ class Counter : public HeldEffect {
     setPosition(owner->position());
     visible = owner->visible;
   }
-  virtual void Count() { ShowCount(remainCount - 1); }
+  virtual void CountDown() { ShowCount(remainCount - 1); }
 
  protected:
   void AddCount(int size, Point at = {}) {
@@ -62,8 +62,8 @@ class RitualSign : public Counter {
     Counter::Update(seconds);
     alpha = game.scene.tick;
   }
-  void Count() override {
-    Counter::Count();
+  void CountDown() override {
+    Counter::CountDown();
     if (remainCount == 0) Finish();
   }
 
@@ -136,8 +136,8 @@ class ThawingIce : public Counter {
  public:
   using Counter::Counter;
 
-  void Count() override {
-    Counter::Count();
+  void CountDown() override {
+    Counter::CountDown();
     flake_->alpha -= 0.2;
     EffectCardDestroy(game, Element::WATER, position());
   }
@@ -262,7 +262,7 @@ EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element)
 }
 
 void DecreaseCount(const EffectUse& counter) {
-  if (IRecycle* effect = counter.get()) static_cast<Counter*>(effect)->Count();
+  if (IRecycle* effect = counter.get()) static_cast<Counter*>(effect)->CountDown();
 }
 
 EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done) {

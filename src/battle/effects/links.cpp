@@ -24,7 +24,7 @@ class AssistChain : public HeldEffect {
     if (chain_->rotation > 0) return;
     chain_->rotation = 0;
     setUpdatable(false);
-    cardOwner->CountLink(*cardAssissted, std::exchange(callback, {}));
+    cardOwner->CompleteLink(*cardAssissted, std::exchange(callback, {}));
   }
 
  protected:

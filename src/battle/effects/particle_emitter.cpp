@@ -68,29 +68,29 @@ void ParticleEmitter::Start() {
   flowTime_ = preset->flowTime;
   previousX_ = static_cast<int>(x);
   previousY_ = static_cast<int>(y);
-  for (Particle& particle : particles_) Make(particle);
+  for (Particle& particle : particles_) InitParticle(particle);
 }
 
-void ParticleEmitter::Make(Particle& particle) {
+void ParticleEmitter::InitParticle(Particle& particle) {
   Spawn(particle);
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
   particle.burst = -1;
-  particle.maxAlpha = Draw(preset->alpha);
-  particle.scaleX = particle.scaleY = Draw(preset->scale);
+  particle.maxAlpha = RandomIn(preset->alpha);
+  particle.scaleX = particle.scaleY = RandomIn(preset->scale);
   if (preset->randomScale) {
     particle.scaleX *= game.random.RandomSign();
     particle.scaleY *= game.random.RandomSign();
   }
-  if (!preset->rotateToDirection) particle.rotation = Draw(preset->initialRotation) * FMath::RAD;
-  particle.spin = static_cast<int>(Draw(preset->rotation));
-  particle.speedFade = Draw(preset->speedFade);
-  particle.turbulence = Draw(preset->turbulence);
-  particle.turbulenceFade = Draw(preset->turbulenceFade);
+  if (!preset->rotateToDirection) particle.rotation = RandomIn(preset->initialRotation) * FMath::RAD;
+  particle.spin = static_cast<int>(RandomIn(preset->rotation));
+  particle.speedFade = RandomIn(preset->speedFade);
+  particle.turbulence = RandomIn(preset->turbulence);
+  particle.turbulenceFade = RandomIn(preset->turbulenceFade);
   particle.turbulenceSign = game.random.RandomSign();
-  particle.gravityPower = Draw(preset->gravityPower);
-  particle.gravityDirection = Draw(preset->gravityDirection);
-  particle.scaleFade = Draw(preset->scaleFade);
+  particle.gravityPower = RandomIn(preset->gravityPower);
+  particle.gravityDirection = RandomIn(preset->gravityDirection);
+  particle.scaleFade = RandomIn(preset->scaleFade);
   particle.picture = game.random.RandomIndex(pictures_.size());
 }
 
@@ -100,27 +100,27 @@ void ParticleEmitter::Spawn(Particle& particle) {
     spawnX.max = preset->spawnScreens * game.screenWidth;
     spawnY.max = preset->spawnScreens * game.screenHeight;
   }
-  Point place{double(DrawInt(spawnX) * game.random.RandomSign()),
-              double(DrawInt(spawnY) * game.random.RandomSign())};
+  Point place{double(RandomIntIn(spawnX) * game.random.RandomSign()),
+              double(RandomIntIn(spawnY) * game.random.RandomSign())};
   if (preset->radialPosition.max > 0) {
     double distance = place.length();
     if (distance == 0) {
-      const double angle = Draw({0, 360}) * FMath::RAD;
+      const double angle = RandomIn({0, 360}) * FMath::RAD;
       place = {std::cos(angle), std::sin(angle)};
       distance = 1;
     }
-    place.x *= DrawInt(preset->radialPosition) * game.random.RandomSign() / distance;
-    place.y *= DrawInt(preset->radialPosition) * game.random.RandomSign() / distance;
+    place.x *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
+    place.y *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
   }
   particle.x = place.x;
   particle.y = place.y;
   particle.direction = preset->spray    ? degrees(place)
                        : preset->magnet ? degrees(place * -1)
-                                        : DrawInt(preset->direction);
+                                        : RandomIntIn(preset->direction);
   if (preset->rotateToDirection) particle.rotation = particle.direction * FMath::RAD;
-  particle.directionLimit = DrawInt(preset->directionLimit);
-  particle.speed = Draw(preset->speed) * preset->directionSign;
-  particle.life = Draw(preset->life);
+  particle.directionLimit = RandomIntIn(preset->directionLimit);
+  particle.speed = RandomIn(preset->speed) * preset->directionSign;
+  particle.life = RandomIn(preset->life);
   particle.isFadedIn = preset->fadeInSpeed <= 0;
   particle.alpha = particle.isFadedIn ? 1 : 0;
   particle.burst = preset->burst;

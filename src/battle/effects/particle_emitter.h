@@ -89,10 +89,10 @@ class ParticleEmitter : public EffectBase {
     bool visible, isFadedIn, isCompleted, isBurstCompleted;
   };
 
-  double Draw(Range range) { return game.random.RandomNumber(range.max, range.min); }
-  int DrawInt(Range range) { return game.random.RandomInt(range.max, range.min); }
-  void Make(Particle& particle);   // what a particle keeps while the emitter runs
-  void Spawn(Particle& particle);  // what each of its lives draws anew
+  double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }
+  int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
+  void InitParticle(Particle& particle);  // what a particle keeps while the emitter runs
+  void Spawn(Particle& particle);         // what each of its lives draws anew
   void Advance(double seconds);
   void Step(Particle& particle, double seconds, Point moved);
 

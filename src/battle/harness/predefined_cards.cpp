@@ -27,9 +27,9 @@ void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCa
         {card.cardID, std::to_string(card.cell), std::to_string(card.team), runtime::join(corners, ",")},
         "&"));
   }
-  if (!game.tellPeer) return;
-  game.tellPeer("COMMAND*PREDEFINE*" + std::string(instigatorID == 0 ? "1" : "0") + "*" +
-                runtime::join(entries, "@"));
+  if (!game.sendToPeer) return;
+  game.sendToPeer("COMMAND*PREDEFINE*" + std::string(instigatorID == 0 ? "1" : "0") + "*" +
+                  runtime::join(entries, "@"));
 }
 
 void PlacePredefined(Game& game, const PredefinedCard& predefined) {

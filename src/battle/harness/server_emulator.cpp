@@ -24,10 +24,10 @@ ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game
 
 // From this module
 
-void ServerEmulator::Report(const Message& message) {
+void ServerEmulator::SendToPeer(const Message& message) {
   const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
   const auto number = [](auto value) { return std::to_string(value); };
-  game_.tellPeer(
+  game_.sendToPeer(
       runtime::join({text(message.event), number(message.turn), text(message.cardID),
                      number(message.cardIndex), number(message.cellID), message.turnIsOver ? "1" : "0",
                      text(message.drawnCardID), text(message.passedCardID), number(message.passedCardIndex),
@@ -42,29 +42,29 @@ void ServerEmulator::LoadingProcess_OnFinish(Events events) {
 
 void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
   answer(true);
-  Report({.event = "enemy_turn",
-          .turn = move.turn,
-          .cardID = move.cardID,
-          .cardIndex = move.cardIndex,
-          .cellID = move.cellID,
-          .turnIsOver = move.turnIsOver,
-          .drawnCardID = move.drawnCardID});
+  SendToPeer({.event = "enemy_turn",
+              .turn = move.turn,
+              .cardID = move.cardID,
+              .cardIndex = move.cardIndex,
+              .cellID = move.cellID,
+              .turnIsOver = move.turnIsOver,
+              .drawnCardID = move.drawnCardID});
 }
 
 void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
   answer(true);
-  Report({.event = "enemy_turn",
-          .turn = pass.turn,
-          .turnIsOver = pass.turnIsOver,
-          .drawnCardID = pass.drawnCardID,
-          .passedCardID = pass.cardID,
-          .passedCardIndex = pass.cardIndex});
+  SendToPeer({.event = "enemy_turn",
+              .turn = pass.turn,
+              .turnIsOver = pass.turnIsOver,
+              .drawnCardID = pass.drawnCardID,
+              .passedCardID = pass.cardID,
+              .passedCardIndex = pass.cardIndex});
 }
 
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
   const auto next = static_cast<unsigned>(game_.mode->turn + 1);
   answer(true);  // which goes on to that turn
-  Report({.event = "enemy_skip", .turn = next});
+  SendToPeer({.event = "enemy_skip", .turn = next});
 }
 
 // The verdict goes to both modules, to each as it sees the battle.
@@ -76,14 +76,14 @@ void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, 
                            : bridge::result::DEFEAT;
   };
   answer(true);
-  Report({.event = "endgame", .result = resultOf(enemyHealth, myHealth)});
+  SendToPeer({.event = "endgame", .result = resultOf(enemyHealth, myHealth)});
   game_.next([this, result = resultOf(myHealth, enemyHealth)] { events_(bridge::Endgame{result}); });
 }
 
-void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { Report({.event = "chat", .emote = emote}); }
+void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { SendToPeer({.event = "chat", .emote = emote}); }
 
 void ServerEmulator::MultiplayerPvPSession_Retreat() {
-  Report({.event = "endgame", .result = bridge::result::VICTORY});
+  SendToPeer({.event = "endgame", .result = bridge::result::VICTORY});
 }
 
 // From the other module. Its emotes come one field further on than they are sent.

@@ -49,7 +49,7 @@ class ServerEmulator : public bridge::LobbyConnection {
 
  private:
   struct Message;
-  void Report(const Message& message);
+  void SendToPeer(const Message& message);
 
   Game& game_;
   bridge::LobbyConnection& host_;

@@ -57,15 +57,16 @@ void TCP::Send(const std::string& text) {
 // A relay may leave out the line break: then the silence after the text ends it.
 void TCP::Arrived(const std::string& bytes) {
   constexpr double silence = 100;
-  begun_ += bytes;
-  for (std::size_t end; (end = begun_.find('\n')) != std::string::npos && !game_.isDestroyed();) {
-    const std::string message = begun_.substr(0, end);
-    begun_.erase(0, end + 1);
+  partialMessage_ += bytes;
+  for (std::size_t end; (end = partialMessage_.find('\n')) != std::string::npos && !game_.isDestroyed();) {
+    const std::string message = partialMessage_.substr(0, end);
+    partialMessage_.erase(0, end + 1);
     Recive(message);
   }
-  unended_.cancel();
-  if (begun_.empty()) return;
-  unended_ = runtime::DelayedCall(game_.timers, silence, [this] { Recive(std::exchange(begun_, {})); });
+  messageTimeout_.cancel();
+  if (partialMessage_.empty()) return;
+  messageTimeout_ =
+      runtime::DelayedCall(game_.timers, silence, [this] { Recive(std::exchange(partialMessage_, {})); });
 }
 
 void TCP::Recive(const std::string& message) {

@@ -43,8 +43,8 @@ class TCP {
   runtime::TcpClient client_;
   std::function<void(const Deal&)> dealt_;
   std::function<void(const std::vector<std::string>&)> moved_;
-  std::string begun_;  // of a message
-  runtime::DelayedCall unended_;
+  std::string partialMessage_;  // of a message
+  runtime::DelayedCall messageTimeout_;
 };
 
 }  // namespace battle

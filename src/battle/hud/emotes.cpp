@@ -99,7 +99,7 @@ void WindowEmotes::Added() {
 
 void WindowEmotes::ShowDialog(int emote) {
   if (isLeaving()) return;
-  if (!game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_Chat, emote)) return;
+  if (!game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_Chat, emote)) return;
   if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->BlockEmotions();
   if (game.gui.messages[0]) game.gui.messages[0]->Show(emote);
   game.mode->EmoteSent(emote);

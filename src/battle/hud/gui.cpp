@@ -57,7 +57,7 @@ void GUI::Create() {
     turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
     componentsLayer_->setChildIndex(*turnTime, 0);  // it always moves: so the hands above it are drawn once
   }
-  if (mode.has(RECORDED)) {
+  if (mode.has(REPLAYED)) {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
     replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
     const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
@@ -194,7 +194,7 @@ runtime::Container& GUI::Darken(bool on) {
 }
 
 void GUI::HealthChanged(int team, int by) {
-  if (UIHealthBar* bar = health(team)) bar->Follow(by);
+  if (UIHealthBar* bar = health(team)) bar->ShowChange(by);
 }
 
 // The log

@@ -109,11 +109,11 @@ void UIHint::Show() {
   visible = true;
   isHidden_ = false;
   setUpdatable(true);
-  Follow();
+  FollowTarget();
 }
 
 void UIHint::Update(double seconds) {
-  if (!Follow()) Hide();
+  if (!FollowTarget()) Hide();
   alpha = std::clamp(alpha + (isHidden_ ? -hintFading : hintFading) * seconds, 0.0, 1.0);
   if (!isHidden_ || alpha > 0) return;
   visible = false;
@@ -184,7 +184,7 @@ void UITooltip::AddUnit(const CardObjectUnit& unit) {
 
 double UITooltip::reachOfCards() const { return Game::MORV_SIZE / 2.0 * game.scene.zoom; }
 
-bool UITooltip::Follow() {
+bool UITooltip::FollowTarget() {
   if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
   // Above the card, where the finger doesn't cover it; without room there, beside it.
   const runtime::Point place = game.scene.toStage(target->position());
@@ -230,7 +230,7 @@ void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   UIHint::Show();
 }
 
-bool UIGlobalEffectHint::Follow() {
+bool UIGlobalEffectHint::FollowTarget() {
   if (!target || !target->stage()) return false;
   setPosition({target->x, target->y + (target->height() + height()) / 2});
   return true;

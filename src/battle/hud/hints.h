@@ -29,7 +29,7 @@ class UIHint : public UIComponent {
   void AddParagraph(const std::string& words, double size, runtime::Rgb color);
   void Show();
 
-  virtual bool Follow() = 0;  // moves to what it points at; false: that is gone
+  virtual bool FollowTarget() = 0;  // moves to what it points at; false: that is gone
   virtual void Hidden() = 0;
 
  private:
@@ -50,7 +50,7 @@ class UITooltip : public UIHint {
   void Write(const CardObject& card, double width);
   void AddUnit(const CardObjectUnit& unit);
   double reachOfCards() const;  // from their middle, on the screen
-  bool Follow() override;
+  bool FollowTarget() override;
   void Hidden() override { target = nullptr; }
   int side_ = 0;  // of the card: before it, above it or behind it
 };
@@ -73,7 +73,7 @@ class UIGlobalEffectHint : public UIHint {
   UIGlobalIcon* target = nullptr;
 
  private:
-  bool Follow() override;
+  bool FollowTarget() override;
   void Hidden() override { target = nullptr; }
 };
 

@@ -81,7 +81,7 @@ void UIHealthBar::Show() {
   column.number->setText(std::to_string(points));
 }
 
-void UIHealthBar::Follow(int change) {
+void UIHealthBar::ShowChange(int change) {
   if (!column_) return;
   Show();
   if (column_->glow) return;
@@ -170,7 +170,7 @@ void UIPlayerName::Added() {
   if (field) {
     // The strip goes on from a phone's inset to the edge of its screen, as one column of its pixels.
     const runtime::Rectangle column{0, 0, 1, field->height()};
-    reach_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
+    extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
   }
   make<runtime::Image>(field);
 
@@ -187,16 +187,16 @@ void UIPlayerName::Added() {
 }
 
 void UIPlayerName::Removed() {
-  reach_ = nullptr;
+  extension_ = nullptr;
   UIComponent::Removed();
 }
 
 void UIPlayerName::StageResized() {
-  if (!reach_) return;
+  if (!extension_) return;
   const double width = game.session.safeAreaInsets[team_ == 0 ? 0 : 2] / game.screenScaleFactor;
-  reach_->visible = width > 0;
-  reach_->setWidth(std::max(1.0, width));
-  reach_->x = -width;
+  extension_->visible = width > 0;
+  extension_->setWidth(std::max(1.0, width));
+  extension_->x = -width;
 }
 
 // Count of the power trial

@@ -12,7 +12,7 @@ class UIHealthBar : public UIComponent {
  public:
   UIHealthBar(Game& game, double x, double y, int team);
 
-  void Follow(int change);  // which has just happened
+  void ShowChange(int change);  // which has just happened
 
   void Added() override;
   void Removed() override;
@@ -52,7 +52,7 @@ class UIPlayerName : public UIComponent {
 
  private:
   const int team_;
-  runtime::Image* reach_ = nullptr;
+  runtime::Image* extension_ = nullptr;
 };
 
 class UICounter : public UIComponent {

@@ -28,7 +28,7 @@ Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) 
   return nullptr;
 }
 
-void Taps::Hear(const runtime::PointerEvent& event) {
+void Taps::HandlePointer(const runtime::PointerEvent& event) {
   auto* hit = dynamic_cast<Entity*>(event.target);
   if (event.kind == runtime::PointerEvent::press) {
     isDown_ = true;

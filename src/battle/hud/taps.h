@@ -21,7 +21,7 @@ class Taps {
 
   // The topmost entity there that takes taps. Whatever else is drawn lets them through.
   static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
-  void Hear(const runtime::PointerEvent& event);
+  void HandlePointer(const runtime::PointerEvent& event);
   void StageTouched(Entity* tapped);  // a tap has ended: may play the selected card on this entity
   void Forget(const Entity& entity);  // it is about to be freed
   void Clear() { pressed_ = nullptr; }

@@ -162,7 +162,7 @@ bool UICardsHub::TakeOut(CardObject& card) {
   if (place == list.end()) return false;
   owner->hand->erase(owner->hand->begin() + (place - list.begin()));
   list.erase(place);
-  Forget(&card);
+  Disown(&card);
   card.parentHub = nullptr;
   card.inHubID = -1;
   Renumber();

@@ -20,7 +20,7 @@ namespace {
 
 constexpr double tilePitch = 180;
 constexpr int columns = 4;
-constexpr double aTap = 10;  // pixels that a finger may slide
+constexpr double tapTolerance = 10;  // pixels that a finger may slide
 
 Corners raisedCorners(const CardInfo& info, int level) {
   Corners corners = info.params;
@@ -164,13 +164,14 @@ void WindowDebugCardSetter::Raise(Tile& tile, int by) {
 
 void WindowDebugCardSetter::Pick(const Tile& tile) {
   UICardsHub* hand = game.gui.hub(team_);
-  if (scrolled_ > aTap || !hand || !hand->currentSelected) return;
+  if (scrolled_ > tapTolerance || !hand || !hand->currentSelected) return;
   const int place = hand->currentSelected->inHubID;
   replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
-  if (!game.tellPeer) return;
-  game.tellPeer(runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
-                               std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
-                              "*"));
+  if (!game.sendToPeer) return;
+  game.sendToPeer(
+      runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
+                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
+                    "*"));
 }
 
 void WindowDebugCardSetter::Update(double) {

@@ -24,7 +24,7 @@ enum class Header { plain, victory, defeat };
 Header headerOf(const Game& game, const std::string& type) {
   using namespace bridge::result;
   const std::string& result = game.mode->battleResult;
-  if (game.traits().has(RECORDED)) return Header::plain;
+  if (game.traits().has(REPLAYED)) return Header::plain;
   if (type == DEFEAT || type == AFK) return Header::defeat;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
   const bool isDefeat = !game.versusAI()             ? result == DEFEAT || result == AFK

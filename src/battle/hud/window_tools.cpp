@@ -118,7 +118,7 @@ void WindowTools::UnlockEmotions() { Unblock("Emotions"); }
 void WindowTools::BlockPlay() { Block("Play"); }
 void WindowTools::UnblockPlay() { Unblock("Play"); }
 void WindowTools::BlockZoom() {
-  if (!game.traits().has(RECORDED)) Block("ZoomIn");
+  if (!game.traits().has(REPLAYED)) Block("ZoomIn");
 }
 void WindowTools::UnblockZoom() {
   if (zoomStep_ < Game::ZOOM_STEPS_MAX) Unblock("ZoomIn");
@@ -188,7 +188,7 @@ void WindowTools::SwitchSound() {
   game.setSoundsOn(on);
   soundOff_->visible = !on;
   game.sounds.PlaySound("tool_button_click");
-  (void)game.lobby.Tell(&Lobby::Commands::set_sound_on, on);
+  (void)game.lobby.Send(&Lobby::Commands::set_sound_on, on);
 }
 
 // Questions
@@ -220,11 +220,11 @@ void WindowTools::Surrender() {
 void WindowTools::Retreat() {
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
   game.ClearAll();
-  if (game.traits().has(SERVED)) {
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+  if (game.traits().has(ONLINE)) {
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   } else {
-    game.lobby.Leave(&Lobby::Commands::LocalSession_Retreat, record);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, record);
   }
 }
 

@@ -45,12 +45,12 @@ void WindowTurnSelection::Added() {
   StageResized();
 
   bool playerBegins = game.session.first_turn_is_mine;
-  if (game.traits().has(RECORDED)) {
+  if (game.traits().has(REPLAYED)) {
     playerBegins = game.replay.firstTurn == 0;
   } else if (game.lobby.isEmulation()) {
     playerBegins = game.random.RandomSign() > 0;
   }
-  isChosen_ = !game.inConnectEmulationMode || game.traits().has(RECORDED);
+  isChosen_ = !game.inConnectEmulationMode || game.traits().has(REPLAYED);
   face_ = playerBegins ? playersFace : enemysFace;
   game.mode->isPlayerTurn = playerBegins;
   game.sounds.PlaySound("coin_start");
@@ -63,11 +63,11 @@ void WindowTurnSelection::SetTurnSide(int side) {
   game.mode->isPlayerTurn = side == 0;
 }
 
-void WindowTurnSelection::Choose() {
+void WindowTurnSelection::ChooseByKey() {
   for (int side : {0, 1}) {
     if (!game.input.pressed('1' + side)) continue;
-    if (game.tellPeer) {
-      game.tellPeer("COMMAND*T*" + std::to_string(side));  // comes back to both modules
+    if (game.sendToPeer) {
+      game.sendToPeer("COMMAND*T*" + std::to_string(side));  // comes back to both modules
     } else {
       SetTurnSide(side);
     }
@@ -91,7 +91,7 @@ void WindowTurnSelection::Spin(double seconds) {
 }
 
 void WindowTurnSelection::Update(double seconds) {
-  if (!isChosen_) return Choose();
+  if (!isChosen_) return ChooseByKey();
   if (!hasLanded_) return Spin(seconds);
   sinceLanding_ += seconds;
   const double tremble = sinceLanding_ < shakeTime ? shake : 0;

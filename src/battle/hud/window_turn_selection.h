@@ -21,7 +21,7 @@ class WindowTurnSelection : public Window {
 
  private:
   void Spin(double seconds);
-  void Choose();  // developers do with a key
+  void ChooseByKey();  // developers do with a key
 
   Done ended_;
   runtime::Image* darkness_ = nullptr;

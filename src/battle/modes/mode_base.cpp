@@ -37,7 +37,7 @@ ModeBase::~ModeBase() = default;
 void ModeBase::CreateField() { LayCells(game); }
 
 void ModeBase::Open() {
-  const bool isLiveDuel = game.traits().has(SERVED) && !game.inConnectEmulationMode;
+  const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
   if (!isLiveDuel) opponentReady = true;
   if (!game.isDuel()) return Start();
   if (!opponentReady) return WaitForOpponent();
@@ -61,8 +61,8 @@ void ModeBase::WaitForOpponent() {
   box.buttonsBlockDelay = 4000;
   box.cancelCallback = [&game = game] {
     game.ClearAll();
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_Retreat);
-    game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
   };
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
@@ -187,7 +187,7 @@ void ModeBase::EndCalcs() {
 }
 
 void ModeBase::CheckComparingResults(CardObjectUnit*) {
-  if (game.traits().has(NEW_PASSES)) StartCalcs();
+  if (game.traits().has(RESOLVES_AFTER_DEFEAT)) StartCalcs();
 }
 
 // What single cards do
@@ -204,7 +204,7 @@ void ModeBase::UseSpecial(CardObject& card, CardObject& target, const Done& done
   special(card, target, done);
 }
 
-void ModeBase::Keep(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
+void ModeBase::KeepAlive(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
 
 // The lobby's events
 
@@ -240,7 +240,7 @@ void ModeBase::Handle(const bridge::Event& event) {
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     const std::string line = " -------- ServerNotify error_type=" + error->type;
     game.application.log.write(line);
-    (void)game.lobby.Tell(&Lobby::Commands::LogToConsole, line);
+    (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
   } else {
     opponentReady = true;
     auto* box = game.gui.GetWindow<WindowPlask>();
@@ -334,11 +334,11 @@ std::function<void()> ModeBase::AlsoOnLeaving(std::function<void()> complete) {
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
   if (game.isDestroyed()) return;
   game.ClearAll();
-  TellResult(victory, std::move(extra));
+  CloseInLobby(victory, std::move(extra));
 }
 
-void ModeBase::TellResult(bool victory, runtime::RecordPtr extra) {
-  game.lobby.Leave(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
+void ModeBase::CloseInLobby(bool victory, runtime::RecordPtr extra) {
+  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
 }
 
 }  // namespace battle

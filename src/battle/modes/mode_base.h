@@ -59,7 +59,7 @@ class ModeBase : public Mode {
   // Resolution. During a pass, StartCalcs asks for another one after it.
   void StartCalcs() override { resolution_.Start(); }
   void CheckComparingResults(CardObjectUnit* card) override;
-  void UnitHasGone() override { resolution_.UnitHasGone(); }
+  void UnitRemoved() override { resolution_.UnitRemoved(); }
   virtual void EndCalcs();  // the board is resolved
 
   // What single cards do
@@ -67,7 +67,7 @@ class ModeBase : public Mode {
   void EndSkill(CardObject& card) override;
   void UseSpecial(CardObject& card, CardObject& target, const Done& done) override;
   void AddSavedSkill(Skill& skill) override { resolution_.AddSavedSkill(skill); }
-  void Keep(std::shared_ptr<Skill> skill) override;
+  void KeepAlive(std::shared_ptr<Skill> skill) override;
   const std::vector<std::shared_ptr<Skill>>& formerSkills() const { return formerSkills_; }
 
   Game& game;
@@ -101,7 +101,7 @@ class ModeBase : public Mode {
   // For the closing of the box that shows how the battle has ended. Whoever leaves the game before may never
   // come back to it: then this happens at once.
   std::function<void()> AlsoOnLeaving(std::function<void()> complete);
-  virtual void TellResult(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
+  virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
   WindowTools* tools() const;
 
   bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows

@@ -66,14 +66,14 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
   }
 
   const auto move = PlaceFromHand(*card, *cell, {});
-  if (posesAsPlayer_) (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
+  if (posesAsPlayer_) (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
 }
 
 void ModePVE::Pass() {
   const auto pass = PassTurn({});
   turnsForPass = 0;
   if (posesAsPlayer_ &&
-      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass, noAnswer)) {
+      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass, noAnswer)) {
     return;
   }
   NextTurn();
@@ -83,7 +83,7 @@ void ModePVE::Skip() {
   if (isEnded) return;
   ModeDuel::Skip();
   if (posesAsPlayer_ &&
-      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
+      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
     return;
   }
   ++skippedTurnsByPlayer_;
@@ -94,7 +94,7 @@ void ModePVE::Skip() {
 
 void ModePVE::NextTurn() {
   ModeDuel::NextTurn();
-  if (CheckEnd()) return;
+  if (EndIfDecided()) return;
   game.ai.canSandEmote = true;
   AnnounceTurn();
 }
@@ -113,7 +113,7 @@ void ModePVE::EmoteSent(int emote) {
 // End
 
 // An even field is lost, and so is even health; only the record says "draw".
-bool ModePVE::CheckEnd() {
+bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;
   const bool skippedTooOften = skippedTurnsByPlayer_ > skippedTurnsMax;

@@ -26,7 +26,7 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
-  bool CheckEnd();
+  bool EndIfDecided();
   runtime::RecordPtr Tally(const std::string& result) const;
   void AiTimeOver();
 

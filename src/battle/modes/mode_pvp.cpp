@@ -55,7 +55,7 @@ void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   move.extra = Diagnosis();
   isServerResponded_ = false;
   dataSendTryes_ = 0;
-  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, acknowledgement());
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, acknowledgementCallback());
 }
 
 runtime::RecordPtr ModePVP::Diagnosis() const {
@@ -87,8 +87,8 @@ void ModePVP::Pass() {
     turnsForPass = 0;
     NextTurn();
   };
-  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass,
-                        game.lobby.Give<bool>(answered));
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass,
+                        game.lobby.MakeCallback<bool>(answered));
 }
 
 void ModePVP::Skip() {
@@ -101,8 +101,8 @@ void ModePVP::Skip() {
     GiveTurnAway();
     NextTurn();
   };
-  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout,
-                        game.lobby.Give<bool>(answered));
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout,
+                        game.lobby.MakeCallback<bool>(answered));
 }
 
 void ModePVP::NextTurn() {
@@ -112,7 +112,7 @@ void ModePVP::NextTurn() {
 
 void ModePVP::ContinueBattle() {
   if (!std::exchange(isPassedOrSkipped_, false) &&
-      !game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent)) {
+      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent)) {
     return;
   }
   ModeDuel::ContinueBattle();
@@ -187,8 +187,8 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
 
 // Acknowledgement
 
-bridge::LobbyConnection::Answer ModePVP::acknowledgement() {
-  return game.lobby.Give<bool>([this](bool success) { isServerResponded_ = success; });
+bridge::LobbyConnection::Answer ModePVP::acknowledgementCallback() {
+  return game.lobby.MakeCallback<bool>([this](bool success) { isServerResponded_ = success; });
 }
 
 void ModePVP::StartCalcs() {
@@ -238,12 +238,13 @@ bool ModePVP::IsBattleEnded() {
 
 void ModePVP::AskForVerdict(int mine, int theirs) {
   moveIsOpen_ = false;
-  (void)game.lobby.Tell(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
-                        static_cast<unsigned>(mine), static_cast<unsigned>(theirs), acknowledgement());
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
+                        static_cast<unsigned>(mine), static_cast<unsigned>(theirs),
+                        acknowledgementCallback());
 }
 
-void ModePVP::TellResult(bool, runtime::RecordPtr) {
-  game.lobby.Leave(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+void ModePVP::CloseInLobby(bool, runtime::RecordPtr) {
+  game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
 }
 
 }  // namespace battle

@@ -24,11 +24,11 @@ class ModePVP : public ModeDuel {
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void EnemySkip(const bridge::EnemySkip& skip) override;
   runtime::RecordPtr Diagnosis() const;
-  bridge::LobbyConnection::Answer acknowledgement();
+  bridge::LobbyConnection::Answer acknowledgementCallback();
   void WaitingTimerComplete();
   bool IsBattleEnded();
   void AskForVerdict(int mine, int theirs);
-  void TellResult(bool victory, runtime::RecordPtr extra) override;
+  void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;
   bool isPassedOrSkipped_ = false;  // in the turn that is ending

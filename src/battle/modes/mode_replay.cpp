@@ -52,7 +52,7 @@ void ModeReplay::NextTurn() {
 
 bool ModeReplay::WriteLine(const std::string& line) {
   game.application.log.write(line);
-  return game.lobby.Tell(&Lobby::Commands::LogToConsole, line);
+  return game.lobby.Send(&Lobby::Commands::LogToConsole, line);
 }
 
 bool ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
@@ -172,7 +172,7 @@ std::string ModeReplay::resultText() const {
 
 void ModeReplay::Exit() {
   game.ClearAll();
-  game.lobby.Leave(&Lobby::Commands::LocalSession_Finish, true, nullptr);
+  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, true, nullptr);
 }
 
 }  // namespace battle

@@ -46,7 +46,7 @@ void ModeTitan::Start() {
     LayMine(**mine);
     targets.erase(mine);
   }
-  Aim(false);
+  SetCanFire(false);
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
@@ -58,7 +58,7 @@ void ModeTitan::LayMine(CardObjectUnit& unit) {
   unit.canHitOwner = false;
 }
 
-void ModeTitan::Aim(bool canFire) {
+void ModeTitan::SetCanFire(bool canFire) {
   canFire_ = canFire;
   for (const EffectUse& selection : selections_) SetVisibility(selection, canFire);
 }
@@ -66,14 +66,14 @@ void ModeTitan::Aim(bool canFire) {
 void ModeTitan::ContinueBattle() {
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
-  Aim(true);
+  SetCanFire(true);
 }
 
 void ModeTitan::UseCard(Entity* entity, const Placement&) {
   auto* target = dynamic_cast<CardObjectUnit*>(entity);
   if (!canFire_ || !target || target->team != 1 || target->hitPoints <= 0) return;
   moveIsOpen_ = true;
-  Aim(false);
+  SetCanFire(false);
   target->hitPoints = 0;  // it can't be chosen again
   target->Flip(CardObjectUnit::FlipTo::face,
                game.done([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
@@ -105,7 +105,7 @@ void ModeTitan::EndCalcs() {
   UpdateCells();
   if (isAnyoneBeaten()) return EndBy(healthOf(0), healthOf(1));
   moveIsOpen_ = false;
-  Aim(true);
+  SetCanFire(true);
 }
 
 }  // namespace battle

@@ -20,7 +20,7 @@ class ModeTitan : public ModeBase {
   void LayMine(CardObjectUnit& unit);
   void Toggle(CardObjectUnit& mine);
   void BallHasHit();
-  void Aim(bool canFire);
+  void SetCanFire(bool canFire);
 
   CardObjectUnit* titan_ = nullptr;
   bool canFire_ = false;

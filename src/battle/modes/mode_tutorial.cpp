@@ -30,8 +30,9 @@ void ModeTutorial::Start() {
   game.scene.canPan = game.scene.canZoom = false;
   game.gui.myHub->Block();
   frames_ = game.application.stage.frame.add([this](double) { Update(); });
-  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_RegisterNextStepHandler,
-                        game.lobby.Give<bridge::FirstDuelStep>([this](auto step) { NextStep(step); }));
+  (void)game.lobby.Send(
+      &Lobby::Commands::Tutorial_RegisterNextStepHandler,
+      game.lobby.MakeCallback<bridge::FirstDuelStep>([this](auto step) { NextStep(step); }));
 }
 
 void ModeTutorial::Clear() {
@@ -59,7 +60,7 @@ void ModeTutorial::UseCard(Entity* entity, const Placement&) {
   Place(*card, *cell, {.canGetCardFromDeck = false});
   hand.Block();
   cell->isCollidable = false;
-  PointAway();
+  HideArrow();
 }
 
 void ModeTutorial::NextTurn() {
@@ -95,7 +96,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       break;
     case placeImp:
       if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
-      Free(unitCell(0));
+      MakeTappable(unitCell(0));
       Unlock("c_yellow_imp");
       break;
     case pirateComes:
@@ -106,14 +107,14 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       PointAt(*game.scene.supportCells.at(0));
       break;
     case castSpark:
-      Free(*game.scene.supportCells.at(0));
+      MakeTappable(*game.scene.supportCells.at(0));
       Unlock("d_yellow_spark");
       break;
     case pirateFalls:
       PointAt(unitCell(1));
       break;
     case placeSecondImp:
-      Free(unitCell(1));
+      MakeTappable(unitCell(1));
       Unlock("c_yellow_imp");
       break;
     case duelistComes:
@@ -126,7 +127,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
         armed->weaponName = "weapon";
         armed->canShowHint = false;
       }
-      Free(unitCell(1));
+      MakeTappable(unitCell(1));
       Unlock("w_yellow_catpaw");
       break;
     case deathcall:
@@ -139,7 +140,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
 
 CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells.at(index); }
 
-void ModeTutorial::Free(CardCell& cell) { cell.isCollidable = true; }
+void ModeTutorial::MakeTappable(CardCell& cell) { cell.isCollidable = true; }
 
 void ModeTutorial::Unlock(const std::string& cardID) {
   UICardsHub& hand = *game.gui.myHub;
@@ -175,13 +176,13 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
     place = card->parentHub->slot(card->inHubID);  // it may still be on its way there
   }
   place = object_->parent()->localToGlobal(place);
-  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
 }
 
 // Nothing may lie over what the card does now.
-void ModeTutorial::PointAway() {
+void ModeTutorial::HideArrow() {
   constexpr double leftOfStage = -1000;
-  (void)game.lobby.Tell(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);
 }
 
 // Reports
@@ -194,7 +195,7 @@ void ModeTutorial::Update() {
   isReported_ = true;
   const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
   const auto report = [this] {
-    (void)game.lobby.Tell(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
+    (void)game.lobby.Send(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
   };
   if (isPlacement) {
     game.after(timeToLook, report);

@@ -26,11 +26,11 @@ class ModeTutorial : public ModeBase {
   void Update();
   bool IsActionDone() const;
 
-  void Free(CardCell& cell);  // it can be tapped
+  void MakeTappable(CardCell& cell);  // it can be tapped
   void Unlock(const std::string& cardID);  // alone, and selected
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);
-  void PointAway();
+  void HideArrow();
   CardObjectUnit* EnemyPlays(const std::string& cardID, CardCell& cell);
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;

@@ -44,10 +44,10 @@ void Resolution::Start() {
 
 void Resolution::EndSteps() {
   stepsDone_ = true;
-  Finish();
+  FinishIfDone();
 }
 
-void Resolution::Finish() {
+void Resolution::FinishIfDone() {
   if (!stepsDone_ || isAnyoneFalling()) return;
   running_ = stepsDone_ = false;
   if (std::exchange(again_, false)) {
@@ -95,7 +95,7 @@ Skill* Resolution::TakeSkill() {
 }
 
 // A skill that fails leaves its card, and the step goes on.
-void Resolution::Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
+void Resolution::RunSkill(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
   next_ = next;
   const Hold hold(
       mode_.game, [this] { (this->*next_)(); },
@@ -118,7 +118,7 @@ void Resolution::PredebuffProcessSkills() {
 }
 
 void Resolution::PredebuffSkillsStep() {
-  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
+  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
   ProcessDebuf();
 }
 
@@ -129,7 +129,7 @@ void Resolution::ProcessSkills() {
 }
 
 void Resolution::SkillsStep() {
-  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Use, &Resolution::SkillsStep);
+  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::SkillsStep);
   ProcessCompare();
 }
 
@@ -144,7 +144,7 @@ void Resolution::ProcessEndSkills() {
 }
 
 void Resolution::SkillsEndStep() {
-  if (Skill* skill = TakeSkill()) return Ask(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
+  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
 
   for (Skill* skill : std::exchange(saved_, {})) {
     if (skill->owner() && skill->isUsed) {

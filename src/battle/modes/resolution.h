@@ -23,7 +23,7 @@ class Resolution {
 
   void Start();  // during a pass: another one after it
   bool isRunning() const { return running_; }
-  void UnitHasGone() { Finish(); }
+  void UnitRemoved() { FinishIfDone(); }
   void Clear();
 
   void AddSavedSkill(Skill& skill) { saved_.push_back(&skill); }
@@ -44,12 +44,12 @@ class Resolution {
   void ProcessEndSkills();
   void SkillsEndStep();
   void EndSteps();
-  void Finish();
+  void FinishIfDone();
 
   enum class Collect { beforeSpells, later };
   void CollectSkills(Collect which);
   Skill* TakeSkill();
-  void Ask(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)());
+  void RunSkill(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)());
 
   std::vector<Comparison> FindComparisons() const;
   struct Shown {

@@ -24,13 +24,13 @@ class Legacy : public Skill {
     mode().AddSavedSkill(*this);
   }
   void Complete(Hold hold) override {
-    if (!isBeaten_ || !Leave()) return hold.goOn();
+    if (!isBeaten_ || !LeaveLegacy()) return hold.goOn();
     Spend();
     Finish(hold);
   }
 
  protected:
-  virtual bool Leave() = 0;  // false: to nobody; one that a shield has saved goes on trying
+  virtual bool LeaveLegacy() = 0;  // false: to nobody; one that a shield has saved goes on trying
 
   CardCell* home_ = nullptr;  // where it stood in its first pass
 
@@ -46,7 +46,7 @@ class LegacyToNeighbours : public Legacy {
       : Legacy(owner, row), toFriends_(toFriends), give_(give), sound_(sound) {}
 
  private:
-  bool Leave() override {
+  bool LeaveLegacy() override {
     bool isAny = false;
     for (const CardCell* cell : home_->connections) {
       CardObjectUnit* unit = unitOn(cell);
@@ -77,7 +77,7 @@ class LegacyOfStench : public Legacy {
   }
 
  private:
-  bool Leave() override {
+  bool LeaveLegacy() override {
     for (CardCell* cell : cells_) {
       if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, row.amount);
     }
@@ -97,7 +97,7 @@ class Haunting : public Skill {
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
-    StayBeaten(ghost);
+    KeepOnBoard(ghost);
     ghost.hitPoints = 0;  // so nobody can beat it again
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);

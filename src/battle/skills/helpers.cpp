@@ -96,7 +96,7 @@ void Shield(CardObjectUnit& unit) {
   EffectEnergyShield(unit);
 }
 
-void StayBeaten(CardObjectUnit& unit) {
+void KeepOnBoard(CardObjectUnit& unit) {
   std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
   unit.isAttacked = unit.isShaking = false;
   unit.setPosition(unit.parentCell->position());

@@ -43,7 +43,7 @@ void Freeze(CardObjectUnit& unit);  // it can't attack until the fourth pass fro
 void Shield(CardObjectUnit& unit);  // it survives one more hit
 
 // A beaten unit stays on its cell after all. It costs its side a health like one that falls.
-void StayBeaten(CardObjectUnit& unit);
+void KeepOnBoard(CardObjectUnit& unit);
 
 // A unit takes the shape of another: a fresh card on its side and its cell, with the upgrades of both. It has
 // a skill if the other still has one. The first unit is left without a cell.

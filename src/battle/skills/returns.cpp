@@ -34,13 +34,13 @@ class Return : public Skill {
     EffectCardReturn(unit);
     leaving_.push_back(&unit);
   }
-  void LeaveAlone() {
+  void ReturnOwner() {
     Leave(*owner());
     Spend();
   }
   // Whom or what it takes along leaves even if the owner falls first.
   void LeaveWithOther() {
-    LeaveAlone();
+    ReturnOwner();
     mode().AddSavedSkill(*this);
   }
 
@@ -96,7 +96,7 @@ class Escape : public ReturnBesideFoe {
 
  private:
   void Meet(CardObjectUnit&, int direction) override {
-    if (FacingCorner(direction) > owner()->params[direction]) LeaveAlone();
+    if (FacingCorner(direction) > owner()->params[direction]) ReturnOwner();
   }
 };
 
@@ -112,7 +112,7 @@ class HitAndRun : public Return {
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;
     std::erase(mode().CARDS_TO_DESTROY, &self);
-    if (!isUsed) LeaveAlone();
+    if (!isUsed) ReturnOwner();
   }
 };
 

@@ -31,7 +31,7 @@ void Skill::Clear() {
   if (!owner_) return;
   sign.end();
   CardObjectUnit& owner = *std::exchange(owner_, nullptr);
-  if (owner.skill.get() == this) mode().Keep(std::move(owner.skill));
+  if (owner.skill.get() == this) mode().KeepAlive(std::move(owner.skill));
 }
 
 void Skill::Spend() {

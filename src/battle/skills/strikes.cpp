@@ -48,7 +48,7 @@ class Shooter : public Striker {
   using Striker::Striker;
 
  protected:
-  Done Shoot() {  // for the picture of the shot to call
+  Done BeginShot() {  // for the picture of the shot to call
     isFlying_ = true;
     return game.done([this] {
       isFlying_ = false;
@@ -79,7 +79,7 @@ class LoneShooter : public Shooter {
       target_->isPreparedToRemove = true;  // nobody else takes it meanwhile
       Spend();
       mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
-      EffectTitanBeam(*owner(), *target_, Shoot());
+      EffectTitanBeam(*owner(), *target_, BeginShot());
     }
     hold.goOn();
   }
@@ -100,7 +100,7 @@ class Wreck : public Shooter {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
     wreck.RemoveAllAssists();  // its friends are weaker in the next pass; it starts none, for it still stands
-    StayBeaten(wreck);
+    KeepOnBoard(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
@@ -122,7 +122,7 @@ class Wreck : public Shooter {
       DecreaseCount(sign);
       if (phasesLeft == 0) {
         hasShot_ = true;
-        EffectRocket(*owner(), *target_, Shoot());
+        EffectRocket(*owner(), *target_, BeginShot());
       }
     }
     hold.goOn();

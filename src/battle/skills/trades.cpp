@@ -17,7 +17,7 @@ class FairTrade : public Skill {
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;
     if (victor.skill) victor.skill->Clear();  // it does nothing more on this board
-    StayBeaten(*owner());
+    KeepOnBoard(*owner());
     Leave(*owner());
     Leave(victor);
     Spend();

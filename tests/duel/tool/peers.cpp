@@ -158,7 +158,7 @@ class Peers {
 void playPeers(const Library& library, const Record& scenario, std::ostream& out) {
   Peers peers(library, sessionOf(scenario, library), scenario, 1);
   peers.settle();
-  out << peers.player(0).line() << std::endl;
+  out << peers.player(0).nextLine() << std::endl;
   int index = 0;
   for (const Record& move : runtime::member(scenario, "moves")) {
     if (peers.hasEnded()) break;
@@ -176,7 +176,7 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
             : peers.player(side).place(0, card, runtime::toInteger(runtime::member(move, "cell")));
     if (refusal.empty()) {
       peers.settle();
-      out << peers.player(0).line() << std::endl;
+      out << peers.player(0).nextLine() << std::endl;
     } else {
       out << Record{{"refused", index}, {"why", refusal}} << std::endl;
     }
@@ -221,7 +221,7 @@ class RandomDuel {
         if (++moves > 1000) throw Failure("the duel doesn't end");
       }
     }
-    askServer(battle, peers.log());
+    checkServerAccepts(battle, peers.log());
     Record replay{
         {"gamestart", {{"nm", {"One", "Two"}}, {"hp", {session.my_hp, session.enemy_hp}}, {"r", {1, 2}}}},
         {"p1_init_hand", runtime::join(session.my_hand, ",")},
@@ -258,7 +258,7 @@ class RandomDuel {
   }
 
   // It knows no board, and lets all of these moves pass.
-  void askServer(const Record& battle, const std::string& log) const {
+  void checkServerAccepts(const Record& battle, const std::string& log) const {
     server::DuelCards cards(rulesOf(library_).items, battle);
     for (const std::string& entry : runtime::split(log, ";")) {
       const std::vector<std::string> move = runtime::split(entry, ",");
@@ -341,7 +341,7 @@ class RandomDuel {
 }  // namespace
 
 // It must come to the same end, and to none before.
-static void askReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
+static void compareWithReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
   const std::string log = duel.replay["log"];
   const auto ask = [&](const std::string& moves, int mover, const Record& end) {
     const server::Ruling ruling = server::settle(rulesOf(library), duel.battle, moves, mover);
@@ -371,7 +371,7 @@ int playRandom(const Library& library, int duels, std::uint64_t seed, std::ostre
       duels, seed,
       [&](std::uint64_t each) {
         const PlayedDuel duel = playRandomDuel(library, each);
-        askReferee(library, duel, each);
+        compareWithReferee(library, duel, each);
         const std::scoped_lock lock(counting);
         moves += duel.moves;
         for (const std::string& card : duel.acted) idle.erase(card);

@@ -71,10 +71,10 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
   Player player(arena, scenario);
   player.begin();
   for (player.settle(); !game.mode->isEnded; player.settle()) {
-    out << player.line() << std::endl;
+    out << player.nextLine() << std::endl;
     if (!player.placeAny(random)) game.mode->Skip();  // the clock would run out
   }
-  out << player.line() << std::endl;
+  out << player.nextLine() << std::endl;
   Outcome outcome{false, reasonOf(game), game.mode->turn, playedSpecials(deck, game.enemy)};
   player.finish();
   outcome.playerWins = player.result()["victory"] == true;

@@ -207,7 +207,7 @@ void Player::playTips() {
 void Player::begin() {
   run([&] { return arena_.isOver() || (game_.mode && !game_.scene.cells.empty()); }, restLimit);
   if (arena_.isOver()) throw Failure(arena_.logged);
-  game_.ai.isSilent = computerIsSilent_;
+  game_.ai.isDisabled = computerIsSilent_;
   for (const Record& card : member(scenario_, "board")) setUp(card);
 }
 
@@ -405,7 +405,7 @@ bool Player::placeAny(std::mt19937_64& random) {
 
 // Lines
 
-Record Player::line() {
+Record Player::nextLine() {
   Record line{{"t", std::round(arena_.seconds() * 100) / 100}};
   line.update(stateOf(game_));
   line["sent"] = std::exchange(sent_, Record::array());
@@ -433,13 +433,13 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
   Player player(arena, scenario);
   player.begin();
   player.settle();
-  out << player.line() << std::endl;
+  out << player.nextLine() << std::endl;
 
   if (auto* replay = dynamic_cast<ModeReplay*>(arena.game().mode.get())) {
     for (std::size_t step = 0; step < arena.game().replay.log.size() && !arena.isOver(); ++step) {
       replay->NextStep();
       player.settle();
-      out << player.line() << std::endl;
+      out << player.nextLine() << std::endl;
     }
     replay->Exit();
   }
@@ -449,7 +449,7 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
     const std::string refusal = player.act(move);
     if (refusal.empty()) {
       player.settle();
-      if (!arena.isOver()) out << player.line() << std::endl;
+      if (!arena.isOver()) out << player.nextLine() << std::endl;
     } else {
       out << Record{{"refused", index}, {"why", refusal}} << std::endl;
     }

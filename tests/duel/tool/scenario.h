@@ -47,8 +47,8 @@ class Player {
   bool giveTurnTo(int side);               // true: the banner is under way
   battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // one that it lacks is dealt
 
-  Record line();    // the state, with time and the commands since the last line
-  Record result();  // of a closed battle
+  Record nextLine();  // the state, with time and the commands since the last line
+  Record result();    // of a closed battle
 
  private:
   void run(const std::function<bool()>& until, double limit);

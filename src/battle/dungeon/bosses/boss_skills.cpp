@@ -14,7 +14,7 @@ namespace {
 
 using Unit = CardObjectUnitDungeon;
 
-bool Draws(const Unit& boss, int chance) { return boss.game.random.RandomInt(99) < chance; }
+bool Succeeds(const Unit& boss, int chance) { return boss.game.random.RandomInt(99) < chance; }
 bool isBelowHalf(const Unit& boss) { return 2 * boss.health < boss.maxHealth; }
 bool isAtDebuff(const Unit& unit) {
   return std::ranges::any_of(unit.room.dungeonDebuffs,
@@ -35,7 +35,7 @@ void Jump(Unit& unit, CardCell& cell) {
 
 void Cerberus(Unit& boss, Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
-  if (!statuses.find(Status::fear, hero) && Draws(boss, 50)) statuses.Frighten(hero);
+  if (!statuses.find(Status::fear, hero) && Succeeds(boss, 50)) statuses.Frighten(hero);
 }
 
 void Unicorn(Unit& boss, Unit&) { boss.uevasion = 50; }
@@ -48,7 +48,7 @@ void Skeleton(Unit& boss, Unit&) { boss.cantBeKilled = !isAtDebuff(boss); }
 
 void Captain(Unit& boss, Unit& hero) {
   constexpr int frozen = 2;  // steps
-  if (!Draws(boss, 25)) return;
+  if (!Succeeds(boss, 25)) return;
   EffectDungeonIceNova(boss.game, boss.position());
   StatusEffects& statuses = hero.room.statuses;
   if (StatusEffect* freeze = statuses.find(Status::freeze, hero)) {
@@ -61,7 +61,7 @@ void Captain(Unit& boss, Unit& hero) {
 void Pyroman(Unit& boss, Unit& hero) { hero.room.statuses.Harm(Status::burning, hero, boss.power * 0.2); }
 
 bool Faceless(Unit& boss, Unit& hero, const Done& done) {
-  if (!boss.isAlive() || !Draws(boss, 25)) return false;
+  if (!boss.isAlive() || !Succeeds(boss, 25)) return false;
   EffectDungeonTransformation(boss.game, boss.position(), boss.room.done([&boss, &hero, done] {
     if (boss.face && hero.face) boss.face->portrait.texture = hero.face->portrait.texture;
     boss.maxHealth = hero.maxHealth;
@@ -80,7 +80,7 @@ bool Faceless(Unit& boss, Unit& hero, const Done& done) {
 }
 
 bool Fetish(Unit& boss, Unit& hero, const Done& done) {
-  if (!boss.isAlive() || !Draws(boss, 30)) return false;
+  if (!boss.isAlive() || !Succeeds(boss, 30)) return false;
   const Done caught = hero.room.done([&hero, done] {
     constexpr int longest = 2;
     StatusEffects& statuses = hero.room.statuses;
@@ -92,8 +92,8 @@ bool Fetish(Unit& boss, Unit& hero, const Done& done) {
     }
     done();
   });
-  hero.Receive(hero.Draw(boss), EffectDungeonBowAtttack,
-               {.start = boss.position(), .speedMult = 2 / 3.0, .glow = 0x00FF00}, caught);
+  hero.ShowAndTake(hero.RollHit(boss), EffectDungeonBowAtttack,
+                   {.start = boss.position(), .speedMult = 2 / 3.0, .glow = 0x00FF00}, caught);
   return true;
 }
 
@@ -155,7 +155,7 @@ void Ifrit(Unit& boss, Unit& hero) {
 
 bool Spymaster(Unit& boss, Unit& hero, const Done& done) {
   constexpr int away = 3 * Game::MORV_SIZE;
-  if (!boss.isAlive() || !Draws(boss, 25)) return false;
+  if (!boss.isAlive() || !Succeeds(boss, 25)) return false;
   std::vector<CardCell*> cells = boss.room.cellsWithin(3, hero.position(), true);
   std::erase_if(cells,
                 [&](const CardCell* cell) { return FMath::Dist(cell->x, cell->y, hero.x, hero.y) != away; });
@@ -196,7 +196,7 @@ void Viking(Unit& boss, Unit& hero) {
 
 void Poseidon(Unit& boss, Unit& hero) {
   if (hero.typeID != mage) {
-    const bool isImmune = Draws(boss, 30);
+    const bool isImmune = Succeeds(boss, 30);
     boss.damageTakenReduce = isImmune ? 0 : 1;
     if (boss.face) boss.face->portrait.alpha = isImmune ? 0.25 : 1;
   }
@@ -216,7 +216,7 @@ void Sentinel(Unit& boss, Unit& hero) {
 }
 
 void Blacksmith(Unit& boss, Unit& hero) {
-  if (hero.typeID != knight && Draws(boss, 30)) boss.IncreaseHP(boss.maxHealth / 20);
+  if (hero.typeID != knight && Succeeds(boss, 30)) boss.IncreaseHP(boss.maxHealth / 20);
   ShowSkill(boss);
 }
 
@@ -261,7 +261,7 @@ void Phoenix(Unit& boss, Unit&) {
     return;
   }
   if (boss.cantBeKilled) return;  // while it rises
-  boss.power = Draws(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
+  boss.power = Succeeds(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
 }
 
 void Angel(Unit& boss, Unit& hero) {
@@ -270,7 +270,7 @@ void Angel(Unit& boss, Unit& hero) {
   isSafe ? ShowSkill(boss, EffectDungeonAngelHypothermia) : boss.negativeEffect.end();
 
   const Room& room = boss.room;
-  if (!Draws(boss, 20) || room.dungeonDebuffs.empty()) return;
+  if (!Succeeds(boss, 20) || room.dungeonDebuffs.empty()) return;
   FMath& random = boss.game.random;
   const auto cells =
       room.cellsWithin(1, room.dungeonDebuffs[random.RandomIndex(room.dungeonDebuffs.size())], true);

@@ -48,7 +48,7 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   const Intake intake(object.source);
   const auto fields = runtime::split(object.properties, ";");
   if (fields.size() != FIELDS)
-    intake.refuse("properties", std::to_string(fields.size()) + " fields are not 26");
+    intake.fail("properties", std::to_string(fields.size()) + " fields are not 26");
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
   const auto whole = [&](Field field, const char* name, int most) {
     return fields[field].empty() ? 0 : intake.whole(name, fields[field], 0, most);

@@ -36,8 +36,8 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
   for (const int id : properties.path) {
     path_.push_back(cells[intake.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
   }
-  if (!isMelee && path_.empty()) intake.refuse("path", "a launcher needs a goal");
-  if (kind != spikes && kind != saw && kind != launcher) intake.refuse("name", "no trap is named " + kind);
+  if (!isMelee && path_.empty()) intake.fail("path", "a launcher needs a goal");
+  if (kind != spikes && kind != saw && kind != launcher) intake.fail("name", "no trap is named " + kind);
 }
 
 void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }
@@ -51,7 +51,7 @@ void DungeonTrap::UpdateState(Done done) {
     done();
   } else if (path_.empty()) {
     done();  // first: the phase goes on, and in a cleared room the next turn begins
-    Change(turn);
+    UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
   } else {
@@ -59,14 +59,14 @@ void DungeonTrap::UpdateState(Done done) {
   }
 }
 
-void DungeonTrap::Change(int turn) {
+void DungeonTrap::UpdateSpikes(int turn) {
   if (turn > changedTurn_ + (isOut_ ? properties.delay_opened : properties.delay_closed)) {
     changedTurn_ = turn;
     isOut_ = trapContainer_->visible = !isOut_;
     if (!isOut_ && std::exchange(activeOnce_, false)) isActived_ = false;
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.6);
-    Test(position(), turn);
+    HitIfInReach(position(), turn);
   }
 }
 
@@ -103,7 +103,7 @@ void DungeonTrap::Update(double seconds) {
 void DungeonTrap::RunOver(runtime::Point step) {
   const runtime::Point hero = room_.playerUnit->position() - position();
   const double share = (hero.x * step.x + hero.y * step.y) / (step.x * step.x + step.y * step.y);
-  if (share > 0) Test(position() + step * std::min(1.0, share), changedTurn_);
+  if (share > 0) HitIfInReach(position() + step * std::min(1.0, share), changedTurn_);
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
@@ -111,18 +111,18 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
   if (turn <= changedTurn_ + properties.delay_opened) return done();
   changedTurn_ = turn;
   EffectDungeonTrapArrow(
-      game, position(), path_[0]->position(), [this, turn](Point at) { Test(at, turn); }, done);
+      game, position(), path_[0]->position(), [this, turn](Point at) { HitIfInReach(at, turn); }, done);
 }
 
 // Hits
 
 void DungeonTrap::Hit(runtime::Point at, int turn) {
-  Test(at, turn);
+  HitIfInReach(at, turn);
   // The phase waits for a saw only until it has had its chance.
   if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
 }
 
-void DungeonTrap::Test(runtime::Point at, int turn) {
+void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > reach) return;
   hitTurnID_ = turn;

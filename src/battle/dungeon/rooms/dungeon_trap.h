@@ -27,11 +27,11 @@ class DungeonTrap : public Entity {
   void Update(double seconds) override;
 
  private:
-  void Test(runtime::Point at, int turn);
+  void HitIfInReach(runtime::Point at, int turn);
   void Move(int turn, Done done);
   void RunOver(runtime::Point step);
   void Shoot(int turn, const Done& done);
-  void Change(int turn);  // spikes come out or go in
+  void UpdateSpikes(int turn);  // spikes come out or go in
 
   Room& room_;
   const double angle_;

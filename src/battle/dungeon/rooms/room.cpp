@@ -106,7 +106,7 @@ void Room::AddObject(const RoomObject& object) {
   Scene& scene = game.scene;
   const auto cell = [&]() -> CardCell& {
     if (CardCell* cell = cellAt(point)) return *cell;
-    Intake(object.source).refuse(object.name, "lies on no cell");
+    Intake(object.source).fail(object.name, "lies on no cell");
   };
   switch (object.kind) {
     case RoomObject::tile:

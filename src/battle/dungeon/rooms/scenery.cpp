@@ -57,7 +57,7 @@ class DungeonLight : public Entity {
     enum { X, Y, INTENSITY, COLOR, RADIUS, FLICKER, FLARE, GLOW, FIELDS };
     const Intake intake(tile.source);
     const auto fields = runtime::split(tile.light, ",");
-    if (fields.size() != FIELDS) intake.refuse("light", "has not 8 fields");
+    if (fields.size() != FIELDS) intake.fail("light", "has not 8 fields");
     const auto number = [&](const std::string& text) { return intake.real("light", text); };
     const auto share = [&](const std::string& text) { return std::clamp(number(text), 0.0, 1.0); };
     setPosition({number(fields[X]), number(fields[Y])});
@@ -68,7 +68,7 @@ class DungeonLight : public Entity {
 
     const std::string& color = fields[COLOR];
     const auto parts = runtime::split(color.substr(1, std::max<std::size_t>(color.size(), 2) - 2), ":");
-    if (parts.size() != 3) intake.refuse("light", "has no colour");
+    if (parts.size() != 3) intake.fail("light", "has no colour");
     const double red = share(parts[0]), green = share(parts[1]), blue = share(parts[2]);
     const runtime::Rgb tint = FMath::RGB2HEX(red * 255, green * 255, blue * 255);
     const auto add = [&](const char* picture, double size) {

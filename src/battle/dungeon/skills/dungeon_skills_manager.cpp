@@ -67,8 +67,8 @@ void DungeonSkillsManager::Release() {
 
 void DungeonSkillsManager::Reset() {
   Release();
-  playerDied = nullptr;
-  attackPhase = nullptr;
+  playerDeathHook = nullptr;
+  stepHook = nullptr;
 }
 
 void DungeonSkillsManager::PlayerPhase() {

@@ -33,8 +33,8 @@ class DungeonSkillsManager {
   void Reset();        // the room is left
 
   // Asked once, by whoever sets them. No skill does yet.
-  std::function<bool()> playerDied;   // the hero has fallen; false: no box says so
-  std::function<void()> attackPhase;  // he has finished a step
+  std::function<bool()> playerDeathHook;  // the hero has fallen; false: no box says so
+  std::function<void()> stepHook;         // he has finished a step
 
  private:
   void Arm();

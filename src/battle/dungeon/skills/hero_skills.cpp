@@ -45,7 +45,7 @@ void CleaveAttack(Unit& hero, Unit&, const Done& done) {
 
 void Ram(Unit& hero) {
   for (Unit* unit : neighbours(hero, hero.position())) {
-    Hit hit = unit->Draw(hero);
+    Hit hit = unit->RollHit(hero);
     if (!hit.isSaved()) {
       EffectCompareHit(hero.game, (unit->position() + hero.position()) * 0.5);
       hero.game.sounds.PlaySound(hit.isCrit ? "card_comparing_hit" : "sword_hit");
@@ -81,7 +81,7 @@ void ChargeMove(Unit& hero, const Cells& way, const Done& done) {
 void FrostRain(Unit& hero, const Cells& cells, std::vector<EffectUse> sprays, std::size_t strike,
                const Done& done) {
   constexpr double pause = 100;
-  if (Unit* unit = dungeonUnitOn(*cells[strike % cells.size()])) unit->Take(unit->Draw(hero, 0.5));
+  if (Unit* unit = dungeonUnitOn(*cells[strike % cells.size()])) unit->Take(unit->RollHit(hero, 0.5));
   if (strike == 0) hero.game.sounds.PlaySound("ice_wind");
   if (++strike < 2 * cells.size()) {
     return hero.room.after(
@@ -124,7 +124,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
     sounds.PlaySound("card_spell_ice_fadeIn", 0.8);
     hero.setPosition(goal->position());
     for (Unit* unit : neighbours(hero, hero.position())) {
-      Hit hit = unit->Draw(hero);
+      Hit hit = unit->RollHit(hero);
       hit.isBlocked = hit.isEvaded = false;  // nobody has seen him come
       EffectCardDestroy(hero.game, Element::WATER, unit->position());
       if (hit.isCrit) sounds.PlaySound("card_comparing_hit");
@@ -147,10 +147,10 @@ void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
 
 void Ricochet(Unit& hero, DungeonUnits targets, runtime::Point from, const Done& done) {
   Unit& target = *runtime::takeFirst(targets);
-  target.Receive(target.Draw(hero), EffectDungeonBowAtttack, {.start = from, .glow = green},
-                 hero.room.done([&hero, targets, from = target.position(), done] {
-                   targets.empty() ? done() : Ricochet(hero, targets, from, done);
-                 }));
+  target.ShowAndTake(target.RollHit(hero), EffectDungeonBowAtttack, {.start = from, .glow = green},
+                     hero.room.done([&hero, targets, from = target.position(), done] {
+                       targets.empty() ? done() : Ricochet(hero, targets, from, done);
+                     }));
 }
 
 void BowRicochetAttack(Unit& hero, Unit& target, const Done& done) {
@@ -176,14 +176,14 @@ void BowStunShotAttack(Unit& hero, Unit& target, const Done& done) {
     done();
   });
   const Done full = hero.room.done([&hero, &target, hit] {
-    target.Receive(target.Draw(hero), EffectDungeonBowAtttack,
-                   {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, hit);
+    target.ShowAndTake(target.RollHit(hero), EffectDungeonBowAtttack,
+                       {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, hit);
   });
   EffectDungeoStunshotCharge(hero.game, hero.position(), full);
 }
 
 void Pierce(Unit& hero, Unit& target) {
-  Hit hit = target.Draw(hero);
+  Hit hit = target.RollHit(hero);
   hit.isCrit = true;
   hit.damage = 2 * hero.power;
   if (!hit.isSaved()) {
@@ -197,38 +197,41 @@ void Pierce(Unit& hero, Unit& target) {
 }
 
 void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
-  const auto flown = [&hero](runtime::Point at) {
+  const auto onStep = [&hero](runtime::Point at) {
     constexpr int reach = 50;
     const DungeonUnits enemies = hero.room.enemyUnitsList;
     for (Unit* enemy : enemies) {
       if (FMath::Dist(enemy->x, enemy->y, at.x, at.y) < reach) Pierce(hero, *enemy);
     }
   };
-  EffectDungeonBowPierce(hero.game, hero.position(), target.position(), flown, done);
+  EffectDungeonBowPierce(hero.game, hero.position(), target.position(), onStep, done);
 }
 
 // Assassin
 
 void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
-  const Hit hit = target.Draw(hero);
+  const Hit hit = target.RollHit(hero);
   EffectParamsVampiric(hero, target);
-  target.Receive(hit, EffectDungeonMeleeHit, {.start = hero.position()}, hero.room.done([&hero, hit, done] {
-    if (!hit.isSaved()) hero.IncreaseHP(hit.damage);
-    done();
-  }));
+  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()},
+                     hero.room.done([&hero, hit, done] {
+                       if (!hit.isSaved()) hero.IncreaseHP(hit.damage);
+                       done();
+                     }));
 }
 
 void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const bool kills = hero.game.random.RandomInt(99) < 50;
-  Hit hit = target.Draw(hero);
+  Hit hit = target.RollHit(hero);
   if (kills) {
     hit.isKilling = hit.isCrit = true;
     hit.damage = target.isBoss ? target.health * 3 / 4 : target.health;
   }
-  target.Receive(hit, EffectDungeonMeleeHit, {.start = hero.position()}, hero.room.done([&target, hit, done] {
-    if (hit.isKilling && !hit.isSaved()) EffectDungeonInstantKillHit(target.game, target.position());
-    done();
-  }));
+  target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()},
+                     hero.room.done([&target, hit, done] {
+                       if (hit.isKilling && !hit.isSaved())
+                         EffectDungeonInstantKillHit(target.game, target.position());
+                       done();
+                     }));
 }
 
 }  // namespace

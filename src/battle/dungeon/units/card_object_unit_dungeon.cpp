@@ -146,8 +146,8 @@ bool CardObjectUnitDungeon::isDisabled() const {
   return room.statuses.isDisabled(*this) || (team != 0 && room.playerUnit && room.playerUnit->isHidden);
 }
 
-CardObjectUnitDungeon::Hit CardObjectUnitDungeon::Draw(const CardObjectUnitDungeon& attacker,
-                                                       double multiplier) const {
+CardObjectUnitDungeon::Hit CardObjectUnitDungeon::RollHit(const CardObjectUnitDungeon& attacker,
+                                                          double multiplier) const {
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
   hit.damage = static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * multiplier);
@@ -163,8 +163,8 @@ void CardObjectUnitDungeon::Take(const Hit& hit) {
   DecreaseHP(hit.damage);
 }
 
-void CardObjectUnitDungeon::Receive(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow,
-                                    const Done& done) {
+void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow,
+                                        const Done& done) {
   blow.end = position();
   blow.isCrit = hit.isCrit;
   (hit.isSaved() ? blow.saveCallback : blow.callback) = room.done([this, hit, done] {
@@ -192,8 +192,8 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   hit.isBlocked = defence < blocks() && attacker.isMelee;
   static constexpr std::array shows{EffectDungeonMeleeHit, EffectDungeonSpellAtttack, EffectDungeonBowAtttack,
                                     EffectDungeonMeleeHit};  // by class
-  Receive(hit, shows[attacker.typeID], {.start = attacker.position(), .element = attacker.cardInfo->element},
-          done);
+  ShowAndTake(hit, shows[attacker.typeID],
+              {.start = attacker.position(), .element = attacker.cardInfo->element}, done);
 }
 
 void CardObjectUnitDungeon::EnemyAttack(const Done& done) {

@@ -46,9 +46,9 @@ class CardObjectUnitDungeon : public UnitFigure {
     bool isKilling = false;  // shown as a deadly blow
     bool isSaved() const { return isBlocked || isEvaded; }
   };
-  Hit Draw(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;  // of a skill
+  Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;  // of a skill
   void Take(const Hit& hit);  // shows what became of it, and what it costs
-  void Receive(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
+  void ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
   void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary blow, from its swing on
   void EnemyAttack(const Done& done);                              // on the hero
   void IncreaseHP(int value);
