@@ -20,8 +20,9 @@ namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
 static constexpr double lineTop = 937.5,
-                        lineBottom = 265.5;  // from the base line; centres capitals in the line
-static constexpr double narrowing = 0.95;    // of the typeface itself, as in the baked font
+                        lineBottom = 265.5;    // from the base line; centres capitals in the line
+static constexpr double narrowing = 0.95;      // of the typeface itself, as in the baked font
+static constexpr double boldNarrowing = 0.88;  // of its bold weight, which is wider
 
 // Pixels per em of the drawn glyphs. They are shown between 0.65 and 0.92 times as large: then they are
 // sharp, and still clean where they lie between the screen's pixels.
@@ -47,7 +48,7 @@ struct Typeface::Face {
     font = hb_font_create(shapes);
     hb_face_destroy(shapes);
     hb_blob_destroy(blob);
-    const double width = own ? narrowing : 1;
+    const double width = !own ? 1 : face->style_flags & FT_STYLE_FLAG_BOLD ? boldNarrowing : narrowing;
     hb_font_set_scale(font, static_cast<int>(unitsPerEm * precision * width), unitsPerEm * precision);
     FT_Matrix matrix{static_cast<FT_Fixed>(width * 0x10000), 0, 0, 0x10000};
     FT_Set_Transform(face, &matrix, nullptr);

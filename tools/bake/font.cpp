@@ -16,12 +16,12 @@
 
 namespace {
 
-constexpr char TYPEFACE[] = "/usr/share/fonts/truetype/vollkorn/Vollkorn-SemiBold.ttf";
-constexpr int SIZE = 128;           // pixels to the em, for screens of 4K
-constexpr double WIDTH = 0.95;      // a little narrower than drawn
-constexpr int LINE_HEIGHT = 154;    // room for "Й" and "Щ"
-constexpr int BASE = 120;           // from the line's top; centres capitals in the line
-constexpr int BORDER = 4, GAP = 8;  // keep neighbours apart when the texture is shown small
+constexpr int SIZE = 128;            // pixels to the em, for screens of 4K
+constexpr double WIDTH = 0.95;       // a little narrower than drawn
+constexpr double BOLD_WIDTH = 0.88;  // makes texts in the bold weight as wide as in the semi-bold one
+constexpr int LINE_HEIGHT = 154;     // room for "Й" and "Щ"
+constexpr int BASE = 120;            // from the line's top; centres capitals in the line
+constexpr int BORDER = 4, GAP = 8;   // keep neighbours apart when the texture is shown small
 constexpr int PICTURE_WIDTH = 2048;
 
 constexpr char32_t ALWAYS[] =
@@ -46,11 +46,12 @@ struct Glyph {
 // The typeface, set in the size and width of the font.
 class Typeface {
  public:
-  Typeface() {
-    if (FT_Init_FreeType(&library_) || FT_New_Face(library_, TYPEFACE, 0, &face_))
-      throw std::runtime_error(std::string(TYPEFACE) + ": can't be read");
+  explicit Typeface(const std::filesystem::path& file) {
+    if (FT_Init_FreeType(&library_) || FT_New_Face(library_, file.c_str(), 0, &face_))
+      throw std::runtime_error(file.string() + ": can't be read");
+    width_ = face_->style_flags & FT_STYLE_FLAG_BOLD ? BOLD_WIDTH : WIDTH;
     FT_Set_Pixel_Sizes(face_, 0, SIZE);
-    FT_Matrix narrow{static_cast<FT_Fixed>(WIDTH * 0x10000), 0, 0, 0x10000};
+    FT_Matrix narrow{static_cast<FT_Fixed>(width_ * 0x10000), 0, 0, 0x10000};
     FT_Set_Transform(face_, &narrow, nullptr);
     shaper_ = hb_ft_font_create_referenced(face_);
     hb_ft_font_set_load_flags(shaper_, FT_LOAD_NO_HINTING);
@@ -109,9 +110,10 @@ class Typeface {
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer_, &count);
     double width = 0;
     for (unsigned i = 0; i < count; ++i) width += positions[i].x_advance / 64.0;
-    return width * WIDTH;
+    return width * width_;
   }
 
+  double width_ = WIDTH;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
   hb_font_t* shaper_ = nullptr;
@@ -162,8 +164,8 @@ std::u32string fontCharacters(const std::string& texts) {
   return {codes.begin(), codes.end()};
 }
 
-BitmapFont makeFont(const std::u32string& characters) {
-  Typeface typeface;
+BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& characters) {
+  Typeface typeface(file);
   Faults faults;
   std::vector<Glyph> glyphs;
   for (const char32_t code : characters) try {

@@ -1,6 +1,7 @@
 // Draws the battle's font.
 #pragma once
 
+#include <filesystem>
 #include <string>
 
 #include "drawing.h"
@@ -16,4 +17,4 @@ struct BitmapFont {
 std::u32string fontCharacters(const std::string& texts);
 
 // Throws if the typeface lacks a character.
-BitmapFont makeFont(const std::u32string& characters);
+BitmapFont makeFont(const std::filesystem::path& typeface, const std::u32string& characters);

@@ -19,13 +19,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-void addFont(const fs::path& texts, std::vector<Product>& products) {
+void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Product>& products) {
   const std::u32string characters = fontCharacters(readText(texts));
-  const std::string ingredients = sourceCode("font") + std::string(characters.begin(), characters.end());
-  products.push_back({"fonts/font_main.png", ingredients + sourceCode("formats"),
-                      [=](const fs::path& file) { writePicture(makeFont(characters).picture, file); }});
-  products.push_back({"fonts/font_main.fnt", ingredients,
-                      [=](const fs::path& file) { writeText(makeFont(characters).description, file); }});
+  const std::string ingredients =
+      sourceCode("font") + readText(typeface) + std::string(characters.begin(), characters.end());
+  products.push_back({"fonts/font_main.png", ingredients + sourceCode("formats"), [=](const fs::path& file) {
+                        writePicture(makeFont(typeface, characters).picture, file);
+                      }});
+  products.push_back({"fonts/font_main.fnt", ingredients, [=](const fs::path& file) {
+                        writeText(makeFont(typeface, characters).description, file);
+                      }});
 }
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
@@ -75,7 +78,7 @@ int main(int count, char** arguments) {
     std::vector<Product> products;
     addMusic(project / "art/music", products);  // a piece takes as long as hundreds of pictures
     for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
-    addFont(project / "assets/data/cards.json", products);
+    addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
     addSounds(project / "art/sounds/recipes", products);
     const int made = makeProducts(products, assets, record);
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
