@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: installs the packages that are missing, then builds into build/.
+# Sourced by ./run and ./test: installs the packages that are missing (on Debian), then builds into build/.
 # Usage: . tools/build.sh   (expects the project's folder as current folder)
 
 missing_packages() {
@@ -11,6 +11,7 @@ missing_packages() {
 }
 
 install_packages() {
+  command -v apt-get >/dev/null || return 0  # other systems have other packages
   local packages as_root=()
   packages=$(missing_packages)
   [ -n "$packages" ] || return 0
