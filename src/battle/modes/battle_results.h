@@ -1,4 +1,4 @@
-// What the player reads at the end of a battle, and what the lobby hears.
+// The texts that the player reads at the end of a battle, and the result that the lobby gets.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@ struct BattleResult {
   bool victory;  // reported to the lobby
   const char* title;
   const char* text;
-  const char* fullFieldText;  // when no unit cell is free; none: the same
+  const char* fullFieldText;  // if no unit cell is free; null: the same as `text`
 };
-const BattleResult& resultOf(const std::string& type);  // an unknown type reads like a defeat
+const BattleResult& resultOf(const std::string& type);  // the row for a defeat if the type is unknown
 
 }  // namespace battle

@@ -12,15 +12,15 @@ namespace battle {
 
 namespace {
 
-constexpr double signGrowth = 10, breaking = 1, signFading = 10;  // a second
+constexpr double signGrowth = 10, breaking = 1, signFading = 10;  // per second
 constexpr double startScale = 0.1;
-constexpr double valueDistance = 80;  // from the point where the corners meet
+constexpr double valueDistance = 80;  // pixels from the point where the corners meet
 
 }  // namespace
 
 EffectComparer::EffectComparer(Game& game) : IRecycle(game) {}
 
-// Mine comes from below and points up.
+// `side` is 1 for the winner's corner, which points up from below, and -1 for the loser's.
 void EffectComparer::Build(Corner& corner, int side) {
   auto& half = pair_->make<runtime::Container>();
   half.scaleY = side;
@@ -75,7 +75,7 @@ void EffectComparer::Hit() {
   theirs_.broken->alpha = 1;
 }
 
-// A skill may have sent him off the board already.
+// False if a skill has already taken the winner off the board.
 bool EffectComparer::winnerStands() const {
   const auto& cells = game.scene.unitCells;
   return winnersCell_ < static_cast<int>(cells.size()) && cells[winnersCell_]->childCard == data.me;

@@ -1,4 +1,4 @@
-// Two corners that are compared, shown between their units.
+// Shows two corners that are compared, between their units.
 #pragma once
 
 #include "battle/board/entity.h"
@@ -11,8 +11,8 @@ class CardObjectUnit;
 
 // Two neighbours of different sides, and the corners with which they face each other.
 struct Comparison {
-  CardObjectUnit* me = nullptr;        // the stronger one
-  CardObjectUnit* opposite = nullptr;  // its prey
+  CardObjectUnit* me = nullptr;        // the winner
+  CardObjectUnit* opposite = nullptr;  // the loser
   int myParam = 0, enemyParam = 0;
   int myIndex = 0, enemyIndex = 0;
 };
@@ -22,7 +22,7 @@ class EffectComparer : public IRecycle {
   explicit EffectComparer(Game& game);
 
   Comparison data;
-  void Hit();  // the prey's corner breaks
+  void Hit();  // breaks the loser's corner
 
   void Setup() override;
   void Update(double seconds) override;

@@ -32,7 +32,7 @@ namespace battle {
 ModeBase::ModeBase(Game& game) : game(game), resolution_(*this) {}
 ModeBase::~ModeBase() = default;
 
-// Life
+// Life cycle
 
 void ModeBase::CreateField() { LayCells(game); }
 
@@ -87,7 +87,7 @@ bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution
 
 WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>(); }
 
-// Placing
+// Placing cards
 
 CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
   const UICardsHub* hand = game.gui.myHub;
@@ -190,7 +190,7 @@ void ModeBase::CheckComparingResults(CardObjectUnit*) {
   if (game.traits().has(RESOLVES_AFTER_DEFEAT)) StartCalcs();
 }
 
-// What single cards do
+// Rules of single cards
 
 void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
@@ -307,7 +307,7 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   const auto complete =
       AlsoOnLeaving([this, victory = resultOf(type).victory, extra] { CompleteEndgame(victory, extra); });
   const auto show = [this, type, complete, text] { ShowResult(type, complete, text); };
-  // The blow that decided is seen first, and how the health bar answers.
+  // Delays the result, so that the player sees the last hit and the health bar's reaction.
   constexpr double answer = 700;  // milliseconds
   isAnyoneBeaten() ? game.after(answer, show) : show();
 }

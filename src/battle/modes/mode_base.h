@@ -28,41 +28,43 @@ class ModeBase : public Mode {
   explicit ModeBase(Game& game);
   ~ModeBase() override;
 
-  // Life
-  void CreateField() override;  // of the map that mode and session name
+  // Life cycle
+  void CreateField() override;  // lays the cells of the map that mode and session name
   void Open() override;
   void Start() override;
   void Clear() override;
   bool isAtRest() const override;
 
-  // Placing
-  CardCell* CheckCellAccessibility(Entity* entity) const;  // for the selected card
+  // Placing cards
+  CardCell* CheckCellAccessibility(Entity* entity) const;  // where the selected card would go, or null
   void RebuildHubs() override;
   void UpdateCells() override;
-  void ShowStage(DebugProcs::Stage stage);  // of the resolution, to developers
+  void ShowStage(DebugProcs::Stage stage);  // shows a stage of the resolution to developers
 
   // Turns
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
-  virtual void ContinueBattle();  // the turn banner has been shown
+  virtual void ContinueBattle();  // called after the turn banner
 
-  // The lobby's events. The opponent's moves, and an end that follows one, wait until the board is at rest.
+  // Handles the lobby's events. The opponent's moves, and an end that follows one, are queued until the board
+  // is at rest.
   void ServerNotify(const bridge::Event& event) override;
 
   // End
-  void CloseQuestions();  // such as whether to retreat, and takes no more of them
-  // Shows the result; closing it completes the battle. Without a text the player reads the result's own.
+  void CloseQuestions();  // closes open questions, such as whether to retreat, and blocks new ones
+  // Shows the result; closing its box completes the battle. If `text` is empty, the player reads the default
+  // text.
   void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "") override;
-  void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // acts once
+  void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // later calls do nothing
 
-  // Resolution. During a pass, StartCalcs asks for another one after it.
+  // Resolution. StartCalcs starts a pass over the board, or requests another pass if one is running.
   void StartCalcs() override { resolution_.Start(); }
   void CheckComparingResults(CardObjectUnit* card) override;
   void UnitRemoved() override { resolution_.UnitRemoved(); }
-  virtual void EndCalcs();  // the board is resolved
+  virtual void EndCalcs();  // called when the board is resolved
 
-  // What single cards do
+  // Rules of single cards
   void GiveSkill(CardObjectUnit& unit) override;
   void EndSkill(CardObject& card) override;
   void UseSpecial(CardObject& card, CardObject& target, const Done& done) override;
@@ -74,10 +76,11 @@ class ModeBase : public Mode {
 
  protected:
   void Place(CardObject& card, CardCell& cell, const CardPlay& play);
-  CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);  // for the cell's side, before the battle
-  const CardInfo* RandomUnit(int team) const;                        // of the side's deck, which keeps it
+  // Adds a unit of the cell's side before the battle starts.
+  CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);
+  const CardInfo* RandomUnit(int team) const;  // from the side's deck, where it stays; null if there is none
   void AddCardToLog(CardObject& card);
-  // The turn banner; its end calls ContinueBattle
+  // Shows the turn banner, then calls ContinueBattle.
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "",
                 double milliseconds = 1000);
   static constexpr double openingPause = 2000;  // milliseconds, before the first announcement
@@ -86,7 +89,7 @@ class ModeBase : public Mode {
   virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
-  static CardPlay drawing(const CardInfo* card);  // exactly that one, or none
+  static CardPlay drawing(const CardInfo* card);  // the hand draws exactly this card; null: none
 
   struct Field {
     int free = 0;
@@ -95,16 +98,16 @@ class ModeBase : public Mode {
   Field CountField() const;
   int healthOf(int team) const;
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
-  // Only more of it wins.
+  // Ends the battle by comparing health or units. The player only wins with more than the opponent.
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
-  // For the closing of the box that shows how the battle has ended. Whoever leaves the game before may never
-  // come back to it: then this happens at once.
+  // Returns the callback for closing the box with the result. It is also called when the game goes to the
+  // background, because the player may never return to it.
   std::function<void()> AlsoOnLeaving(std::function<void()> complete);
-  virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);  // closes the battle in the lobby
+  virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;
 
-  bool moveIsOpen_ = true;  // from a placement to the end of the banner that follows
+  bool moveIsOpen_ = true;  // from a move until the turn banner after it has ended
 
  private:
   void WaitForOpponent();
@@ -116,8 +119,8 @@ class ModeBase : public Mode {
   Resolution resolution_;
   std::vector<std::shared_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;
-  runtime::Listener arrivals_;  // while events wait
-  runtime::Listener left_;      // once the battle has ended
+  runtime::Listener arrivals_;  // subscribed while events wait
+  runtime::Listener left_;      // subscribed once the battle has ended
   UINextTurnMessage* nextTurnMssage_ = nullptr;
 };
 

@@ -25,7 +25,7 @@ void ModeDuel::ContinueBattle() {
   game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(isSupportUsed || phase > 2);
   isSupportUsed = false;
   if (tools()) {
-    if (phase == 1) tools()->UnlockEmotions();  // once a turn
+    if (phase == 1) tools()->UnlockEmotions();  // one emote is allowed per turn
     if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
   }
   game.gui.StartTurnTime(game.done([this] {
@@ -33,7 +33,8 @@ void ModeDuel::ContinueBattle() {
   }));
 }
 
-// A support card keeps the turn and leaves units to play; a unit ends the turn unless phases are left over.
+// After a support card the same side continues, with units only. A unit ends the turn unless extra phases are
+// left.
 bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell,
                                                       const CardPlay& play) {
   if (tools()) tools()->BlockPass();

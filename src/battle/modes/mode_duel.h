@@ -1,4 +1,4 @@
-// What every duel shares: the order of turns and phases, the banner and the opening of the hands.
+// What all duels share: the order of turns and phases, the turn banner and the unlocking of the hands.
 #pragma once
 
 #include "battle/modes/mode_base.h"
@@ -13,8 +13,8 @@ class ModeDuel : public ModeBase {
   void ContinueBattle() override;
 
  protected:
-  // Either plays or gives up a card, lets its hand draw what `play` says, moves phase and turn on, and gives
-  // what the lobby may hear of it.
+  // Plays or discards a card, lets its hand draw as `play` says, advances phase and turn, and returns the
+  // report for the lobby.
   bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play);
   bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play);
   void GiveTurnAway();  // after a pass or a skipped turn

@@ -22,7 +22,7 @@ void ModeMortal::Start() {
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
-// The enemy's corners are random; the player's equal what they face.
+// The enemy's corners are random; each of the player's equals the corner that it faces.
 void ModeMortal::FillBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);

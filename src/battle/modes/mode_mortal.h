@@ -1,4 +1,4 @@
-// A board full of ties: the player may only weaken it with spells.
+// The mortal trial: the board is full of ties, which the player can only break with spells.
 #pragma once
 
 #include "battle/modes/mode_base.h"

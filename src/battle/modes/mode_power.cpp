@@ -15,10 +15,10 @@ namespace battle {
 
 namespace {
 
-constexpr int cardsInTrial = 20, cardsInStock = 14;  // those not in the first hand
+constexpr int cardsInTrial = 20, cardsInStock = 14;  // the stock is what isn't in the first hand
 constexpr double pauseAfterVictory = 1000;           // milliseconds
 constexpr double zoom = 0.75;
-constexpr double walkSpeed = 9;  // share of the way left, a second
+constexpr double walkSpeed = 9;  // share of the remaining way per second
 constexpr int arrival = 10;      // pixels
 
 }  // namespace
@@ -110,7 +110,7 @@ void ModePower::NextTurn() {
   });
 }
 
-// It stays where it is, but no later fight sees it.
+// The unit stays in view, but takes no part in later fights.
 void ModePower::Retire(CardObjectUnit& unit) {
   unit.Desaturate();
   unit.isCollidable = false;

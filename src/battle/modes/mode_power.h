@@ -1,4 +1,4 @@
-// The path of trials: twenty enemy units, one after another, each from its own pair of cells.
+// The power trial: twenty enemy units, one after another, each from its own pair of cells.
 #pragma once
 
 #include "battle/modes/mode_base.h"

@@ -15,9 +15,9 @@ namespace battle {
 
 namespace {
 
-const Lobby::Commands::Answer noAnswer;  // the computer needs none
+const Lobby::Commands::Answer noAnswer;  // null, since a duel against a bot waits for no answer
 constexpr int skippedTurnsMax = 2;
-constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's turn
+constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's time for a turn
 constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
 }  // namespace
@@ -112,7 +112,8 @@ void ModePVE::EmoteSent(int emote) {
 
 // End
 
-// An even field is lost, and so is even health; only the record says "draw".
+// The player loses a full field with as many units as the opponent, and a tie in health, too; only the record
+// says "draw".
 bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;

@@ -1,4 +1,4 @@
-// A duel against the computer.
+// A duel against the computer opponent or a bot.
 #pragma once
 
 #include "battle/modes/mode_duel.h"
@@ -7,8 +7,8 @@ namespace battle {
 
 class ModePVE : public ModeDuel {
  public:
-  // The computer may pose as a player found by the matchmaker: then the lobby hears every move, as in a duel
-  // between players, and gets a record at the end.
+  // A bot poses as a player found by the matchmaker: as in a duel between players, every move is reported to
+  // the lobby, which also gets a record at the end.
   ModePVE(Game& game, bool posesAsPlayer);
 
   void Start() override;
@@ -22,7 +22,7 @@ class ModePVE : public ModeDuel {
   void EmoteSent(int emote) override;
   void GiveUp() override;
   bool posesAsPlayer() const override { return posesAsPlayer_; }
-  // None unless the computer poses
+  // null unless the opponent is a bot
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
@@ -31,7 +31,7 @@ class ModePVE : public ModeDuel {
   void AiTimeOver();
 
   const bool posesAsPlayer_;
-  std::vector<std::string> special_cards, loyalty_cards;  // that the player has played, in order
+  std::vector<std::string> special_cards, loyalty_cards;  // played by the player, in order
   int skippedTurnsByPlayer_ = 0;
   runtime::Timer aiTurnTimerController_;
 };

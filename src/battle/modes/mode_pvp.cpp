@@ -24,7 +24,7 @@ namespace battle {
 namespace {
 
 constexpr double maxWaitingTime = 1000;  // milliseconds
-// A line may stall for half a minute, and more than once. After 100 s the server skips the turn.
+// A connection may stall for half a minute, and more than once. After 100 s the server skips the turn.
 constexpr int maxSendingTryes = 89;
 
 }  // namespace
@@ -82,7 +82,7 @@ void ModePVP::Pass() {
   for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
   const int drawn = game.random.RandomIndex(deck.size());
   const auto pass = PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn]));
-  const auto answered = [this](bool) {  // no answer: the server may have it all the same
+  const auto answered = [this](bool) {  // false: the server may have received it anyway
     if (isEnded) return;
     turnsForPass = 0;
     NextTurn();
@@ -96,8 +96,8 @@ void ModePVP::Skip() {
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();
   game.gui.myHub->Block();
-  const auto answered = [this, skipped = turn](bool) {  // likewise
-    if (isEnded || turn != skipped) return;             // or it has skipped that turn by itself
+  const auto answered = [this, skipped = turn](bool) {  // false: the server may have received it anyway
+    if (isEnded || turn != skipped) return;             // the server may have skipped the turn already
     GiveTurnAway();
     NextTurn();
   };
@@ -120,7 +120,7 @@ void ModePVP::ContinueBattle() {
 
 // The opponent's moves
 
-// By the rules that hold for the player's own moves
+// Applies the rules that hold for the player's own moves.
 bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
   if (!cell || !card.canBePlaced) return false;
   const CardInfo& info = *card.cardInfo;
@@ -132,7 +132,7 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
          battle::CheckCellAccessibility(card, target ? static_cast<Entity*>(cell->childCard) : cell);
 }
 
-// The server knows no board, so it hears of moves that can't have been made on one like this.
+// The server has no board to check moves on, so a move that is impossible here is reported to it.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   const int side = mover();
   UICardsHub& hand = *game.gui.hub(side);
@@ -148,7 +148,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   if (!isPossible || !isDrawn) {
     game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
                                std::to_string(move.cell_id));
-    constexpr int standing = 2;  // no end leaves both sides that much
+    // Reports an impossible move, since no regular end leaves both sides that much.
+    constexpr int standing = 2;
     return AskForVerdict(standing, standing);
   }
   if (!isPass) return UseCard(nullptr, {cell, card, fetched});
@@ -165,8 +166,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   NextTurn();
 }
 
-// Whoever was away too long hears of his own turn, too, and may have skipped it himself by now. A log's skips
-// have no number.
+// After a long absence, the player's own skipped turn is reported, too, though this module may have skipped
+// it already. Skips in a log have no turn number.
 void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   if (skip.turn_index != 0 && skip.turn_index <= turn) return;
   const int side = isPlayerTurn ? 0 : 1;

@@ -1,4 +1,5 @@
-// A duel against another player, who has a module of his own. The server relays moves and decides the end.
+// A duel against another player. The server relays the moves between the two players' battle modules and
+// decides the result.
 #pragma once
 
 #include "battle/modes/mode_duel.h"
@@ -19,7 +20,7 @@ class ModePVP : public ModeDuel {
   void StartCalcs() override;  // waits for the acknowledgement of the player's move
 
  private:
-  virtual int mover() const { return 1; }  // whose moves the lobby tells
+  virtual int mover() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void EnemySkip(const bridge::EnemySkip& skip) override;

@@ -50,7 +50,7 @@ void ModeRaid::BuildLanes(double Entity::*place) {
 }
 
 void ModeRaid::AnnounceRound() {
-  constexpr double readingTime = 2500;  // for the raid's only rule
+  constexpr double readingTime = 2500;  // milliseconds to read the raid's only rule
   game.after(pause, [this] {
     Announce(game.Text(TextBank::RAID_ROUND) + std::to_string(round_), white,
              game.Text(round_ == 1 ? TextBank::RAID_SIDEWAYS : TextBank::RAID_UP_AND_DOWN), readingTime);
@@ -72,7 +72,7 @@ void ModeRaid::LayEnemyCards() {
   for (CardCell* cell : game.scene.unitCells) {
     if (cell->team == 1) cells.push_back(cell);
   }
-  // From the last one down, so that the others keep their places in the hand.
+  // Starts with the last card, so that the others keep their places in the hand.
   const auto& hand = game.gui.enemyHub->list;
   const std::size_t count = std::min({cardsInRound, cells.size(), hand.size()});
   const auto flying = std::make_shared<std::size_t>(count);
@@ -136,7 +136,7 @@ void ModeRaid::Reveal() {
   }
 }
 
-// Whoever is left flies off, and the next board comes.
+// The remaining units fly off the screen, then the next board is laid.
 void ModeRaid::EndCalcs() {
   if (isEnded) return;
   const auto units = game.scene.units;
@@ -153,7 +153,7 @@ void ModeRaid::EndCalcs() {
 
 void ModeRaid::BuildNextBoard() {
   LayCells(game, secondMap);
-  game.scene.FocusTo(0, 0);  // the player may have dragged the last one out of sight
+  game.scene.FocusTo(0, 0);  // the player may have dragged the first board out of view
   BuildLanes(&Entity::x);
   NextTurn();
 }

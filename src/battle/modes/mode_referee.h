@@ -1,5 +1,5 @@
-// A live duel seen by nobody: the lobby tells the moves of both sides, and each must be possible by the rules
-// that hold for players.
+// Checks a live duel without a display: the lobby sends the moves of both sides, and each must follow the
+// rules that hold for players.
 #pragma once
 
 #include "battle/modes/mode_pvp.h"

@@ -76,7 +76,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   UICardsHub& hand = *game.gui.hub(move.player);
   CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
   const bool isSkip = move.event == "skip";
-  const bool isEmptyPass = move.event == "pass" && move.cardID.empty();  // the hand had nothing left
+  const bool isEmptyPass = move.event == "pass" && move.cardID.empty();  // the hand was empty
   if (!card && !isSkip && !isEmptyPass) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
   turnIndex_ = move.turn;
   if (move.event == "turn") return PlayTurn(move, *card);
@@ -149,7 +149,7 @@ void ModeReplay::ShowResult() {
 std::string ModeReplay::resultText() const {
   struct Ending {
     const char* code;
-    const char* fate;  // of the player that the code names
+    const char* fate;  // text about the player whom the code names
     const char* stop = "";
   };
   static constexpr Ending endings[] = {

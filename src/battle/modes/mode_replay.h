@@ -1,4 +1,4 @@
-// A finished duel played again, one logged move at a press of the Play button.
+// Replays a finished duel: each click on the Play button plays one logged move.
 #pragma once
 
 #include "battle/modes/mode_duel.h"
@@ -30,7 +30,7 @@ class ModeReplay : public ModeDuel {
 
   std::size_t step_ = 0;
   int turnIndex_ = 0;
-  bool isAskedToPlay_ = false;  // during the first banner: the move follows it
+  bool isAskedToPlay_ = false;  // Play was clicked during the first banner; the move follows it
 };
 
 }  // namespace battle

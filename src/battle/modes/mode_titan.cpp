@@ -74,13 +74,13 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
   if (!canFire_ || !target || target->team != 1 || target->hitPoints <= 0) return;
   moveIsOpen_ = true;
   SetCanFire(false);
-  target->hitPoints = 0;  // it can't be chosen again
+  target->hitPoints = 0;  // so that it can't be chosen again
   target->Flip(CardObjectUnit::FlipTo::face,
                game.done([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
                [target] { target->markersContainer->visible = true; });
 }
 
-// A mine goes off and costs the player health.
+// The mine explodes and costs the player health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
   EffectMine(game, mine.position());

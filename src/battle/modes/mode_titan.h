@@ -24,8 +24,8 @@ class ModeTitan : public ModeBase {
 
   CardObjectUnit* titan_ = nullptr;
   bool canFire_ = false;
-  int ballsFlying_ = 0;                // of mines, towards the player's health
-  bool isResolved_ = false;            // the board, while they still fly
+  int ballsFlying_ = 0;      // fireballs from exploded mines that haven't hit the player's health yet
+  bool isResolved_ = false;  // the board is resolved, but fireballs are still flying
   std::vector<EffectUse> selections_;  // a marker for each target
 };
 

@@ -43,7 +43,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  SendArrow(true);  // also for the next step, if its place is known already
+  SendArrow(true);  // also moves the arrow of the next step, if its place is known already
 }
 
 // The player's moves
@@ -121,7 +121,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       EnemyPlays("c_red_duelist", unitCell(2));
       PointAt(unitCell(1));
       break;
-    case armImp:  // the first unit counts as armed already
+    case armImp:  // marks the first unit as armed, so that the weapon only fits the second
       if (auto* armed = dynamic_cast<CardObjectUnit*>(unitCell(0).childCard)) {
         armed->weaponPower = 1;
         armed->weaponName = "weapon";
@@ -173,13 +173,13 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
   if (!object_ || !object_->parent()) return;
   runtime::Point place = object_->position();
   if (const auto* card = dynamic_cast<CardObject*>(object_); card && card->parentHub) {
-    place = card->parentHub->slot(card->inHubID);  // it may still be on its way there
+    place = card->parentHub->slot(card->inHubID);  // the card may still be moving there
   }
   place = object_->parent()->localToGlobal(place);
   (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
 }
 
-// Nothing may lie over what the card does now.
+// The arrow must not cover the effect of the card.
 void ModeTutorial::HideArrow() {
   constexpr double leftOfStage = -1000;
   (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);

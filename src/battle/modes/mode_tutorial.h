@@ -1,5 +1,5 @@
-// The first duel of a new player. The lobby leads through its steps; here the board opens what each one asks
-// for, plays the enemy's moves and reports what has happened.
+// A new player's first duel. The lobby controls its steps; this mode unlocks what each step asks for, plays
+// the enemy's moves and reports what has happened.
 #pragma once
 
 #include "battle/modes/mode_base.h"
@@ -11,7 +11,7 @@ class ModeTutorial : public ModeBase {
   using ModeBase::ModeBase;
 
   using ModeBase::NextStep;
-  void NextStep(bridge::FirstDuelStep step);  // the lobby's
+  void NextStep(bridge::FirstDuelStep step);  // called by the lobby
   bridge::FirstDuelStep tutorialStep = bridge::FirstDuelStep::over;
 
   void Start() override;
@@ -26,8 +26,8 @@ class ModeTutorial : public ModeBase {
   void Update();
   bool IsActionDone() const;
 
-  void MakeTappable(CardCell& cell);  // it can be tapped
-  void Unlock(const std::string& cardID);  // alone, and selected
+  void MakeTappable(CardCell& cell);
+  void Unlock(const std::string& cardID);  // selects this card and blocks all others
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);
   void HideArrow();
@@ -35,8 +35,8 @@ class ModeTutorial : public ModeBase {
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;
 
-  bool isReported_ = false;   // the action of this step
-  Entity* object_ = nullptr;  // a hand card or a cell that the arrow points at
+  bool isReported_ = false;  // the action of this step has been reported
+  Entity* object_ = nullptr;  // the hand card or cell that the arrow points at
   CardObjectUnit* pirate_ = nullptr;
   runtime::Listener frames_;
 };

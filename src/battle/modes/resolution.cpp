@@ -94,7 +94,7 @@ Skill* Resolution::TakeSkill() {
   return nullptr;
 }
 
-// A skill that fails leaves its card, and the step goes on.
+// If a skill throws, it is removed from its card and the step continues.
 void Resolution::RunSkill(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
   next_ = next;
   const Hold hold(
@@ -204,7 +204,7 @@ void Resolution::AssistingStep() {
   ProcessSkills();
 }
 
-// Comparison: every one is shown, then every one strikes, then the beaten units fall, one at each step
+// Comparison: all pairs are shown, then all hits land, then the beaten units fall, one per timer step
 
 std::vector<Comparison> Resolution::FindComparisons() const {
   const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);
@@ -264,8 +264,8 @@ void Resolution::Strike(const Shown& shown) {
   Hit(shown.comparison);
 }
 
-// Skills complete while somebody who was beaten stands on. When all of them have fallen, the board is as new
-// and is resolved anew first.
+// When all beaten units have fallen, the board has changed: it is resolved again before any skill completes.
+// Skills complete in this pass only if a beaten unit has stayed.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   if (--beaten_ > 0) return;
@@ -279,7 +279,7 @@ void Resolution::Hit(const Comparison& comparison) {
   CardObjectUnit& loser = *comparison.opposite;
   CardCell* const winnerCell = winner.parentCell;
   CardCell* const loserCell = loser.parentCell;
-  if (!loserCell) return;  // it has left the board since
+  if (!loserCell) return;  // the loser has left the board since
 
   loser.TakeHit(&winner);
   if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {

@@ -1,4 +1,4 @@
-// The resolution of the board: passes over it, one at a time, until nothing more falls.
+// Resolves the board in passes, one at a time, until no more units fall.
 #pragma once
 
 #include <vector>
@@ -15,13 +15,13 @@ class CardObjectUnit;
 class ModeBase;
 class Skill;
 
-// The steps of a pass go on by call-backs. A pass is over when its last step is done and every unit that fell
-// has left the board. Then the next one starts, if anything asked for it, or the turn is handed over.
+// The steps of a pass are chained by callbacks. A pass ends when its last step is done and every fallen unit
+// has left the board. Then the next pass starts if one was requested; otherwise the turn is handed over.
 class Resolution {
  public:
   explicit Resolution(ModeBase& mode);
 
-  void Start();  // during a pass: another one after it
+  void Start();  // if a pass is running, requests another one after it
   bool isRunning() const { return running_; }
   void UnitRemoved() { FinishIfDone(); }
   void Clear();
@@ -65,14 +65,14 @@ class Resolution {
 
   ModeBase& mode_;
   bool running_ = false, stepsDone_ = false, again_ = false;
-  std::vector<Skill*> skills_;            // of the step, taken from the end
-  void (Resolution::*next_)() = nullptr;  // once the skill that was asked goes on
+  std::vector<Skill*> skills_;            // left in this step, taken from the end
+  void (Resolution::*next_)() = nullptr;  // called when the running skill is done
   std::vector<Skill*> saved_;             // wait for the end step
   std::vector<CardObjectSpell*> spells_;
   std::vector<CardObjectUnit*> assisting_;
   std::vector<Comparison> toShow_;
   std::vector<Shown> toHit_;
-  std::size_t beaten_ = 0;  // in this pass, and still on the board
+  std::size_t beaten_ = 0;  // units beaten in this pass and still on the board
   runtime::Timer comparersStepTimer_;
 };
 
