@@ -1,4 +1,4 @@
-// Units that act once, as soon as they lie on the board, and keep nobody waiting.
+// Units that act once, as soon as they lie on the board, without delaying the pass.
 #include <algorithm>
 
 #include "battle/board/scene.h"
@@ -36,7 +36,7 @@ SkillPtr once(CardObjectUnit& owner, const SkillRow& row, Act* act) {
 
 std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
   std::vector<CardObjectSpell*> spells = unit.parentCell->debuffCards;
-  std::erase_if(spells, [](const CardObjectSpell* spell) { return !spell->parentCell; });  // gone since
+  std::erase_if(spells, [](const CardObjectSpell* spell) { return !spell->parentCell; });  // removed since
   return spells;
 }
 
@@ -123,7 +123,7 @@ SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
   return once(owner, row, grow<&Scene::supportCells, false>);
 }
 
-// Rewards. The server pays them out after the battle; here they only fly.
+// Rewards. They are only shown here; the server adds them after the battle.
 
 SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) {
   return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {

@@ -1,4 +1,4 @@
-// Units that make more of a clash: the raging ogre and the healers.
+// Units whose skill acts in a fight: the raging ogre and the healers.
 #include <algorithm>
 
 #include "battle/board/scene.h"
@@ -56,7 +56,7 @@ class Healer : public Skill {
   }
 
  private:
-  // Or will be: who falls has yet to cost its health.
+  // Units that are falling count, too, since they have yet to cost their side health.
   bool isHurt() const {
     const int team = owner()->team;
     const User& side = game.side(team);

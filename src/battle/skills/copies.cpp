@@ -1,4 +1,4 @@
-// Units that multiply. The copies have no skill.
+// Units that copy themselves. The copies have no skill.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"

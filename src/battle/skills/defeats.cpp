@@ -1,4 +1,4 @@
-// Units that answer their defeat: on the cells around theirs, or by staying as a ghost.
+// Units that act when they are beaten: on the cells around them, or by staying as a ghost.
 #include "battle/board/scene.h"
 #include "battle/cards/action.h"
 #include "battle/cards/card_object_unit.h"
@@ -30,7 +30,8 @@ class Legacy : public Skill {
   }
 
  protected:
-  virtual bool LeaveLegacy() = 0;  // false: to nobody; one that a shield has saved goes on trying
+  // Returns false if no unit was affected. A unit that was saved by a shield then tries again.
+  virtual bool LeaveLegacy() = 0;
 
   CardCell* home_ = nullptr;  // where it stood in its first pass
 

@@ -19,14 +19,14 @@ class Doubling : public Skill {
   void Double() {
     if (!sign.running()) sign = EffectSoughtElement(*owner(), row.element);
     Corners more{};
-    bool doubles = false;  // also where a corner of -1, halved, only gains what is rounded off
+    bool doubles = false;  // true even if `more` stays 0: a corner of -1 rises to 0 by rounding alone
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
       int& mine = owner()->params[direction];
       const int theirs = FacingCorner(direction);
-      const bool wins = mine > 0 ? 2 * mine > theirs : mine > 2 * theirs;  // a corner below 0 is halved
+      const bool wins = mine > 0 ? 2 * mine > theirs : mine > 2 * theirs;  // a negative corner is halved
       if (!foe || foe->cardInfo->element != row.element || mine > theirs || !wins) continue;
-      if (mine < 0) mine -= mine % 2;  // what halving rounds off stays
+      if (mine < 0) mine -= mine % 2;  // this rounding isn't undone after the pass
       more[direction] = mine > 0 ? mine : -mine / 2;
       doubles = true;
     }

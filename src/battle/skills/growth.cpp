@@ -1,4 +1,4 @@
-// Units that grow once, when something is played or somebody falls.
+// Units whose corners grow once, when a card is played or a unit falls.
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/skills/rules.h"
@@ -26,7 +26,7 @@ class Growth : public Skill {
   }
 
  private:
-  const bool keepsSide_;  // does nothing for another side than its first
+  const bool keepsSide_;  // no effect while the unit is on the other side
   const int team_;
   bool hasHappened_ = false;
   runtime::Listener listener_;

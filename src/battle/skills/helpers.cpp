@@ -26,7 +26,7 @@ std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const Card
   return cells;
 }
 
-// Units that move, and cards that no hand has held
+// Moving units, and cards that don't come from a hand
 
 void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
   unit.StopMove();
@@ -76,10 +76,10 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
   return copy;
 }
 
-// What lasts on a unit
+// Lasting effects on a unit
 
 void Freeze(CardObjectUnit& unit) {
-  constexpr int passes = 4;  // the last one only ends it
+  constexpr int passes = 4;  // the freeze ends when the last one starts
   unit.damage = 0;
   EffectUse ice = EffectTemporaryFreezing(unit, passes);
   unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {
@@ -114,7 +114,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   }
   runtime::Point place{team == 0 ? 0.0 : game.screenWidth, 0};
   if (const UICardsHub* hand = game.gui.hub(team)) {
-    const CardObject* newest = hand->lastAddedCard;  // which may still be flying in
+    const CardObject* newest = hand->lastAddedCard;  // may still be flying in
     const int slot = newest && newest->parentHub == hand ? newest->inHubID : Game::MAX_CARDS_IN_HAND - 1;
     place = hand->localToGlobal(hand->slot(slot));
   }

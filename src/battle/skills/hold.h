@@ -1,4 +1,4 @@
-// What a skill holds while a step of the resolution waits for it.
+// Lets a skill keep a step of the resolution waiting until the skill is done.
 #pragma once
 
 #include <functional>
@@ -10,13 +10,14 @@ namespace battle {
 
 class Game;
 
-// Ends once, in one of two ways. A skill that lets go of it unended is reported, and the step goes on.
+// A skill calls one of the two functions, once. If it drops all copies without a call, an error is logged and
+// the step continues.
 class Hold {
  public:
   Hold(Game& game, std::function<void()> goOn, std::function<void()> restart);
 
-  void goOn() const;     // with the next skill of the step
-  void restart() const;  // drops the steps that are left: the board is resolved from the start
+  void goOn() const;     // continues with the next skill of the step
+  void restart() const;  // skips the remaining steps and resolves the board from the start
 
  private:
   struct State;

@@ -1,4 +1,4 @@
-// Units that change places on the board, once.
+// Units that move to another cell, or move a foe there, once.
 #include <utility>
 
 #include "battle/board/scene.h"
@@ -15,7 +15,7 @@ class Move : public Skill {
   using Skill::Skill;
 
  protected:
-  // Finishes when every unit that set off has arrived.
+  // Sends a unit to a cell. The skill finishes when all units that it has sent have arrived.
   void SetOff(CardObjectUnit& unit, CardCell& cell, const Hold& hold) {
     if (!isUsed) Spend();
     ++moving_;
@@ -25,7 +25,7 @@ class Move : public Skill {
       if (--moving_ == 0) Finish(hold);
     }));
   }
-  // The foe in that direction, if it would win. Who is about to leave fears nobody.
+  // The foe in that direction if it would win, otherwise null. A unit that is about to leave ignores threats.
   CardObjectUnit* Threat(int direction) const {
     const bool isWeaker = FacingCorner(direction) > owner()->params[direction];
     return isWeaker && !owner()->isPreparedToRemove ? Foe(direction) : nullptr;
@@ -51,7 +51,7 @@ class Advance : public Move {
   }
 
  private:
-  std::vector<CardCell*> beaten_;  // cells of those whom it has beaten; some stay there after all
+  std::vector<CardCell*> beaten_;  // cells of the units that it has beaten, some of which may stay there
 };
 
 class Evasion : public Move {

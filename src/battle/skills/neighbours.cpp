@@ -1,4 +1,4 @@
-// Units that answer the foes beside them, once.
+// Units that act once on the foes beside them.
 #include <algorithm>
 
 #include "battle/cards/card_object_unit.h"
@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// Draws one of the foes beside it that fit, and acts in that direction.
+// Draws one of the suitable foes beside it, and acts in that direction.
 class AnswerToOne : public Skill {
  public:
   using Skill::Skill;
@@ -29,7 +29,7 @@ class AnswerToOne : public Skill {
 
  private:
   virtual bool Fits(const CardObjectUnit& foe, int direction) const = 0;
-  virtual void Answer(int direction, const Hold& hold) = 0;  // ends the hold
+  virtual void Answer(int direction, const Hold& hold) = 0;  // must end the hold
 };
 
 class Impudence : public AnswerToOne {
@@ -72,7 +72,7 @@ class Guard : public AnswerToOne {
 
  private:
   bool Fits(const CardObjectUnit& foe, int) const override { return foe.cardInfo->element == row.element; }
-  // Whoever is drawn and needs no answer leaves it waiting, and so does an ogre that can still rage.
+  // The skill isn't used up if the drawn foe would lose anyway, or is an ogre that can still rage.
   void Answer(int direction, const Hold& hold) override {
     const CardObjectUnit& foe = *Foe(direction);
     const int mine = owner()->params[direction];

@@ -13,7 +13,7 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
-  // Its defeat costs no health, but one that a shield prevents leaves the next one at its price.
+  // This defeat costs no health. If a shield prevents it, the next defeat costs health as usual.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     if (owner()->isAttacked) owner()->canHitOwner = false;
     CardCell* cell = DrawCell();

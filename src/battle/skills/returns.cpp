@@ -38,14 +38,14 @@ class Return : public Skill {
     Leave(*owner());
     Spend();
   }
-  // Whom or what it takes along leaves even if the owner falls first.
+  // What the owner takes along leaves even if the owner falls first.
   void LeaveWithOther() {
     ReturnOwner();
     mode().AddSavedSkill(*this);
   }
 
  private:
-  // All at once: both modules of a duel must make the new cards in the same order.
+  // Makes all new cards at once, since both modules of a duel must make them in the same order.
   void Arrive(const Hold& hold) {
     for (CardObjectUnit* unit : leaving_) {
       unit->RemoveAllDebuffs();
@@ -86,7 +86,7 @@ class Boarding : public ReturnBesideFoe {
     Leave(foe);
     foe.SkillContainerVisibility(false);
     const bool isReturning = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
-    if (!isReturning) foe.skill->Clear();  // otherwise it still has to take somebody along
+    if (!isReturning) foe.skill->Clear();  // a returning foe still has to take others along
   }
 };
 
@@ -104,11 +104,11 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // It escapes an earlier hit. A later one destroys it, but costs no health.
+  // The unit escapes an earlier hit. A later one destroys it, but costs no health.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
     self.canHitOwner = false;
-    if (!self.parentCell) return;  // it has set off a bomb
+    if (!self.parentCell) return;  // a bomb on its target has destroyed it
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;
     std::erase(mode().CARDS_TO_DESTROY, &self);
@@ -145,7 +145,7 @@ class SpellTaker : public Return {
     LeaveWithOther();
   }
 
-  CardObjectSpell* spell_ = nullptr;  // off its cell, until the end step
+  CardObjectSpell* spell_ = nullptr;  // taken off its cell, removed in the end step
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Units that gather their strength for three phases and then cast it once.
+// Units that hold a ritual for three phases and then cast its effect once.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/helpers.h"
@@ -28,7 +28,7 @@ class Ritual : public Skill {
   }
 
  protected:
-  virtual void Cast(const Hold& hold) = 0;  // finishes when all is done
+  virtual void Cast(const Hold& hold) = 0;  // must end the hold
 };
 
 class FlameRitual : public Ritual {
@@ -84,7 +84,7 @@ class DrainRitual : public RitualOnFoe {
       target.EndRaises();
       const Corners drained = target.params;
       target.ChangeParams(-9999, {}, false);
-      owner()->ChangeParams(+1, {}, true, &drained);  // shown as a rise
+      owner()->ChangeParams(+1, {}, true, &drained);  // +1 only shows it as a rise
       Finish(hold);
     }));
   }

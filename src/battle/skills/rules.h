@@ -1,4 +1,4 @@
-// The rules of the skilled units, and what the table of the cards tells them.
+// The rules of units with a skill, and the parameters that each card gives its rule.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,11 @@ namespace battle {
 
 using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
 
-// Whom a rule leaves alone. It differs from card to card, so every row says it.
+// Units that a rule ignores. They differ from card to card, so every row lists them.
 enum PassedOver : unsigned {
   NOBODY = 0,
   IMMUNE = 1,
-  FROZEN = 2,  // these three by marker word
+  FROZEN = 2,  // FROZEN, GHOST and ANTIMAGIC are marker words on the unit
   GHOST = 4,
   ANTIMAGIC = 8,
   BEATEN = 16,    // attacked or destroyed
@@ -23,56 +23,55 @@ enum PassedOver : unsigned {
   MINOTAUR = 256,
   RAGING = 512,  // an ogre or a golem that still has its skill
   HYPNOTIST = 1024,
-  RIVAL = 2048  // can still use the same rule
+  RIVAL = 2048  // has the same rule and can still use it
 };
 
-// What a card tells its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}: when a goblin
-// comes, all units of fire gain 1 on each corner, but for frozen ones.
+// What a card gives its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}: when a goblin
+// arrives, all units of fire except frozen ones gain 1 on each corner.
 struct SkillRow {
   const char* card;
-  Rule* rule;  // none: the skill does nothing, but its card has one
+  Rule* rule;  // null: the card has a skill that does nothing
   Skill::Condition acts;
   const char* element;
   int amount;
   unsigned passesOver;
 };
 
-// Against the foes beside it, once
-Rule TurnCorner;     // one would win: its own strongest corner, which the amount names, turns to face it
-Rule GrowAmongFoes;  // two or more: all its corners grow by the amount, for one pass
-Rule TakeOverFoe;    // one of the element that has a corner of 0 changes sides
-Rule
-    GuardCorner;  // one of the element would win or tie: the corner that faces it is the amount, for one pass
+// Once, against foes beside the unit
+Rule TurnCorner;  // if a foe would win: swaps the facing corner with the strongest, whose index is the amount
+Rule GrowAmongFoes;  // with two or more foes beside it: raises all its corners by the amount for one pass
+Rule TakeOverFoe;    // a foe of the element with a corner of 0 changes sides
+Rule GuardCorner;    // if a foe of the element wouldn't lose: the facing corner is the amount for a pass
 
 // Whole elements
-Rule ShiftElement;  // every unit of the element, once
-Rule ShiftOthers;   // every unit of another element, once
+Rule ShiftElement;  // changes the corners of every unit of the element, once
+Rule ShiftOthers;   // changes the corners of every unit of another element, once
 
-// Once, on arrival. Spells are those in reach. What grows does so by the amount for each that it counts on
-// the whole board: three units there are +9 for GrowByUnits with +3.
+// Once, on arrival. Only spells in reach are affected. A unit grows by the amount for each thing that it
+// counts on the whole board: with three units there, GrowByUnits with +3 adds 9.
 Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
-Rule GrowByUnits, GrowByRoom;        // cells with a unit, cells without
-Rule GrowBySpells, GrowBySpellRoom;  // the same for spells
+Rule GrowByUnits, GrowByRoom;        // count cells with a unit, cells without one
+Rule GrowBySpells, GrowBySpellRoom;  // count support cells with a spell, without one
 Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
-Rule Idle;  // only its mark goes
+Rule Idle;  // only removes the mark of a skilled unit
 
 // When beaten
-Rule TradeWithVictor;                         // each goes to the other's hand
-Rule ShieldFriends, FreezeFoes, LeaveStench;  // around the cell of the first pass
-Rule HauntCell;                               // stays as a ghost
+Rule TradeWithVictor;                         // it and the unit that beat it go to each other's hands
+Rule ShieldFriends, FreezeFoes, LeaveStench;  // act around the cell where it stood in its first pass
+Rule HauntCell;                               // stays on its cell as a ghost
 Rule SplitInTwo;                              // leaves copies nearby
-Rule Reborn;  // comes back on a free cell; the one where it fell becomes of its element
+Rule Reborn;  // returns on a free cell; the cell where it fell takes on its element
 
 // Back to the hand, without the skill
-Rule ReturnWithFoe;    // takes along a foe beside it that has a skill, which that one loses
-Rule ReturnFromFoe;    // when a foe beside it would win
-Rule ReturnByBeating;  // when it has beaten anybody
-Rule ReturnWithSpell;  // ends a spell in reach that is of another element
+Rule ReturnWithFoe;    // takes along a foe beside it that has a skill, and removes that skill
+Rule ReturnFromFoe;    // if a foe beside it would win
+Rule ReturnByBeating;  // after it has beaten a unit
+Rule ReturnWithSpell;  // removes a spell in reach that is of another element
 
 // To another cell
-Rule MoveOntoBeaten;        // where the first unit stood that it has beaten
-Rule MoveAway;              // when foes beside it would win
-Rule PushFoe, SwapWithFoe;  // one beside it that would win: to a free cell, or to its own
+Rule MoveOntoBeaten;        // to the cell of the first unit that it has beaten
+Rule MoveAway;              // if a foe beside it would win
+Rule PushFoe, SwapWithFoe;  // moves a foe that would win: to a free cell, or to its own
 
 // A copy of itself, without the skill
 Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
@@ -80,16 +79,16 @@ Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
 // Destroying a foe
 Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
 
-// In a clash
-Rule DoubleCorners;  // for one pass, towards foes of the element that only this beats
-Rule RageAtFoe;      // with one strong foe alone beside it: the corner that faces him is the amount
-Rule HealByBeating;  // units of the element
+// In a fight
+Rule DoubleCorners;  // for one pass, against foes of the element that it could not beat otherwise
+Rule RageAtFoe;      // if its only neighbour is a foe that it can't beat: the facing corner is the amount
+Rule HealByBeating;  // heals its side when it beats a unit of the element
 
 // After a ritual of three phases
 Rule CastFlames, CastFreeze, CastDrain, CastLikeness;
 
 // Growing by the amount, once
 Rule GrowByWeapon, GrowBySpell;  // when either side plays one
-Rule GrowByLoss, GrowByKill;     // when a unit falls
+Rule GrowByLoss, GrowByKill;     // when a unit of its side, of the other side falls
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// What a skilled unit can do, and when the resolution asks it to.
+// The skill of a unit, and when the resolution runs it.
 #pragma once
 
 #include <vector>
@@ -17,45 +17,45 @@ struct SkillRow;
 class Skill {
  public:
   enum Condition {
-    U_SETUP = 0,        // in the skill step and the end step, like all but the next two
-    U_DEBUFF = 1,       // before the spells
-    U_ASSIST = 2,       // never
-    U_HIT = 3,          // and told when its owner hits
-    U_TAKE_DAMAGE = 4,  // and told when its owner is hit
+    U_SETUP = 0,        // acts in the skill step and the end step, like all but the next two
+    U_DEBUFF = 1,       // acts before the spells
+    U_ASSIST = 2,       // never acts
+    U_HIT = 3,          // OwnerHit is called, too
+    U_TAKE_DAMAGE = 4,  // OwnerTakeDamage is called, too
     U_AFTER_CALCS = 5
   };
 
   Skill(CardObjectUnit& owner, const SkillRow& row);
   virtual ~Skill() = default;
 
-  CardObjectUnit* owner() const { return owner_; }  // none once it has been cleared
+  CardObjectUnit* owner() const { return owner_; }  // null after Clear
   const SkillRow& row;
   Condition useCondition;
-  bool isUsed = false;  // it has acted: the next Complete takes it off its card
+  bool isUsed = false;  // has acted; the next Complete removes it from its card
   int phasesLeft = 0;   // of a countdown
 
   virtual void Activate() {}
-  // Each ends the hold once, at once or after an animation. These go on with the step.
+  // Each must end the hold exactly once, possibly after an animation. By default the step just continues.
   virtual void Use(Hold hold);
   virtual void Complete(Hold hold);
-  // Inside a hit. Whoever wants to act on it asks the mode for a Complete with AddSavedSkill.
+  // Called during a hit. To act on it, a skill calls the mode's AddSavedSkill and waits for Complete.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
-  // A beam, a rocket or a counterstrike is about to destroy its owner. True: the owner stays after all.
+  // Called before a beam, a rocket or a counterstrike destroys the owner. Returns true if the owner stays.
   virtual bool OwnerStruck(CardObjectUnit& /*striker*/) { return false; }
-  virtual void Clear();  // leaves its card; it can still be called until the battle ends
+  virtual void Clear();  // removes it from its card; callbacks may still use it until the battle ends
 
  protected:
-  void Spend();                   // it has acted, which its card shows
-  void Finish(const Hold& hold);  // leaves its card, and the board is resolved anew
-  // Only phases in which the board is resolved count, and each of them once.
+  void Spend();                   // marks the skill as used, also on its card
+  void Finish(const Hold& hold);  // removes the skill from its card and resolves the board again
+  // A countdown counts each phase in which the board is resolved, once.
   void StartCountdown(int phases = 3);
-  bool CountPhase();  // asked in every pass; true when one has gone by
-  // The opponent's unit in the next cell of that direction, if there is one.
+  bool CountPhase();  // called in every pass; true if a new phase has begun
+  // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
-  int FacingCorner(int direction) const;              // of that unit when the step began
-  bool PassesOver(const CardObjectUnit& unit) const;  // as its row says
-  std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on cells that it doesn't pass over
+  int FacingCorner(int direction) const;              // that unit's facing corner when the step began
+  bool PassesOver(const CardObjectUnit& unit) const;  // as its row of the table says
+  std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on the board, except those passed over
 
   Game& game;
   EffectUse sign;  // a picture that ends with the skill

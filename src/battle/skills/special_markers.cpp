@@ -1,4 +1,4 @@
-// The special cards that stay on their unit. Another marker or a weapon undoes them.
+// Special cards that leave a marker on their unit. Another marker or a weapon undoes them.
 #include <algorithm>
 
 #include "battle/cards/action.h"
@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-// What is on the unit comes off first. Then the marker shows, and its rule goes on.
+// Removes the unit's weapon or marker, shows the new marker, then calls `next`.
 void mark(CardObject& target, CardObjectUnit::Marker marker, std::function<void(CardObjectUnit& unit)> next) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   unit.SetMarker(std::move(marker), unit.game.done([&unit, next = std::move(next)] {
@@ -110,7 +110,7 @@ void Special_suicide(CardObject&, CardObject& target, Done done) {
   mark(target, {Action::SUICIDE}, [done](CardObjectUnit& unit) {
     unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
       auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
-      if (!enemy || !enemy->parentCell) return;  // it has left the board since
+      if (!enemy || !enemy->parentCell) return;  // the attacker has left the board since
       enemy->RemoveAllAssists();
       enemy->instigatorElement = Element::FIRE;
       enemy->Defeat();

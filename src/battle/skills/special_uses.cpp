@@ -1,4 +1,4 @@
-// The special cards that leave nothing behind on their target.
+// Special cards that leave no marker on their target.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
@@ -22,7 +22,7 @@ void Special_smash(CardObject&, CardObject& target, Done done) {
 void Special_evaporate(CardObject&, CardObject& target, Done done) {
   Game& game = target.game;
   target.visible = false;
-  if (target.name == "d_green_stench") {  // no deck has it
+  if (target.name == "d_green_stench") {  // isn't in any deck, so it can't return to a hand
     EffectSpellSetup(target, target.position());
     game.scene.Remove(&target);
     return done();
@@ -35,7 +35,7 @@ void Special_evaporate(CardObject&, CardObject& target, Done done) {
   }));
 }
 
-// Neither a hit nor a defeat: no skill, no bomb and no shield answers it.
+// This is neither a hit nor a defeat, so no skill, bomb or shield reacts.
 void Special_deathcall(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   Game& game = unit.game;
@@ -60,7 +60,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   unit.isHealer = true;
   unit.hitPoints = 1;  // a shield doesn't save it
   unit.RemoveAllAssists();
-  done.drop();  // its destruction starts the resolution
+  done.drop();  // the unit's destruction starts the resolution
   unit.Defeat(false, true);
 }
 

@@ -27,7 +27,7 @@ class Striker : public Skill {
            !target_->HasAction(Action::GHOST);
   }
 
-  // A shield doesn't help. A target that is out of reach by now gets away.
+  // A shield doesn't help. If the target is out of reach by now, the strike misses.
   void Strike(const Hold& hold) {
     const bool canStrike = CanStrike();
     CardObjectUnit& target = *std::exchange(target_, nullptr);
@@ -42,13 +42,13 @@ class Striker : public Skill {
   virtual void Miss(const Hold& hold) { Finish(hold); }
 };
 
-// The shot flies while the pass goes on. It strikes when the pass next comes to this skill.
+// The shot flies while the pass continues. It strikes when the resolution next comes to this skill.
 class Shooter : public Striker {
  public:
   using Striker::Striker;
 
  protected:
-  Done BeginShot() {  // for the picture of the shot to call
+  Done BeginShot() {  // returns the callback for the end of the shot's effect
     isFlying_ = true;
     return game.done([this] {
       isFlying_ = false;
@@ -76,7 +76,7 @@ class LoneShooter : public Shooter {
       target_ = Pick(game, Foes(), &CardObject::parentCellID);
     }
     if (target_) {
-      target_->isPreparedToRemove = true;  // nobody else takes it meanwhile
+      target_->isPreparedToRemove = true;  // so that no other skill takes it
       Spend();
       mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
       EffectTitanBeam(*owner(), *target_, BeginShot());
@@ -99,7 +99,9 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    wreck.RemoveAllAssists();  // its friends are weaker in the next pass; it starts none, for it still stands
+    // Its friends are weaker from the next pass on. This starts no pass, because the wreck stays on the
+    // board.
+    wreck.RemoveAllAssists();
     KeepOnBoard(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);

@@ -1,4 +1,4 @@
-// Units that change hands with whoever beats them.
+// Units that are traded for the unit that beats them: each goes to the other side's hand.
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
 #include "battle/skills/helpers.h"
@@ -16,7 +16,7 @@ class FairTrade : public Skill {
     if (!victor.parentCell || PassesOver(victor)) return;
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;
-    if (victor.skill) victor.skill->Clear();  // it does nothing more on this board
+    if (victor.skill) victor.skill->Clear();  // the victor's skill must not act any more
     KeepOnBoard(*owner());
     Leave(*owner());
     Leave(victor);
@@ -38,7 +38,7 @@ class FairTrade : public Skill {
   }
 
  private:
-  // It lies there until the end step, but it is out of reach for every other rule.
+  // Takes the unit off its cell. It stays visible until the end step, but no other rule can reach it.
   static void Leave(CardObjectUnit& unit) {
     unit.LeaveCell();
     unit.ChangeTeam();
