@@ -37,7 +37,7 @@ void Phases::NextTrap(std::size_t index) {
   room_.traps[index]->UpdateState(room_.done([this, index] { NextTrap(index + 1); }));
 }
 
-// One enemy. A disabled one whose turn it is holds back all others.
+// The phase of one enemy. If it is disabled, no other enemy acts in its place.
 
 void Phases::EnemyPhase(std::size_t passed) {
   if (room_.mode.isEnded) return;
@@ -114,7 +114,7 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
   return nearest != cells.end() && distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
 }
 
-// The marker is a forecast: it shows whom the hero has to expect next.
+// The marker is a forecast: it shows which enemy will probably act next.
 
 bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
@@ -135,7 +135,7 @@ void Phases::MarkNextEnemy() {
 void Phases::Mark(const CardObjectUnitDungeon& enemy) {
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());
-  marker_->visible = !enemy.isBoss;  // whom nobody overlooks
+  marker_->visible = !enemy.isBoss;  // nobody overlooks a boss
 }
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
@@ -152,12 +152,12 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   std::erase(hittableEnemies_, &unit);
   mode.Drop(unit);
   unit.LeaveCell();
-  if (unit.cardInfo->name == "c_yellow_queen") {  // who takes all her vampires with her
+  if (unit.cardInfo->name == "c_yellow_queen") {  // she takes all her vampires with her
     const auto summoned = enemies;
     for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
-    if (!summoned.empty() && enemies.empty()) return;  // the last of them has done what follows
+    if (!summoned.empty() && enemies.empty()) return;  // the last vampire's death has done the rest
   }
-  if (mode.isEnded) return;  // he has fallen with the hero
+  if (mode.isEnded) return;  // the hero has fallen, too
   if (!enemies.empty()) {
     for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
     return MarkNextEnemy();
@@ -165,7 +165,8 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  if (room_.statuses.isStepping()) return;  // its poison has killed it, in the very pass that is due here
+  // Poison has killed it in the very step of the status effects that would follow here.
+  if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();
   mode.skills.PlayerPhase();
 }

@@ -28,10 +28,10 @@ namespace battle {
 namespace {
 
 constexpr double nearestZoom = 0.5;
-constexpr double weaponBonus = 0.5;  // of the hero's power, for each weapon
+constexpr double weaponBonus = 0.5;  // share of the hero's power for each weapon
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // one at most is drawn at a time
+const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // at most one of them is tried for each room
 constexpr const char* summoned = "c_yellow_vampire";
 
 const runtime::Record& configurationOf(const Game& game) {
@@ -45,7 +45,7 @@ ModeDungeon::ModeDungeon(Game& game)
     : ModeBase(game), dungeon(configurationOf(game), game.cards, game.application.log), skills(*this) {}
 ModeDungeon::~ModeDungeon() = default;
 
-// Life
+// Life cycle
 
 void ModeDungeon::CreateField() {
   game.application.stage.clearColor = 0x181B20;
@@ -126,7 +126,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
 }
 
 void ModeDungeon::ChooseHero(int hero) {
-  if (heroClass != nobody) return;  // he is in already
+  if (heroClass != nobody) return;  // a hero has entered already
   heroClass = hero;
   EnterRoom();
 }
@@ -246,7 +246,7 @@ void ModeDungeon::EndRun() {
 
 void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
   EndRun();
-  CloseQuestions();  // a retreat would lose what he has earned
+  CloseQuestions();  // a retreat would lose what the player has earned
   battleResult = result;
   WindowPlask::Settings box;
   box.titleType = result;

@@ -19,10 +19,10 @@ class ModeDungeon : public ModeBase {
   explicit ModeDungeon(Game& game);
   ~ModeDungeon() override;
 
-  // Life
-  void CreateField() override;  // the first room
+  // Life cycle
+  void CreateField() override;  // lays the first room
   void Open() override { Start(); }
-  void Start() override;  // the player chooses his hero
+  void Start() override;  // lets the player choose a hero
   void Clear() override;
   void StageResized() override;
   bool isAtRest() const override;
@@ -33,17 +33,17 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = nobody;          // so far
-  bool hasRisen = false;           // the boss, who does so only once
-  void ChooseHero(int heroClass);  // who enters the first room
-  void TakeWeapon();               // picked up
+  int heroClass = nobody;          // until the player has chosen
+  bool hasRisen = false;           // the boss has come back to life, which he does only once
+  void ChooseHero(int heroClass);  // and enters the first room
+  void TakeWeapon();               // the hero has picked one up
   void LeaveRoom(const RoomExit& exit);
-  void ShowPrompt(bool on);  // that the hero may still attack
+  void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
   // Deaths and ends
-  void Drop(const CardObjectUnitDungeon& enemy);  // what it leaves behind
+  void Drop(const CardObjectUnitDungeon& enemy);  // counts a fallen enemy and lays out what it leaves behind
   void KillPlayer();
-  void TakePrize();  // the boss's, or that of the treasure room
+  void TakePrize();  // ends the run with the prize of the boss or of the treasure room
 
  private:
   void OpenRoom(Side enteredBy);
@@ -51,16 +51,16 @@ class ModeDungeon : public ModeBase {
   void EnterRoom();
   void ShowRoom();
   void SetPower(double bonus);
-  void EndRun();  // nobody acts any more, the player neither
+  void EndRun();  // after this neither the enemies nor the player can act
   void End(const char* result, const char* title, const std::string& text);
   runtime::RecordPtr RunRecord() const;
 
-  // What the hero takes along
-  std::optional<int> hpStatsCached_;  // his health; none: all of it
-  int cachedDamageEnchant_ = 0;       // weapons
+  // What the hero takes to the next room
+  std::optional<int> hpStatsCached_;  // health; not set: full health
+  int cachedDamageEnchant_ = 0;       // number of weapons
 
   int weaponDroppedCount_ = 0;  // in this room
-  int fragCount_ = 0;           // enemies killed, but for the boss
+  int fragCount_ = 0;           // enemies killed, without the boss
   bool bossKilled_ = false, chestFound_ = false;
   Side enteredBy_ = Side::any;
   DungeonCurtain* curtain_ = nullptr;

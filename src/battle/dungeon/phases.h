@@ -1,5 +1,5 @@
-// The turn in a room: the hero's phase, then the traps', then that of one enemy. Whatever takes its time gets
-// a Done that hands the turn on.
+// Controls the turns in a room: the hero acts first, then the traps, then one enemy. Actions that take time
+// get a Done that starts the next phase.
 #pragma once
 
 #include <cstddef>
@@ -20,8 +20,8 @@ class Phases {
  public:
   explicit Phases(Room& room) : room_(room) {}
 
-  void Begin();                 // the hero has entered
-  void Tapped(Entity& entity);  // by the player
+  void Begin();                 // called when the hero has entered
+  void Tapped(Entity& entity);  // handles a tap of the player
   void End();                   // the board takes no more taps
 
   // What the hero may do
@@ -29,14 +29,14 @@ class Phases {
   bool canWalk() const { return isPlayerPhase_ && isPlayerCanMove_; }
   const std::vector<CardObjectUnitDungeon*>& hittableEnemies() const { return hittableEnemies_; }
   bool canLeaveBy(const RoomExit& exit) const;
-  std::size_t nextEnemy() const { return eiterator_; }  // in the turn order; past its end: the first
-  void GlowCells();                                     // those that he can walk to, anew
+  std::size_t nextEnemy() const { return eiterator_; }  // index in the turn order; past its end: the first
+  void GlowCells();                                     // lights the cells that the hero can walk to
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
 
-  void TakeFinds();                                // the prize or what else lies where the hero is
-  void KillEnemy(CardObjectUnitDungeon& unit);     // it has fallen
-  void MarkSummoned(CardObjectUnitDungeon& unit);  // who has come to the room meanwhile
+  void TakeFinds();                                // takes the prize, or other finds where the hero is
+  void KillEnemy(CardObjectUnitDungeon& unit);     // handles the death of an enemy
+  void MarkSummoned(CardObjectUnitDungeon& unit);  // marks an enemy that has just been added to the room
 
  private:
   // The hero's phase
@@ -51,30 +51,30 @@ class Phases {
   void Attack(CardObjectUnitDungeon& target);
   void CalcHittableEnemies();
   void OpenExits();
-  void CheckObjects();  // triggers and notes where he stands
+  void CheckObjects();  // fires triggers and shows notes where the hero stands
   void SetGlow(const std::vector<CardCell*>& cells);
 
-  // The traps', one after another
+  // The traps' phase, one trap after another
   void DungeonPhase();
   void NextTrap(std::size_t index);
 
-  // That of one enemy, unless it passes
+  // The phase of one enemy. If it passes, the next one acts.
   void EnemyPhase(std::size_t passed = 0);
   void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed);
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way, int steps = 1);
   void StepBack(CardObjectUnitDungeon& enemy);
   void EnemyAttack(CardObjectUnitDungeon& enemy);
-  void MarkNextEnemy();  // the first who can act
+  void MarkNextEnemy();  // the first that can act
   void Mark(const CardObjectUnitDungeon& enemy);
   bool canAct(const CardObjectUnitDungeon& enemy) const;
-  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;  // to the hero, or none
+  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;  // nearer to the hero, or null
 
   Room& room_;
   bool isPlayerPhase_ = false, isPlayerCanMove_ = false, isDungeonPhase_ = false;
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
-  std::size_t eiterator_ = 0;  // whose turn it is among the enemies
-  int element_ = -1;           // the latest right step in the order that the notes tell
+  std::size_t eiterator_ = 0;  // index of the enemy whose turn it is
+  int element_ = -1;           // index of the last right step in the order that the notes tell
   EnemyMarker* marker_ = nullptr;
 };
 

@@ -38,7 +38,7 @@ void Phases::PlayerPhase() {
   if (!std::exchange(isFirstPhase_, false)) ++mode.turn;
   hero.Phase();
   mode.skills.PlayerPhase();
-  if (mode.isEnded) return;  // poison has killed him
+  if (mode.isEnded) return;  // poison has killed the hero
   if (hero.isDisabled()) return room_.after(disabledPause, [this] { DungeonPhase(); });
 
   isPlayerPhase_ = isPlayerCanMove_ = true;
@@ -92,7 +92,7 @@ void Phases::Walk(CardCell& goal) {
   const std::vector<CardCell*> way = waysOf(hero).to(goal);
   if (way.empty()) return;
   isPlayerPhase_ = isPlayerCanMove_ = false;
-  hero.TakeCell(goal);  // at once, so that nobody else does
+  hero.TakeCell(goal);  // at once, so that no other unit takes it
   SetGlow({});
   const HeroSkill* skill = room_.mode.skills.current();
   if (skill && skill->walk) return skill->walk(hero, way, room_.done([this] { Arrive({}); }));
@@ -107,7 +107,7 @@ void Phases::Step(std::vector<CardCell*> way) {
   });
 }
 
-// What lies underfoot comes when the next step or the next phase has begun.
+// Finds on the cell are only taken after the next step or the next phase has begun.
 void Phases::Arrive(const std::vector<CardCell*>& rest) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (room_.mode.isEnded) return;
@@ -158,7 +158,8 @@ void Phases::CheckObjects() {
   for (const auto& key : room_.keys) key->Check();
 }
 
-// The cells of an element are trodden in the order that the notes tell, all the way or anew.
+// Cells with an element must be visited in the order that the notes tell, with no other stop between them.
+// Otherwise the order starts over.
 void Phases::StepOnElement(CardCell& cell) {
   const auto startAnew = [&] {
     for (CardCell* other : room_.game.scene.unitCells) other->GlowElement(false);
@@ -175,7 +176,7 @@ void Phases::StepOnElement(CardCell& cell) {
   startAnew();
 }
 
-// Striking
+// Attacks
 
 void Phases::CalcHittableEnemies() {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;

@@ -1,4 +1,4 @@
-// The ways on foot over the cells of a room: never diagonal, always the fewest steps.
+// The shortest ways over the cells of a room, never diagonal.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@ namespace battle {
 
 class CardCell;
 
-// One flood gives the way to every cell that can be reached from a start.
+// One breadth-first search finds the ways to all cells that can be reached from a start.
 class Ways {
  public:
   using IsWalkable = std::function<bool(const CardCell& cell)>;
@@ -21,10 +21,10 @@ class Ways {
  private:
   struct Stop {
     CardCell* cell;
-    int from;  // the stop before it
+    int from;  // index of the previous stop
     int steps;
   };
-  int find(const CardCell& cell) const;  // -1: not reached
+  int find(const CardCell& cell) const;  // index in `stops_`; -1: not reached
 
   std::vector<Stop> stops_;  // the nearest first
 };

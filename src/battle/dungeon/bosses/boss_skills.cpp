@@ -21,7 +21,7 @@ bool isAtDebuff(const Unit& unit) {
                              [&](runtime::Point debuff) { return isWithin(1, debuff, unit.position()); });
 }
 
-// That his skill is at work; drawn once.
+// Shows that the boss's skill is active; the effect isn't added twice.
 void ShowSkill(Unit& boss, EffectUse (*look)(UnitFigure& owner) = EffectDungeonBossSparks) {
   if (!boss.negativeEffect.running()) boss.negativeEffect = look(boss);
 }
@@ -105,14 +105,14 @@ void Berserk(Unit& boss, Unit&) {
   ShowSkill(boss, EffectDungeonBerserking);
 }
 
-// A card of fire beside the hero makes every blow at him worse, but not at a knight.
+// Lays a fire spell beside the hero. It increases the damage that he takes, unless he is a knight.
 void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   if (cell.childCard) return;
   Game& game = boss.game;
   auto* fire = game.make<CardObjectSpell>(*game.cards.find("d_red_fireball"), cell.x, cell.y, boss.team);
   fire->isShowing = true;
   game.scene.Add(fire, game.scene.unitsContainer);
-  game.scene.unitsContainer->setChildIndex(*fire, 0);  // hides nobody's health
+  game.scene.unitsContainer->setChildIndex(*fire, 0);  // behind the units, where it hides nobody's health
   fire->TakeCell(cell);
   fire->SetupInCell(false);
   const auto burn = [&hero, burns = std::make_shared<bool>(false)](bool near) {
@@ -126,7 +126,7 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   StatusEffect& effect = boss.room.statuses.Begin(Status::aura, boss, life);
   effect.step = check;
   const Done burst =
-      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // not once he has left
+      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // not after the hero has left
   effect.ended = [&game, fire, burn, burst] {
     burn(false);
     burst();

@@ -1,4 +1,4 @@
-// What each of the twenty bosses does whenever he strikes, one row each.
+// What each of the twenty bosses does when he attacks, one row each.
 #pragma once
 
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
@@ -7,14 +7,14 @@ namespace battle {
 
 struct BossSkill {
   const char* boss;  // the third part of his card's id
-  int exempt;        // the class of hero that it can't harm
-  void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before his blow, if anything
-  // Strikes in his own way. False: this time he doesn't.
+  int exempt;        // the class of heroes that is immune to the skill
+  void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before attacks; may be null
+  // Replaces his attack. Returns false if he attacks as usual this time.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
-  bool wounds = true;  // as all assassins do
+  bool wounds = true;  // if he is an assassin, every third hit bleeds
 };
 
-// Ends with one blow at the hero; `done` begins the hero's phase.
+// Uses the boss's skill and hits the hero once; `done` begins the hero's phase.
 void BossAttack(CardObjectUnitDungeon& boss, const Done& done);
 
 }  // namespace battle

@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// In the order of the text
+// In the order of the map's text
 enum Field {
   GROUP,
   GROUPS_LINKED,
@@ -64,7 +64,7 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (!fields[PATH].empty()) {
     for (const std::string& cell : list(PATH)) path.push_back(intake.whole("path", cell, 0, mostCells));
   }
-  for_groups = list(FOR_GROUPS);  // none named: things without a group
+  for_groups = list(FOR_GROUPS);  // an empty field means objects without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);
   trig_remove = isSet(TRIG_REMOVE);

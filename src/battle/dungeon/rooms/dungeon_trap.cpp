@@ -15,8 +15,8 @@ namespace battle {
 
 namespace {
 
-constexpr double meleeDamage = 0.05, arrowDamage = 0.02;  // of the hero's health
-constexpr double poison = 0.1;                            // of an arrow's damage
+constexpr double meleeDamage = 0.05, arrowDamage = 0.02;  // shares of the hero's health
+constexpr double poison = 0.1;                            // share of an arrow's damage
 constexpr int reach = 180;                                // pixels
 constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "trap_arrows";
 
@@ -50,7 +50,7 @@ void DungeonTrap::UpdateState(Done done) {
     changedTurn_ = turn;
     done();
   } else if (path_.empty()) {
-    done();  // first: the phase goes on, and in a cleared room the next turn begins
+    done();  // must come first: it continues the phase, and in a cleared room the next turn begins
     UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
@@ -83,7 +83,7 @@ void DungeonTrap::Move(int turn, Done done) {
 }
 
 void DungeonTrap::Update(double seconds) {
-  constexpr double spin = 10, easing = 8;  // a second
+  constexpr double spin = 10, easing = 8;  // per second
   const runtime::Point way = path_[place_]->position() - position();
   if (way.length() >= 2) {
     rotation += spin * seconds;
@@ -99,7 +99,7 @@ void DungeonTrap::Update(double seconds) {
   setPosition(path_[place_]->position());
 }
 
-// The hero, if he stands ahead, however far a frame takes the saw.
+// Hits the hero if he is ahead of the saw, however far it moves in one frame.
 void DungeonTrap::RunOver(runtime::Point step) {
   const runtime::Point hero = room_.playerUnit->position() - position();
   const double share = (hero.x * step.x + hero.y * step.y) / (step.x * step.x + step.y * step.y);
@@ -118,7 +118,7 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 void DungeonTrap::Hit(runtime::Point at, int turn) {
   HitIfInReach(at, turn);
-  // The phase waits for a saw only until it has had its chance.
+  // The phase only waits for a saw until it has had a chance to hit.
   if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
 }
 

@@ -1,4 +1,5 @@
-// Spikes that come and go, a saw on its way, a launcher of arrows. Traps hurt nobody but the hero.
+// Traps: spikes that come out and go in, saws that move along a path, and arrow launchers. They only hurt the
+// hero.
 #pragma once
 
 #include "battle/board/entity.h"
@@ -18,10 +19,10 @@ class DungeonTrap : public Entity {
   const DungeonProperties properties;
   const std::string kind;                 // the name of its picture
   const bool isMelee;                     // all but launchers
-  bool isOut() const { return isOut_; }   // and can hurt
-  void ActivateOnce();                    // for one cycle more, as a wrong step does
-  void UpdateState(Done done);            // its part of the dungeon phase
-  void Hit(runtime::Point at, int turn);  // the hero, if he is there; at most once a turn
+  bool isOut() const { return isOut_; }   // the trap can hurt
+  void ActivateOnce();                    // for one more cycle, after a wrong step
+  void UpdateState(Done done);            // acts in the dungeon phase, then calls `done`
+  void Hit(runtime::Point at, int turn);  // hurts the hero if he is within reach, at most once a turn
 
   void Added() override;
   void Update(double seconds) override;
@@ -31,19 +32,19 @@ class DungeonTrap : public Entity {
   void Move(int turn, Done done);
   void RunOver(runtime::Point step);
   void Shoot(int turn, const Done& done);
-  void UpdateSpikes(int turn);  // spikes come out or go in
+  void UpdateSpikes(int turn);  // moves them out or in after their delay
 
   Room& room_;
   const double angle_;
-  std::vector<CardCell*> path_;  // of a saw; the goal of a launcher
+  std::vector<CardCell*> path_;  // the way of a saw, or the goal of a launcher
   bool isActived_, isOpened_ = true, activeOnce_ = false;
   bool isOut_;            // spikes, saw or launcher can hurt
-  int changedTurn_ = -1;  // of the latest change
-  int hitTurnID_ = 0;     // so nobody is hurt in the turn in which he enters
+  int changedTurn_ = -1;  // the turn of the latest change
+  int hitTurnID_ = 0;     // 0, so that the hero isn't hurt in the turn in which he enters
   std::size_t place_ = 0;
   Done moved_;
   EffectUse sparks_;                             // while a saw moves
-  runtime::Container* trapContainer_ = nullptr;  // what comes and goes
+  runtime::Container* trapContainer_ = nullptr;  // the part that comes out and goes in
 };
 
 }  // namespace battle

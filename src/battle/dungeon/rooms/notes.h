@@ -1,4 +1,4 @@
-// What the hero sets off by where he stands: notes, which tell the order of elements, and triggers.
+// What the hero sets off by standing on it: notes, which tell the order of elements, and triggers.
 #pragma once
 
 #include <vector>
@@ -21,8 +21,8 @@ class DungeonKey {
 
   const DungeonProperties properties;
   void Check();                                 // shows the note if the hero stands on it
-  void Execute();                               // its punishment: traps run one cycle more
-  void Switch(bool activity, bool visibility);  // turns either over
+  void Execute();                               // punishes a wrong step: traps run for one more cycle
+  void Switch(bool activity, bool visibility);  // toggles whether the note is active, whether it is visible
 
  private:
   void ShowPicture();

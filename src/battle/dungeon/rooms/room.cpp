@@ -21,7 +21,7 @@ namespace {
 constexpr int exitTile = 97;
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
 
-// A key's word and digits, each an element. Four noughts leave the order to the room's other keys.
+// Reads the digits after a key's word, each an element. "0000" leaves the order to the room's other keys.
 void ReadOrder(const std::string& puzzle, std::vector<int>& order) {
   const auto digits = puzzle.substr(std::min(puzzle.find('_'), puzzle.size() - 1) + 1);
   if (digits.empty() || digits == "0000") return;
@@ -45,7 +45,7 @@ Side sideOf(runtime::Point here, runtime::Point neighbour) {
 
 Side opposite(Side side) { return side == Side::any ? side : Side((int(side) + 2) % 4); }
 
-// Life
+// Life cycle
 
 Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
     : mode(mode),
@@ -67,7 +67,7 @@ Room::~Room() { Clear(); }
 
 void Room::Lay() {
   LayCells(game, map);
-  for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // they get to know their neighbours
+  for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // finds their neighbours
   AddRock(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddGlow(game, area());
@@ -78,7 +78,8 @@ void Room::Lay() {
 void Room::Clear() {
   guard_->alive = false;
   statuses.Clear();
-  // What is not of the interface belongs to the room. Effects first: they hang on units.
+  // Everything that isn't part of the interface belongs to the room. Effects go first, since they hang on
+  // units.
   const auto listed = game.scene.entityList();
   std::vector<Entity*> others;
   for (Entity* entity : listed) {
@@ -99,7 +100,7 @@ void Room::Clear() {
   }
 }
 
-// What the map says
+// Reading the map
 
 void Room::AddObject(const RoomObject& object) {
   const runtime::Point point{double(object.x), double(object.y)};
@@ -226,7 +227,7 @@ runtime::Rectangle Room::area() const {
   for (const CardCell* cell : game.scene.cells) add(cell->x, cell->y);
   for (const RoomObject& object : game.grid.roomObjects) {
     if (object.kind == RoomObject::tile && object.type == exitTile)
-      add(object.x, object.y);  // closed ones, too
+      add(object.x, object.y);  // closed exits, too
   }
   return area;
 }

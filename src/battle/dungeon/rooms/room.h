@@ -1,5 +1,5 @@
-// One chamber of the dungeon, with everybody and everything in it. Leaving it ends all that: pending calls
-// and completions never come, effects go back to their pools, and its entities are freed.
+// One room of the dungeon, with everyone and everything in it. Its destruction cancels pending calls and
+// completions, returns effects to their pools and frees its entities.
 #pragma once
 
 #include <memory>
@@ -43,20 +43,20 @@ class Room {
   const std::string map;
   Phases phases;
 
-  // Time. Both end with the room; the log tells of a Done that nobody calls.
+  // Time. Pending calls end with the room. A Done that nobody calls is logged.
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   Done done(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
-  // Who is here. The fallen have left these lists.
+  // Units in the room. Fallen ones are removed from these lists.
   CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
   std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
   CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
                                  CardCell& cell);
   StatusEffects statuses;
 
-  // What is here
+  // Objects in the room
   std::vector<RoomExit*> exits;
-  void CloseExitsAt(const CardCell& entry);  // for good: the hero has come that way
+  void CloseExitsAt(const CardCell& entry);  // removes the exits by which the hero has entered
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
@@ -65,14 +65,14 @@ class Room {
   std::vector<int> dungeonKey;  // the order of elements that the notes tell
   bool roomTreasureBlocked = false;
   std::vector<runtime::Point> dungeonDebuffs;  // pits, wells, vents and kettles
-  CardCell* prizeCell = nullptr;               // whoever enters it ends the run
+  CardCell* prizeCell = nullptr;               // the run ends when the hero enters it
 
-  // Cells, in the order of their ids. All distances are those of the lattice: `reach` 1 means the neighbours.
-  CardCell* cellAt(runtime::Point point) const;  // none where there is no unit cell
+  // Cells, in the order of their ids. `reach` is a radius in cells: 1 means the four neighbours.
+  CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point, bool onlyFree = false) const;
-  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;  // the hero, too
-  std::vector<CardCell*> entries(Side side) const;                              // any side: all of them
-  runtime::Rectangle area() const;                                              // its exits included
+  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;  // includes the hero
+  std::vector<CardCell*> entries(Side side) const;  // Side::any: those of all sides
+  runtime::Rectangle area() const;                  // its exits included
 
  private:
   void Lay();

@@ -14,7 +14,7 @@ class RoomExit : public Entity {
   void Open() { visible = isCollidable = true; }
   bool isOpen() const { return visible; }
 
-  bool HitTest(int mx, int my) const override;  // the whole cell, whatever the picture
+  bool HitTest(int mx, int my) const override;  // true on the whole cell, whatever the picture shows
 };
 
 }  // namespace battle

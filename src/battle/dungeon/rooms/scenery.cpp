@@ -18,7 +18,7 @@ namespace battle {
 
 namespace {
 
-constexpr const char* rock = "floor_rock";  // where nothing else is
+constexpr const char* rock = "floor_rock";  // the floor where nothing else is
 
 // What rises from a tile
 struct Vapour {
@@ -106,12 +106,12 @@ class DungeonLight : public Entity {
   }
 
   double intensity_ = 1, strength_ = 1;
-  double bound_ = 0;  // where it turns
+  double bound_ = 0;  // the strength at which the flicker turns
   bool rises_ = false;
   runtime::Image *flare_ = nullptr, *glow_ = nullptr;
 };
 
-// The upper left corner of a tile's picture, seen from the tile's point
+// The upper left corner of a tile's picture, relative to the tile's point
 runtime::Point cornerOf(int type, double width, double height) {
   constexpr int standing = 0, toTheLeft = 1, exit = 97;
   switch (type) {
@@ -129,7 +129,7 @@ runtime::Point cornerOf(int type, double width, double height) {
   }
 }
 
-// What of a kerb shows around a ground: its pieces on the sides and corners where no other one lies
+// Lays the visible pieces of a kerb around a ground tile: on sides and corners where no other one lies.
 template <class Lay>
 void AddBorder(const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds, runtime::Point at,
                const Lay& lay) {
@@ -171,7 +171,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 void AddTile(Game& game, const RoomObject& tile) {
   Scene& scene = game.scene;
   const runtime::Point at{double(tile.x), double(tile.y)};
-  if (tile.name == rock) return;  // lies everywhere already, beneath the kerbs
+  if (tile.name == rock) return;  // AddRock has laid it everywhere, beneath the kerbs
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
   (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
   if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
@@ -248,7 +248,7 @@ void AddDust(Game& game) {
     game.scene.groundContainer->addChild(dust);
   }
   for (const char* preset : {"dungeonDust", "dungeonMotes"}) Emit(game, preset, {});
-  // The floor stays calm, so that what is lit stands out.
+  // The floor is dimmed, so that lit cells stand out.
   for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;
 }
 

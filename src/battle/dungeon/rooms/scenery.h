@@ -1,4 +1,4 @@
-// What a room looks like: floor, tiles, lights and what moves on them. No rule lies here.
+// What a room looks like: floor, tiles, lights and what moves on them. There are no rules here.
 #pragma once
 
 #include <memory>

@@ -14,8 +14,8 @@ class DungeonTreasure : public Entity {
   DungeonTreasure(Game& game, Room& room, const RoomObject& chest);
 
   const DungeonProperties properties;
-  void Open();  // scatters two to five finds, unless it is hidden, or shut by a wrong step
-  void Hide();  // and its sparkle
+  void Open();  // scatters two to five finds, unless it is hidden or blocked by a wrong step
+  void Hide();  // the chest and its sparkle
   bool isOpen() const { return !lid_; }
 
   void Added() override;
@@ -24,7 +24,7 @@ class DungeonTreasure : public Entity {
   void Drop();
 
   Room& room_;
-  runtime::Container* lid_ = nullptr;  // none: it is open
+  runtime::Container* lid_ = nullptr;  // null: it is open
   EffectUse sparkle_;
   std::vector<CardCell*> dropCells_;
 };
@@ -42,9 +42,9 @@ class EffectDungeonConsumable : public EffectBase {
   void Build() override;
   void Start() override;
 };
-void AddPickUp(Room& room, Point at, bool isHeal);  // also to the room's list
+void AddPickUp(Room& room, Point at, bool isHeal);  // and to the room's list
 
-// A chest that goes when the player taps it with the hero beside it. No room has one yet.
+// A chest that disappears when the player taps it with the hero beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {
  public:
   CardObjectChestDungeon(Game& game, const CardCell& cell);
@@ -55,7 +55,7 @@ class CardObjectChestDungeon : public Entity {
   EffectUse glint_;
 };
 
-// What ends the run when the hero steps on it
+// Adds the prize, which ends the run when the hero steps on it.
 void AddPrize(Room& room, CardCell& cell, const char* picture);
 
 }  // namespace battle

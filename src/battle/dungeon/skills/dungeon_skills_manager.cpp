@@ -40,7 +40,7 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* other)
     Arm();
     if (const char* sound = current()->sound) mode_.game.sounds.PlaySound(sound);
   }
-  if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change his reach
+  if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change the hero's speed
 }
 
 void DungeonSkillsManager::Arm() {

@@ -15,33 +15,33 @@ class DungeonSkillsManager {
 
   // Charges, for the whole run
   std::array<int, 4> skillsCharges{};
-  void Award(runtime::Point from);  // one that a draw decides on; it is his before it has flown to him
-  int flashed = -1;                 // the skill of the latest one, until the skills bar has shown it
+  void Award(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
+  int flashed = -1;                 // the skill that got the latest charge, until the skills bar has shown it
 
   // What the skills bar shows and asks for
   int armed() const { return armed_; }  // -1: none
   bool canArm(int slot) const;
-  // Releases the last one; nothing outside the player's phase. Another skill in place of the slot's costs the
-  // slot's charges.
+  // Arms the skill of a slot in place of the armed one; -1 only releases that. Does nothing outside the
+  // player's phase. `other` is used in place of the slot's skill, for the slot's charges.
   void PlayerActivateSkill(int slot = -1, const HeroSkill* other = nullptr);
 
   // For the phases
-  const HeroSkill* current() const;  // none: ordinary blows and steps
+  const HeroSkill* current() const;  // null: the hero walks and attacks as usual
   void PlayerPhase();  // status effects take a step, the armed skill acts again and costs a charge
-  void Spend();        // costs it at once, and the skill rests until the next phase
-  void Release();      // the hero has fallen
-  void Reset();        // the room is left
+  void Spend();        // takes a charge at once; the skill can't be armed again in this phase
+  void Release();      // disarms the skill
+  void Reset();        // called when the hero leaves the room
 
-  // Asked once, by whoever sets them. No skill does yet.
-  std::function<bool()> playerDeathHook;  // the hero has fallen; false: no box says so
-  std::function<void()> stepHook;         // he has finished a step
+  // Hooks that are called once. No skill sets them yet.
+  std::function<bool()> playerDeathHook;  // called when the hero has fallen; false: the result isn't shown
+  std::function<void()> stepHook;         // called when the hero has finished a step
 
  private:
   void Arm();
 
   ModeDungeon& mode_;
   int armed_ = -1, resting_ = -1;
-  const HeroSkill* other_ = nullptr;  // in place of the armed slot's
+  const HeroSkill* other_ = nullptr;  // used in place of the armed slot's skill
   EffectUse aura_;
 };
 

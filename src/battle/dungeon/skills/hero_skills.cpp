@@ -19,7 +19,7 @@ using DungeonUnits = std::vector<Unit*>;
 
 constexpr runtime::Rgb steel = 0xAEC9FF;
 
-// The units next to a place, but for the hero
+// The units next to a place, without the hero
 DungeonUnits neighbours(const Unit& hero, runtime::Point place) {
   DungeonUnits units = hero.room.unitsAround(place);
   std::erase(units, &hero);
@@ -54,7 +54,7 @@ void Ram(Unit& hero) {
   }
 }
 
-// He runs on as far as the line is free, beyond the cell that was tapped or not so far.
+// The hero runs as far as the line is free, whether the tapped cell is nearer or farther.
 void Charge(Unit& hero, runtime::Point way, const Done& done) {
   auto& room = hero.room;
   CardCell* next = room.cellAt(hero.position() + way);
@@ -66,7 +66,7 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   }
   hero.TakeCell(*room.cellAt(hero.position()));
   hero.game.sounds.PlaySound("card_unit_setup");
-  room.phases.TakeFinds();  // before poison or fire take their step
+  room.phases.TakeFinds();  // before poison or fire hurts him
   if (!room.mode.isEnded) room.mode.skills.PlayerPhase();
   done();
 }
@@ -125,7 +125,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
     hero.setPosition(goal->position());
     for (Unit* unit : neighbours(hero, hero.position())) {
       Hit hit = unit->RollHit(hero);
-      hit.isBlocked = hit.isEvaded = false;  // nobody has seen him come
+      hit.isBlocked = hit.isEvaded = false;  // nobody sees him coming
       EffectCardDestroy(hero.game, Element::WATER, unit->position());
       if (hit.isCrit) sounds.PlaySound("card_comparing_hit");
       unit->Take(hit);
@@ -160,7 +160,7 @@ void BowRicochetAttack(Unit& hero, Unit& target, const Done& done) {
   Ricochet(hero, targets, hero.position(), done);
 }
 
-// Whoever stands next to him sees him.
+// The hero can only hide while no unit is next to him.
 void RangerStealth(Unit& hero) {
   hero.Hide(neighbours(hero, hero.position()).empty());
   hero.crit = hero.isHidden ? 100 : hero.stat.crit;

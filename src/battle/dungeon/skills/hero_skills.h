@@ -11,23 +11,23 @@ namespace battle {
 struct HeroSkill {
   const char* name = "";
 
-  // While it is armed. All this happens anew at each player phase, but the aura only once.
-  int CardObjectUnitDungeon::*figure = nullptr;  // is raised, and returns to that of the class
+  // While it is armed. All of this is applied again in each player phase, but the aura only once.
+  int CardObjectUnitDungeon::*figure = nullptr;  // set to `value`, and later reset to the class's figure
   int value = 0;
   bool highlightsBorder = false;
-  const char* sound = nullptr;  // when the player arms it
+  const char* sound = nullptr;  // played when the player arms it
   EffectUse (*aura)(UnitFigure& hero) = nullptr;
   void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
   void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
 
-  // In place of his ordinary blow and walk; `done` hands the turn on.
+  // Replace his ordinary attack and walk; `done` starts the next phase.
   void (*attack)(CardObjectUnitDungeon& hero, CardObjectUnitDungeon& target, const Done& done) = nullptr;
   void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };
 
-// By class of the hero. Skills 0 and 1 stay armed and cost a charge at each player phase; 2 and 3 cost one at
-// the next, used or not.
+// By class of the hero. Skills 0 and 1 stay armed and cost a charge in each player phase; 2 and 3 cost one in
+// the next phase, used or not.
 extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
-extern const HeroSkill Cure;  // of no class; nothing arms it yet
+extern const HeroSkill Cure;  // belongs to no class; nothing arms it yet
 
 }  // namespace battle

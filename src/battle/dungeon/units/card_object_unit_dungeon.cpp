@@ -17,12 +17,12 @@ namespace battle {
 namespace {
 
 constexpr runtime::Rgb markedBorder = 0xFFDE00;
-constexpr double unseen = 0.001;  // a share of the bar
+constexpr double unseen = 0.001;  // share of the bar that is too small to see
 
 }  // namespace
 
 struct CardObjectUnitDungeon::Look {
-  // A number whose pictures are changed, not made anew.
+  // A number that reuses its pictures when it changes.
   struct Digits {
     runtime::Container& group;
     std::array<runtime::Image*, 5> slots{};
@@ -87,7 +87,7 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
   TakeCell(cell);
 }
 
-// Life
+// Life cycle
 
 void CardObjectUnitDungeon::Added() {
   const bool isNew = !face;
@@ -108,7 +108,7 @@ void CardObjectUnitDungeon::Added() {
   bar.tint = team == 0 ? 0x00FF00 : 0xFF0000;
   auto& health = make<runtime::Container>();
   health.y = barY;
-  health.setScale(1.25);  // is read even in the widest room
+  health.setScale(1.25);  // so that it can be read even in the widest room
   auto& number = make<runtime::Container>();
   number.y = -142;
   auto& enchantFlash = make<runtime::Image>(game.texture("star_yellow")).center();
@@ -140,7 +140,7 @@ void CardObjectUnitDungeon::Update(double seconds) {
   look_->enchantFlash.alpha = std::max(0.0, look_->enchantFlash.alpha - 2 * seconds);
 }
 
-// Blows
+// Hits
 
 bool CardObjectUnitDungeon::isDisabled() const {
   return room.statuses.isDisabled(*this) || (team != 0 && room.playerUnit && room.playerUnit->isHidden);
@@ -308,7 +308,7 @@ void CardObjectUnitDungeon::SetIndex(int index) {
 
 void CardObjectUnitDungeon::SetWeaponEnchant(int value) {
   if (!look_ || value == 0) return;
-  if (!look_->number.shown.empty()) {  // one more than he had when he entered
+  if (!look_->number.shown.empty()) {  // the hero has just picked up another weapon
     game.sounds.PlaySound("card_comparing_start");
     look_->enchantFlash.alpha = 1;
   }

@@ -1,4 +1,4 @@
-// Everybody who fights in the dungeon: the hero, the enemies of a room, its boss and whom he summons.
+// Everyone who fights in the dungeon: the hero, the enemies of a room, its boss and those that he summons.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ class CardObjectUnitDungeon : public UnitFigure {
                         int team, CardCell& cell);
 
   Room& room;
-  const DungeonStat& stat;  // of its class; skills return to these figures
+  const DungeonStat& stat;  // of its class; figures changed by skills return to these
   int typeID;               // a DungeonClass
   bool isMelee;
   const bool isBoss;
@@ -26,54 +26,55 @@ class CardObjectUnitDungeon : public UnitFigure {
   // Figures. Skills change them.
   int health, maxHealth, power;
   int speed, range;                        // in cells
-  int crit, block, evasion, uevasion = 0;  // percent; the last one also evades blows
-  double regen = 0, regenCap = 0;  // shares of the hero's health: of the next phase, and where it ends
+  int crit, block, evasion, uevasion = 0;  // percent; uevasion also evades melee hits
+  double regen = 0, regenCap = 0;  // shares of the hero's health: healed in the next phase, and the limit
   double damageTakenReduce = 1, damageTakenMultiplier = 1;
-  bool isIgnoreCollision = false;  // his ways lead through others
+  bool isIgnoreCollision = false;  // can walk through other units
   bool cantBeKilled = false;       // keeps its last point of health
   bool escaping = false;
-  bool isHidden = false;                                 // the hero: no enemy acts
-  std::function<void()> deathCallback;                   // once
-  EffectUse negativeEffect;                              // a boss: what shows that his skill is under way
-  int skillSince = -1;                                   // and the turn when it last was
-  bool isDisabled() const;                               // by a status effect, or by a hidden hero
-  int stride() const { return isResting_ ? 0 : speed; }  // the steps of this phase
+  bool isHidden = false;                // the hero: enemies can't act
+  std::function<void()> deathCallback;  // called once
+  EffectUse negativeEffect;             // a boss: shows that his skill is active
+  int skillSince = -1;                  // a boss: the turn in which his skill last acted; -1: it hasn't yet
+  bool isDisabled() const;              // by a status effect, or because the hero is hidden
+  int stride() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
 
-  // Blows. A hit is drawn first and applied once it has been shown.
+  // Hits. A hit is rolled first, and applied once it has been shown.
   struct Hit {
     int damage = 0;
     bool isCrit = false, isBlocked = false, isEvaded = false;
-    bool isKilling = false;  // shown as a deadly blow
+    bool isKilling = false;  // shown as a deadly hit
     bool isSaved() const { return isBlocked || isEvaded; }
   };
-  Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;  // of a skill
-  void Take(const Hit& hit);  // shows what became of it, and what it costs
+  // Rolls a skill's hit on this unit.
+  Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;
+  void Take(const Hit& hit);  // shows its result and subtracts the damage
   void ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
-  void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary blow, from its swing on
-  void EnemyAttack(const Done& done);                              // on the hero
+  void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary attack on this unit
+  void EnemyAttack(const Done& done);                              // an ordinary attack on the hero
   void IncreaseHP(int value);
   void DecreaseHP(int value);
 
   // Its turn
-  void Phase();  // begins
-  void Moved();  // one step
+  void Phase();  // begins its phase
+  void Moved();  // called after each step; lowers its guard
 
   // Looks
   void ShowHitText(int damage, bool isCrit = false, bool isKilling = false);
   void ShowSaveText(bool blocked);
   void ShowPassText();
   void SetIndex(int index);          // an enemy's place in the turn order, from 1
-  void SetWeaponEnchant(int value);  // the hero's
-  void SwitchEnemyGlow(bool on);     // the hero can hit it
-  void HighlightBorder(bool on);     // a skill is at work
-  void Hide(bool on);                // the hero, from his enemies
+  void SetWeaponEnchant(int value);  // the hero's number of weapons
+  void SwitchEnemyGlow(bool on);     // shows whether the hero can hit it
+  void HighlightBorder(bool on);     // shows whether a skill is active
+  void Hide(bool on);                // hides the hero from his enemies
 
   void Added() override;
   void Removed() override;
   void Update(double seconds) override;
 
  protected:
-  void CreateParams() override {}  // no corners
+  void CreateParams() override {}  // dungeon units have no corners
 
  private:
   void Die();
@@ -81,8 +82,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   void RaiseGuard(bool on);
   void ShowHealth();
 
-  // Habits of the enemies' classes: every third and fourth blow is blocked, every fourth phase rests, every
-  // third blow bleeds.
+  // Habits of the enemies' classes: knights block the third and fourth of five hits, rangers rest in one of
+  // four phases, every third hit of an assassin bleeds.
   int hitsTaken_ = 0, phases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
 

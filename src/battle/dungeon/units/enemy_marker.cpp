@@ -8,7 +8,7 @@ namespace {
 
 // Between four cells, where it hides nobody's health
 constexpr double nearest = 150, farthest = 164;  // pixels, to the side and up
-constexpr double markerSpeed = 35;               // a second
+constexpr double markerSpeed = 35;               // pixels per second
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-// Points at the enemy whom the hero has to expect next.
+// Points at the enemy that will probably act next.
 #pragma once
 
 #include <array>
@@ -19,8 +19,8 @@ class EnemyMarker : public EffectBase {
  private:
   void Place(double distance);
 
-  std::array<runtime::Image*, 2> arrows_{};  // from either side
-  bool leaves_ = true;                       // swings away from the enemy
+  std::array<runtime::Image*, 2> arrows_{};  // one from each side
+  bool leaves_ = true;                       // moves away from the enemy
 };
 
 EnemyMarker& AddMarker(Game& game);

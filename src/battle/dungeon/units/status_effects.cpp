@@ -31,7 +31,7 @@ const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)
 
 constexpr int strengthenedLife = 3;
 
-// The ice grows thin with the steps that are left.
+// The ice gets thinner with each step.
 void Thin(const StatusEffect& freeze) {
   if (IRecycle* ice = freeze.look.get()) ice->alpha = 0.2 * (freeze.life + 1);
 }

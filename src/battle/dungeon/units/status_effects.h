@@ -1,5 +1,5 @@
-// What lasts on a unit. Every status effect takes one step at the start of each player phase, in the order in
-// which they began, until its life is over or its owner falls.
+// Lasting effects on a unit. Every status effect takes one step at the start of each player phase, in the
+// order in which they began, until its life is over or its owner falls.
 #pragma once
 
 #include <functional>
@@ -14,12 +14,12 @@ class CardObjectUnitDungeon;
 enum class Status {
   bleeding,
   poisoning,
-  burning,  // take health at each step but the first
+  burning,  // bleeding, poisoning and burning take health in each step but the first
   freeze,
   stun,
-  roots,  // disable
-  fear,   // darkens the hero's skills
-  aura,   // follows a rule of its own
+  roots,  // freeze, stun and roots disable their owner
+  fear,   // takes away the hero's charges until it ends
+  aura,   // follows a rule of its own, `step`
 };
 
 struct StatusEffect {
@@ -28,7 +28,7 @@ struct StatusEffect {
   int life;  // steps left
   int damage = 0;
   std::function<void()> step;   // an aura's rule
-  std::function<void()> ended;  // also when the room is left
+  std::function<void()> ended;  // called at its end, also when the room is left
   EffectUse look;
   bool isOver = false;
 };
@@ -39,16 +39,16 @@ class StatusEffects {
 
   ~StatusEffects() { Clear(); }
 
-  StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);  // none: it has none
+  StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);  // null: it has none
   bool isDisabled(const CardObjectUnitDungeon& unit) const;
 
   StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);  // 0: as usual for its kind
-  void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);           // begins or strengthens
+  void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);  // begins an effect or strengthens it
   void Frighten(CardObjectUnitDungeon& hero);
   void End(StatusEffect& effect);
   void Clear();
 
-  void Step();  // one that begins meanwhile takes its first step, too
+  void Step();  // an effect that begins meanwhile takes its first step, too
   bool isStepping() const { return isStepping_; }
 
  private:

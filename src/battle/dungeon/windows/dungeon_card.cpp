@@ -34,7 +34,7 @@ SkillText skillText(const Game& game, int heroClass, int slot) {
   return {pictures[heroClass] + std::to_string(slot), game.Text(key + "_NAME"), game.Text(key + "_DESCR")};
 }
 
-// What a skill does. It fades in and out over the figures.
+// Explains a skill. It fades in and out over the figures.
 class SkillHint : public UIComponent {
  public:
   explicit SkillHint(Game& game) : UIComponent(game, pageX, -22) {
@@ -174,7 +174,7 @@ void DungeonCard::SkillClicked(std::size_t number) {
   selected_ = selected_ == static_cast<int>(number) ? -1 : static_cast<int>(number);
   for (std::size_t i = 0; i < skillButtons_.size(); ++i) {
     const bool isSelected = selected_ == static_cast<int>(i);
-    skillButtons_[i]->isFreezeSize = isSelected;  // as large as the press has made it
+    skillButtons_[i]->isFreezeSize = isSelected;  // keeps the size that it had when it was clicked
     questionMarks_[i]->visible = !isSelected;
   }
   if (selected_ < 0) return hint_->Hide();

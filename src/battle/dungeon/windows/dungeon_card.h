@@ -1,4 +1,5 @@
-// What the choice of the hero and the boss's card show: a unit with his class, figures and skills.
+// What the windows for choosing a hero and for introducing the boss share: they show a unit with its class,
+// figures and skills.
 #pragma once
 
 #include <string>
@@ -35,7 +36,7 @@ class DungeonCard : public PanelWindow {
     std::string title;
     std::vector<SkillText> skills;
   };
-  void Fill(const Shown& shown);  // in place of what it showed
+  void Fill(const Shown& shown);  // replaces what was shown before
 
  private:
   void AddPicture(const Shown& shown);
@@ -45,9 +46,9 @@ class DungeonCard : public PanelWindow {
 
   UIComponent* page_ = nullptr;
   std::vector<UIButton*> skillButtons_;
-  std::vector<runtime::Image*> questionMarks_;  // one on each
+  std::vector<runtime::Image*> questionMarks_;  // one on each skill's button
   std::vector<SkillText> skills_;
-  int selected_ = -1;  // whose hint is shown
+  int selected_ = -1;  // the skill whose hint is shown; -1: none
   SkillHint* hint_ = nullptr;
 };
 

@@ -1,5 +1,5 @@
-// The darkness between two rooms, and what is written beside the board: the room's number, and that an attack
-// is due.
+// Darkens the screen between two rooms, and shows texts beside the board: the room's number, and a reminder
+// to attack.
 #pragma once
 
 #include <functional>

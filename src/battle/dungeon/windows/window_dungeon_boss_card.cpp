@@ -9,12 +9,12 @@
 
 namespace battle {
 
-// Cards do in the room what they do in duels, but for one: the cobra heals itself there and poisons here.
+// Bosses have the skill pictures of their cards in duels, except the cobra: it heals there and poisons here.
 static std::string skillPicture(const CardInfo& card) {
   return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
 }
 
-// The figures are the card's own: in the room the boss has others.
+// These figures are only shown on the card; in the room the boss has others.
 void WindowDungeonBossCard::Added() {
   DungeonCard::Added();
   const CardInfo& card = *boss_.cardInfo;

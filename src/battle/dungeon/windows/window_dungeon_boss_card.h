@@ -1,4 +1,4 @@
-// The boss is introduced when his room is entered.
+// Introduces the boss when his room is entered.
 #pragma once
 
 #include "battle/dungeon/windows/dungeon_card.h"

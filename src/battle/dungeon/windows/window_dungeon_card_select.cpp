@@ -93,7 +93,7 @@ void WindowDungeonCardSelect::Turn(int by) {
 
 void WindowDungeonCardSelect::Update(double seconds) {
   if (slide_ == 0) return DungeonCard::Update(seconds);
-  constexpr double speed = 6000, easing = 20;  // pixels a second; shares a second
+  constexpr double speed = 6000, easing = 20;  // pixels per second; share of the way per second
   const double edge = game.screenWidth;
   if (!isBack_) {
     offset_ += slide_ * speed * seconds;

@@ -1,4 +1,4 @@
-// The player chooses his hero, before the first room.
+// Lets the player choose a hero before the first room.
 #pragma once
 
 #include <algorithm>
@@ -20,8 +20,8 @@ class WindowDungeonCardSelect : public DungeonCard {
   void StageResized() override;
 
   int heroClass() const { return order_[place_]; }  // of the hero who is shown
-  void Turn(int by);                                // to another hero: the card slides out and comes back
-  void Close();  // with that hero, if he may enter; if nobody may, it retreats
+  void Turn(int by);  // shows another hero: the card slides out and comes back with him
+  void Close();       // enters with the hero shown, if he may; retreats if nobody may
 
  private:
   void ShowHero();
@@ -31,12 +31,12 @@ class WindowDungeonCardSelect : public DungeonCard {
   }
 
   ModeDungeon& mode_;
-  std::array<int, 4> order_;  // of the classes: first those that may enter
+  std::array<int, 4> order_;  // hero classes: first those that may enter
   int place_ = 0;
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
   runtime::Image* shade_ = nullptr;     // under a dimmed SELECT, so that the frame doesn't shine through
-  runtime::Container* hire_ = nullptr;  // why it is dimmed
+  runtime::Container* hire_ = nullptr;  // explains why SELECT is dimmed
   int slide_ = 0;                       // 1 to the right, -1 to the left
   double offset_ = 0;                   // of the card from its place
   bool isBack_ = false;

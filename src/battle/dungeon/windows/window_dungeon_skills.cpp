@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double step = 150, size = 0.7;
-constexpr double rowHeight = 78;  // an armed skill still fits
+constexpr double rowHeight = 78;  // leaves room for an armed skill, which is larger
 constexpr double chargesY = 82, chargesSize = 35, chargesWidth = 90, chargesHeight = 44;
 constexpr double fieldWidth = 92, fieldHeight = 46;
 
@@ -98,7 +98,7 @@ void WindowDungeonSkills::Update(double seconds) {
 
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
-  mode_.battleResult.clear();  // the box has no laurels
+  mode_.battleResult.clear();  // otherwise the box would show laurels
   game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{
       .titleText = text.name, .descriptionText = text.description, .isInfoPlask = true});
 }

@@ -1,5 +1,5 @@
-// The hero's four skills at the top of the screen, with their charges: a tap arms one or releases it, a long
-// press tells what it does. It shows what the skills engine says.
+// The hero's four skills at the top of the screen, with their charges. A tap arms or releases a skill, a long
+// press explains it. DungeonSkillsManager has the rules.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ class WindowDungeonSkills : public Window {
  private:
   struct Slot {
     UIButton* button = nullptr;
-    runtime::Image* highlight = nullptr;  // it is armed
+    runtime::Image* highlight = nullptr;  // shown while it is armed
     runtime::TextField* charges = nullptr;
   };
   void ShowHero();
@@ -34,8 +34,8 @@ class WindowDungeonSkills : public Window {
 
   ModeDungeon& mode_;
   std::array<Slot, 4> slots_;
-  runtime::Image* flash_ = nullptr;  // a charge has just been won
-  int heroClass_ = nobody;           // whose skills are shown
+  runtime::Image* flash_ = nullptr;  // on the skill that has just got a charge
+  int heroClass_ = nobody;           // the class whose skills are shown
 };
 
 }  // namespace battle
