@@ -48,7 +48,7 @@ TEST(Practice, theComputerUsesEveryGoldenCard) {
   }
 }
 
-TEST(Practice, endsWhateverTheComputerHolds) {
+TEST(Practice, duelEndsEvenIfTheComputerHasNoUnits) {
   const Record nothing = Record::object();
   const Record supports = {{"spells", {{"d_red_flame", 9u}}}, {"weapons", {{"w_red_cleaver", 9u}}}};
   for (const Record& cards : {nothing, supports}) {
@@ -65,7 +65,7 @@ Record with(Record session, const Record& more) {
   return session;
 }
 
-TEST(Posing, hesitatesLikeAHuman) {
+TEST(Posing, botHesitatesLikeAHuman) {
   Table table({}, {"c_green_driad"}, with(posing, {{"first_turn_is_mine", false}}));
   const Mode& mode = *table.game().mode;
   table.run([&] { return mode.turnsTotal == 1; });
@@ -74,13 +74,13 @@ TEST(Posing, hesitatesLikeAHuman) {
   EXPECT_LT(pause, 2.1);
 }
 
-TEST(Posing, isNeverTooSlow) {
+TEST(Posing, botMovesBeforeItsTimeRunsOut) {
   std::stringstream out;
   EXPECT_EQ(duel::playPractices(library(), practice(posing), 50, 1, out), 0) << out.str();
   EXPECT_FALSE(Record::parse(out)["ends"].contains("a side can't go on"));
 }
 
-TEST(Posing, answersAGreetingBeforeItPlays) {
+TEST(Posing, botAnswersAGreetingBeforeItsMove) {
   Table table({}, {"c_green_driad", "c_blue_sprite"}, posing);
   table.player.settle();
   table.game().ai.AnswerToEmote(0);
@@ -94,7 +94,7 @@ TEST(Posing, answersAGreetingBeforeItPlays) {
   EXPECT_FALSE(table.game().mode->isEnded);
 }
 
-TEST(Posing, thinksAgainWhenItsTargetHasGone) {
+TEST(Posing, botThinksAgainIfItsTargetHasGone) {
   Table table({{6, own, "c_red_knight"}, {7, player, "c_red_musketer"}}, {"w_red_cleaver", "c_green_driad"},
               with(posing, {{"first_turn_is_mine", false}}));
   table.run([&] { return table.game().mode->turnsTotal == 1; });
@@ -107,7 +107,7 @@ TEST(Posing, thinksAgainWhenItsTargetHasGone) {
   EXPECT_EQ(table.game().mode->turn, 1);
 }
 
-TEST(Posing, takesAnotherCellWhenItsOwnIsTaken) {
+TEST(Posing, botTakesAnotherCellIfItsChoiceIsOccupied) {
   for (const int taken : {3, 4}) {
     Table table({{0, own, "c_red_knight"}, {1, own, "c_red_knight"}, {2, own, "c_red_knight"}},
                 {"c_green_driad"},
@@ -124,7 +124,7 @@ TEST(Posing, takesAnotherCellWhenItsOwnIsTaken) {
   }
 }
 
-TEST(Practice, isLostByAPlayerWithoutHealthEvenIfTheComputerCantMove) {
+TEST(Practice, playerWithoutHealthLosesEvenIfTheComputerCantMove) {
   Table table({}, {}, {{"first_turn_is_mine", false}});
   table.game().ai.isDisabled = true;
   table.run([&] { return table.game().mode->turnsTotal == 1; });

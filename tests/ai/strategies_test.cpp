@@ -145,7 +145,7 @@ const Position positions[] = {
      cross},
 };
 
-TEST(Strategies, playWhatTheirRulesSay) {
+TEST(Strategies, eachStrategyPlaysByItsRule) {
   for (const Position& position : positions) {
     SCOPED_TRACE(position.shows);
     const Table table(position.board, position.hand, position.session);
@@ -159,7 +159,7 @@ TEST(Strategies, playWhatTheirRulesSay) {
   }
 }
 
-TEST(Strategies, giveUpAUnitThatTheCellsAdmit) {
+TEST(Strategies, weakestUnitIsOnlyGivenUpIfACellAdmitsIt) {
   const Table table({}, {"c_red_knight", "c_blue_sprite"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
   EXPECT_EQ(DiscardWeakest(table.look()).enemyCard->name, "c_red_knight");
@@ -229,7 +229,7 @@ const Target targets[] = {
     {"sp_yellow_sacrifice", twoOwn, {}},
 };
 
-TEST(Strategies, chooseTheTargetsOfGoldenCards) {
+TEST(Strategies, goldenCardsGetTheBestTargets) {
   for (const Target& target : targets) {
     SCOPED_TRACE(target.card);
     const Table table(target.board, {}, target.session);

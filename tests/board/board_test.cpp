@@ -5,7 +5,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST_F(BoardTest, cellsKnowTheirNeighboursAndTheCornersAgainstThem) {
+TEST_F(BoardTest, cellsKnowTheirNeighboursAndFacingCorners) {
   place<CardObjectUnit>("c_blue_imp", unitCell(1), 1);
   place<CardObjectUnit>("c_red_imp", unitCell(3));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -27,7 +27,7 @@ TEST_F(BoardTest, cellsKnowTheSpellsWithinReach) {
   EXPECT_FALSE(unitCell(2)->debuffed);
 }
 
-TEST_F(BoardTest, aTapOnAPressedButtonNeverReachesTheBoard) {
+TEST_F(BoardTest, pressedButtonKeepsTheTouchFromTheBoard) {
   auto* button = game->make<UIButton>(unitCell(0)->x, unitCell(0)->y);
   int calls = 0;
   button->callback = [&] { ++calls; };
@@ -50,7 +50,7 @@ TEST_F(BoardTest, aTapOnAPressedButtonNeverReachesTheBoard) {
   EXPECT_FALSE(game->playerInput.isTouched);
 }
 
-TEST_F(BoardTest, showsTheWholeBoardWhereTheInterfaceLeavesRoom) {
+TEST_F(BoardTest, wholeBoardFitsIntoTheRoomLeftByTheInterface) {
   for (const auto& [width, height] : {std::pair{1280, 720}, {1024, 768}, {1600, 720}, {700, 900}}) {
     application.stage.resize(width, height);
     pass(0.1);
@@ -64,7 +64,7 @@ TEST_F(BoardTest, showsTheWholeBoardWhereTheInterfaceLeavesRoom) {
   }
 }
 
-TEST_F(BoardTest, theViewSettlesAfterALongFrame) {
+TEST_F(BoardTest, zoomSettlesAfterALongFrame) {
   turn();  // fits the view a last time
   game->scene.ZoomTo(0.6);
   turn(5000);

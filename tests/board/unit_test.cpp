@@ -13,7 +13,7 @@ struct UnitTest : BoardTest {
   }
 };
 
-TEST_F(UnitTest, aWeaponTakesTheMarkersCornersOffFirst) {
+TEST_F(UnitTest, weaponReplacesAMarkerAndItsChangeOfCorners) {
   imp->SetMarker({"berserk"}, game->done([&] {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues({1, 0, -2, 3});
@@ -29,7 +29,7 @@ TEST_F(UnitTest, aWeaponTakesTheMarkersCornersOffFirst) {
   EXPECT_FALSE(imp->HasAction("berserk"));
 }
 
-TEST_F(UnitTest, aSpellGivesBackWhatItTookWhenItGoes) {
+TEST_F(UnitTest, removedSpellGivesBackTheCornersThatItTook) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));
   bool done = false;
   rain->UpdateState(game->done([&] { done = true; }));
@@ -45,7 +45,7 @@ TEST_F(UnitTest, aSpellGivesBackWhatItTookWhenItGoes) {
   EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
 }
 
-TEST_F(UnitTest, linksRaiseBothAndBreakForBoth) {
+TEST_F(UnitTest, linkRaisesBothUnitsUntilOneIsHit) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   int ends = 0;
@@ -60,7 +60,7 @@ TEST_F(UnitTest, linksRaiseBothAndBreakForBoth) {
   EXPECT_TRUE(imp->assisted.empty());
 }
 
-TEST_F(UnitTest, aLinkThatBreaksWhileItsChainSwingsCostsNothing) {
+TEST_F(UnitTest, linkBrokenBeforeItsChainClosesChangesNoCorners) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   imp->Assist();
@@ -71,7 +71,7 @@ TEST_F(UnitTest, aLinkThatBreaksWhileItsChainSwingsCostsNothing) {
   EXPECT_THAT(friendly->params, ElementsAre(1, 2, 3, 4));
 }
 
-TEST_F(UnitTest, aUnitThatTurnsOverFightsForTheOtherSide) {
+TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
   bool done = false;
   imp->Flip(CardObjectUnit::FlipTo::otherSide, game->done([&] { done = true; }));
   pass(1);
@@ -81,7 +81,7 @@ TEST_F(UnitTest, aUnitThatTurnsOverFightsForTheOtherSide) {
   EXPECT_TRUE(game->scene.myUnits.empty());
 }
 
-TEST_F(UnitTest, onlyTheLastLifeIsLostToADefeat) {
+TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
   imp->hitPoints = 2;
   imp->TakeHit(nullptr);
   EXPECT_FALSE(imp->isAttacked);

@@ -48,7 +48,7 @@ TEST(CardAtlasBuilder, paintsEachPictureIntoItsPlace) {
   EXPECT_EQ(at("clear"), 0u);
 }
 
-TEST(CardAtlasBuilder, refusesAPictureWithoutPixels) {
+TEST(CardAtlasBuilder, rejectsAPictureWithoutPixels) {
   for (const runtime::PicturePtr& none : {runtime::PicturePtr(), picture(0, 10)}) {
     EXPECT_THROW(CardAtlasBuilder::fromPictureEntries({{"c_none", none}}), std::runtime_error);
   }

@@ -64,7 +64,7 @@ class CardFile : public testing::Test {
 };
 
 // Whatever players hold has a picture and says in both languages what it is and does.
-TEST_F(CardFile, ShowsAndExplainsEachCard) {
+TEST_F(CardFile, EveryCardHasAPictureAndTexts) {
   const auto check = [](const CardEntry& card, std::initializer_list<const TextPair*> texts) {
     EXPECT_TRUE(exists(applicationFolder() / "assets/cards" / (card.id + ".png"))) << card.id;
     for (const TextPair* text : texts) EXPECT_THAT(*text, testing::Each(testing::Ne(""))) << card.id;
@@ -86,7 +86,7 @@ TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {
   }
 }
 
-TEST_F(CardFile, TextsKeepTheirForm) {
+TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
   EXPECT_THAT(Wording(*cards).faults, testing::IsEmpty());
 
   CardDatabase lookAlike;
@@ -96,7 +96,7 @@ TEST_F(CardFile, TextsKeepTheirForm) {
   EXPECT_THAT(Wording(lookAlike).faults, testing::ElementsAre("w_red_cleaver, name: теcак"));
 }
 
-TEST_F(CardFile, TextsAreSharedOnlyWhereCardsAreAlike) {
+TEST_F(CardFile, CardsOnlyShareTheTextsOfEqualSkills) {
   for (int language = 0; language < 2; ++language) {
     const auto readSection = [&](const auto& section) {
       std::set<std::string> names;

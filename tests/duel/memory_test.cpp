@@ -8,7 +8,7 @@
 
 namespace {
 
-TEST(MemoryTest, doesNotGrowWithTheNumberOfBattles) {
+TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer watches leaks itself";
 #endif

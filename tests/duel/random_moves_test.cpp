@@ -155,7 +155,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 };
 
-TEST_P(RandomMoves, leaveAConsistentBoard) {
+TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
   for (int seed = 1; seed <= 100 && !HasFatalFailure(); ++seed) play(seed);
 }
 

@@ -40,7 +40,7 @@ struct Replay {
   duel::Player player;
 };
 
-TEST(ReplayTest, endsOnTheBoardOfTheDuelAlsoAfterARestart) {
+TEST(ReplayTest, replayEndsOnTheBoardOfTheDuelEvenAfterARestart) {
   for (const int seed : {11, 12, 13, 14}) {
     const duel::PlayedDuel duel = duel::playRandomDuel(duel::library(), seed);
     Replay replay(duel.replay);
@@ -53,7 +53,7 @@ TEST(ReplayTest, endsOnTheBoardOfTheDuelAlsoAfterARestart) {
   }
 }
 
-TEST(ReplayTest, playsAMoveAfterTheFirstBannerIfAskedEarlier) {
+TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   const std::string log = record["log"];
   record["log"] = log.substr(0, log.find(';'));
@@ -71,7 +71,7 @@ TEST(ReplayTest, playsAMoveAfterTheFirstBannerIfAskedEarlier) {
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result follows the only move";
 }
 
-TEST(ReplayTest, showsAtOnceWhoGaveUpBeforeTheFirstMove) {
+TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   record["log"] = "";
   record["result"] = "P1_RETREAT";
@@ -83,7 +83,7 @@ TEST(ReplayTest, showsAtOnceWhoGaveUpBeforeTheFirstMove) {
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>());
 }
 
-TEST(ReplayTest, aPassWithoutACardOnlyGivesTheTurnAway) {
+TEST(ReplayTest, passWithoutACardOnlyEndsTheTurn) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   record["log"] = "1," + record["first_turn"].dump() + ",pass,,0,;" + record["log"].get<std::string>();
   Replay replay(record);
@@ -94,7 +94,7 @@ TEST(ReplayTest, aPassWithoutACardOnlyGivesTheTurnAway) {
   EXPECT_EQ(after["hands"], before["hands"]);
 }
 
-TEST(ReplayTest, stopsAtAMoveThatCantBePlayed) {
+TEST(ReplayTest, replayStopsAtAMoveThatCantBePlayed) {
   duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
   record["log"] = "0,0,dance,c_yellow_imp,0,0,;" + record["log"].get<std::string>();
   Replay replay(record);

@@ -61,7 +61,7 @@ class Resolution : public testing::Test {
   }
 };
 
-TEST_F(Resolution, waitsForTheFallenWhenAnotherUnitSurvivesItsHit) {
+TEST_F(Resolution, resolutionWaitsForFallenUnitsEvenIfAnotherSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
   attack();
   expectOneHandOver();
@@ -69,7 +69,7 @@ TEST_F(Resolution, waitsForTheFallenWhenAnotherUnitSurvivesItsHit) {
   EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen one asked for
 }
 
-TEST_F(Resolution, waitsForWhoFellOutsideTheComparison) {
+TEST_F(Resolution, resolutionWaitsForUnitsDestroyedOutsideTheComparison) {
   unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
@@ -78,7 +78,7 @@ TEST_F(Resolution, waitsForWhoFellOutsideTheComparison) {
   EXPECT_EQ(health(), (std::array{5, 4}));
 }
 
-TEST_F(Resolution, countsAUnitAsGoneThatLeavesByAnotherRoad) {
+TEST_F(Resolution, resolutionEndsEvenIfAFallingUnitIsRemovedEarly) {
   attack();
   CardObjectUnit& falling = unitOn(2);
   while (falling.parentCell) arena_.turn();
@@ -88,7 +88,7 @@ TEST_F(Resolution, countsAUnitAsGoneThatLeavesByAnotherRoad) {
   EXPECT_EQ(health(), (std::array{6, 5}));
 }
 
-TEST_F(Resolution, letsTheOpponentsMoveAndTheEndAfterItWait) {
+TEST_F(Resolution, opponentsMoveAndTheEndAfterItWaitForTheResolution) {
   attack();
   run(0.5);
   enemyMovesTo(4);
@@ -102,7 +102,7 @@ TEST_F(Resolution, letsTheOpponentsMoveAndTheEndAfterItWait) {
   EXPECT_TRUE(game_.gui.enemyHub->list.empty());
 }
 
-TEST_F(Resolution, ignoresMovesThatTheBoardCantHold) {
+TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
   for (const int cell : {-1, 0, 5, 6}) {
     enemyMovesTo(cell);
     EXPECT_TRUE(game_.mode->isAtRest()) << cell;
@@ -142,7 +142,7 @@ class SkillStep : public Resolution {
   }
 };
 
-TEST_F(SkillStep, canRestartThePass) {
+TEST_F(SkillStep, skillCanRestartThePass) {
   TestSkill& skill = give([this](TestSkill& self, Hold hold) {
     game_.after(700, [&self, hold] { self.used++ == 0 ? hold.restart() : hold.goOn(); });
   });
@@ -153,7 +153,7 @@ TEST_F(SkillStep, canRestartThePass) {
   EXPECT_EQ(skill.completed, 1);
 }
 
-TEST_F(SkillStep, goesOnWhenASkillFails) {
+TEST_F(SkillStep, stepContinuesIfASkillThrows) {
   give([](TestSkill&, Hold) { throw std::runtime_error("broken"); });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
@@ -163,7 +163,7 @@ TEST_F(SkillStep, goesOnWhenASkillFails) {
   arena_.errors.clear();
 }
 
-TEST_F(SkillStep, goesOnWhenASkillLetsGoOfIt) {
+TEST_F(SkillStep, stepContinuesIfASkillNeverEndsIt) {
   give([](TestSkill&, Hold) {});
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
@@ -172,7 +172,7 @@ TEST_F(SkillStep, goesOnWhenASkillLetsGoOfIt) {
   arena_.errors.clear();
 }
 
-TEST_F(SkillStep, completesASavedSkillWhoseUnitHasFallen) {
+TEST_F(SkillStep, savedSkillCompletesEvenIfItsUnitHasFallen) {
   TestSkill& skill = give([](TestSkill&, Hold hold) { hold.goOn(); });
   unitOn(0).hitPoints = 1;
   skill.isUsed = true;
@@ -183,7 +183,7 @@ TEST_F(SkillStep, completesASavedSkillWhoseUnitHasFallen) {
   EXPECT_EQ(skill.owner(), nullptr);
 }
 
-TEST_F(Resolution, hasARuleForEachCard) {
+TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
   CardObjectUnit& unit = unitOn(0);
   const bridge::CardDatabase& cards = *game_.session.cardDatabase;
   for (const bridge::UnitEntry& card : cards.units) {

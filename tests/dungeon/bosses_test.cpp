@@ -48,7 +48,7 @@ struct BossesTest : DungeonTest {
   }
 };
 
-TEST_F(BossesTest, handTheTurnOnWhateverTheyDo) {
+TEST_F(BossesTest, everyBossAttackHandsTheTurnOnOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
       CardObjectUnitDungeon& boss = place(stat.listIDs[0].substr(stat.listIDs[0].rfind('_') + 1));
@@ -71,18 +71,18 @@ TEST_F(BossesTest, handTheTurnOnWhateverTheyDo) {
   }
 }
 
-TEST_F(BossesTest, leaveTheirMark) {
+TEST_F(BossesTest, cobraPoisonsTheHero) {
   attack(place("cobra"));
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
 }
 
-TEST_F(BossesTest, stealWhatTheHeroCanDo) {
+TEST_F(BossesTest, succubusStealsSkillCharges) {
   mode().skills.skillsCharges = {5, 0, 0, 0};
   attack(place("succubus"), 3);
   EXPECT_EQ(mode().skills.skillsCharges[0], 2);
 }
 
-TEST_F(BossesTest, feedOnTheirServants) {
+TEST_F(BossesTest, queenHealsWhenHerVampireFalls) {
   auto& queen = place("queen");
   queen.health = 100;
   attack(queen);
@@ -93,7 +93,7 @@ TEST_F(BossesTest, feedOnTheirServants) {
   EXPECT_EQ(queen.health, 200);
 }
 
-TEST_F(BossesTest, takeTheirServantsAlongInOnePhase) {
+TEST_F(BossesTest, queensVampiresFallWithHerInOnePhase) {
   auto& queen = place("queen");
   attack(queen);
   ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);
@@ -104,7 +104,7 @@ TEST_F(BossesTest, takeTheirServantsAlongInOnePhase) {
   EXPECT_EQ(hero().health, health) << "poison bites in the second phase";
 }
 
-TEST_F(BossesTest, riseOnlyOnce) {
+TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   auto& phoenix = place("phoenix");
   attack(phoenix);
   phoenix.DecreaseHP(2000);
@@ -120,7 +120,7 @@ TEST_F(BossesTest, riseOnlyOnce) {
   EXPECT_FALSE(phoenix.isAlive());
 }
 
-TEST_F(BossesTest, surroundTheHeroWithFire) {
+TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
   auto& ifrit = place("ifrit");
   hero().typeID = mage;  // knights don't mind
   attack(ifrit, 4);

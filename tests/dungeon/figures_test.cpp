@@ -13,7 +13,7 @@ struct FiguresTest : DungeonTest {
   Dungeon dungeon(const runtime::Record& configuration) { return {configuration, cards, application.log}; }
 };
 
-TEST_F(FiguresTest, comeFromTheLobbyWhereItSaysThem) {
+TEST_F(FiguresTest, lobbyConfigurationReplacesTheDefaults) {
   const Dungeon usual = dungeon(runtime::Record::object());
   EXPECT_THAT(usual.classesAvailable, ElementsAre(0, 1, 2, 3));
   EXPECT_EQ(usual.playerStats[0].health(), 2000);
@@ -36,7 +36,7 @@ TEST_F(FiguresTest, comeFromTheLobbyWhereItSaysThem) {
   EXPECT_TRUE(unmet.bossName.empty() && !unmet.bossReward);
 }
 
-TEST_F(FiguresTest, thatAreWrongAreNamed) {
+TEST_F(FiguresTest, wrongConfigurationIsReported) {
   EXPECT_TRUE(dungeon({{"boss", "c_red_nobody"}, {"boss_encounter_room", 1}}).bossName.empty());
   EXPECT_THAT(log, ElementsAre(testing::HasSubstr("c_red_nobody")));
   for (const runtime::Record& wrong : {runtime::Record{{"hp", -1}}, {{"hp", 2'000'000}}, {{"difficulty", -1}}}) {
@@ -44,7 +44,7 @@ TEST_F(FiguresTest, thatAreWrongAreNamed) {
   }
 }
 
-TEST_F(FiguresTest, growWithTheRooms) {
+TEST_F(FiguresTest, enemiesGetStrongerWithEachRoom) {
   const Dungeon run = dungeon(runtime::Record::object());
   const DungeonStat &enemy = Dungeon::enemiesStats[0], &boss = Dungeon::bossesStats[0][0];
   const auto grown = [&](const DungeonStat& stat, int room) {

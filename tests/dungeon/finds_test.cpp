@@ -58,7 +58,7 @@ TEST_F(FindsTest, aTriggerOpensAChestOnce) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(FindsTest, aWrongStepShutsTheChestAndWakesTheTraps) {
+TEST_F(FindsTest, aWrongStepBlocksTheChestAndActivatesTheTraps) {
   draw({"@....", "     "});
   addObject("treasury", 4, 0, {{group, "hoard"}});
   addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", "key_0123"}});
@@ -85,7 +85,7 @@ TEST_F(FindsTest, aWrongStepShutsTheChestAndWakesTheTraps) {
   EXPECT_GT(charges() + int(mode().room->consumables.size()), 1);
 }
 
-TEST_F(FindsTest, aNoteTellsTheOrderWhileItIsShown) {
+TEST_F(FindsTest, aNoteTellsTheOrderOfElementsWhileItIsActive) {
   draw({"@.."});
   addObject("key", 1, 0, {{group, "note"}}, {{"key", "key_1534"}});
   addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
@@ -108,7 +108,7 @@ TEST_F(FindsTest, aNoteTellsTheOrderWhileItIsShown) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(FindsTest, aChestCardGoesWhenTheHeroStandsBesideIt) {
+TEST_F(FindsTest, aChestCanOnlyBeTakenWithTheHeroBesideIt) {
   draw({"@.."});
   enter();
   auto* chest = game->make<CardObjectChestDungeon>(cell(2, 0));

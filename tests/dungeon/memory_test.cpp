@@ -7,7 +7,7 @@
 
 namespace crawl {
 
-TEST(Crawl, leavesNothingBehindInItsRooms) {
+TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer watches leaks itself";
 #endif

@@ -49,7 +49,7 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(RunTest, theFallenLeaveChargesAndFinds) {
+TEST_F(RunTest, fallenEnemiesLeaveSkillChargesAndFinds) {
   struct Case {
     double chance;  // of every draw
     std::vector<int> charges;
@@ -74,7 +74,7 @@ TEST_F(RunTest, theFallenLeaveChargesAndFinds) {
   }
 }
 
-TEST_F(RunTest, findsHealAndArm) {
+TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   configuration["difficulty"] = 2;
   draw({"@.."});
   enter();
@@ -88,7 +88,7 @@ TEST_F(RunTest, findsHealAndArm) {
   EXPECT_THAT(mode().room->consumables, IsEmpty());
 }
 
-TEST_F(RunTest, endsWithTheBossesPrize) {
+TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;
   configuration["boss_reward"] = "recipe";

@@ -9,7 +9,7 @@
 
 namespace crawl {
 
-TEST(Crawl, endsAsItsScenariosSay) {
+TEST(Crawl, roomScenariosEndWithTheLinesThatTheyList) {
   std::ifstream file(projectFolder() / "tests/dungeon/scenarios/rooms.json");
   duel::expectEnds(Record::parse(file), [](const Record& scenario, std::ostream& out) {
     playRoom(duel::library(), scenario, out);
@@ -17,7 +17,7 @@ TEST(Crawl, endsAsItsScenariosSay) {
 }
 
 // Every boss and every hero, in short runs
-TEST(Crawl, playsWholeRunsWithEveryHeroAndBoss) {
+TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
   const Terms terms{.difficulty = 1, .firstRoom = 1, .lastRoom = 3};
   std::ostringstream out;
   const auto play = [&](int runs, std::uint64_t seed, Style style) {

@@ -42,7 +42,7 @@ struct HeroSkillsTest : DungeonTest {
   std::vector<CardObjectUnitDungeon*> units;  // enemies, in their order
 };
 
-TEST_F(HeroSkillsTest, aKnightStrikesAllAround) {
+TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
   begin("fire", {"120", "1@2", "020"});
   arm(second);
   tap(enemy(1));
@@ -58,7 +58,7 @@ TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
   EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
 }
 
-TEST_F(HeroSkillsTest, aKnightFindsWhatLiesAtTheEndOfHisChargeBeforePoisonTakesItsStep) {
+TEST_F(HeroSkillsTest, aChargingKnightTakesFindsBeforePoisonHurtsHim) {
   begin("fire", {"@..."});
   hero().health = 5;
   StatusEffect& poison = mode().room->statuses.Begin(Status::poisoning, hero(), 3);
@@ -69,7 +69,7 @@ TEST_F(HeroSkillsTest, aKnightFindsWhatLiesAtTheEndOfHisChargeBeforePoisonTakesI
   EXPECT_TRUE(hero().isAlive());
 }
 
-TEST_F(HeroSkillsTest, survivalHealsThoughTheLastEnemyFalls) {
+TEST_F(HeroSkillsTest, survivalHealsEvenIfTheLastEnemyFalls) {
   begin("fire", {"@1"});
   hero().health = 20;
   hero().maxHealth = 200;
@@ -80,7 +80,7 @@ TEST_F(HeroSkillsTest, survivalHealsThoughTheLastEnemyFalls) {
   EXPECT_EQ(mode().skills.skillsCharges[third], 0);
 }
 
-TEST_F(HeroSkillsTest, survivalHealsNoFurtherThanToAHerosUsualHealth) {
+TEST_F(HeroSkillsTest, survivalHealsOnlyUpToAHerosUsualHealth) {
   begin("fire", {"@.."});
   hero().health = 190;
   arm(third);
@@ -88,7 +88,7 @@ TEST_F(HeroSkillsTest, survivalHealsNoFurtherThanToAHerosUsualHealth) {
   EXPECT_EQ(hero().health, 200);
 }
 
-TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
+TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreCalledOnce) {
   begin("fire", {"@.."});
   hero().health = 20;
   hero().maxHealth = 200;
@@ -110,7 +110,7 @@ TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreAskedOnce) {
   EXPECT_TRUE(game->gui.HasWindow<WindowPlask>()) << "he gets out";
 }
 
-TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {
+TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
   begin("water", {"@.10", "  2."});
   arm(first, 2);
   tap(*units[0]);
@@ -120,7 +120,7 @@ TEST_F(HeroSkillsTest, aMageStrikesFromAfar) {
   EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "everybody";
 }
 
-TEST_F(HeroSkillsTest, aMageFreezesWhoStandsBesideHim) {
+TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   begin("water", {"@0"});
   arm(second);
   tap(*units[0]);
@@ -131,7 +131,7 @@ TEST_F(HeroSkillsTest, aMageFreezesWhoStandsBesideHim) {
   EXPECT_LT(hero().health, health) << "the ice has gone";
 }
 
-TEST_F(HeroSkillsTest, aMageIsWhereNobodyExpectsHim) {
+TEST_F(HeroSkillsTest, aTeleportedMageHitsEnemiesThatCantEvadeHim) {
   begin("water", {"@1.", "  2"});
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
@@ -146,7 +146,7 @@ TEST_F(HeroSkillsTest, aMageIsWhereNobodyExpectsHim) {
   EXPECT_EQ(hero().speed, hero().stat.speed);
 }
 
-TEST_F(HeroSkillsTest, aRangersArrowsFindMoreThanOne) {
+TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
   begin("earth", {"@.11", "  1 "});
   arm(first);
   tap(*units[0]);
@@ -159,7 +159,7 @@ TEST_F(HeroSkillsTest, aRangersArrowsFindMoreThanOne) {
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, *units[0]));
 }
 
-TEST_F(HeroSkillsTest, aRangerStunsAndHides) {
+TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
   begin("earth", {"@..0"});
   arm(third);
   tap(*units[0]);
@@ -176,7 +176,7 @@ TEST_F(HeroSkillsTest, aRangerStunsAndHides) {
   EXPECT_FALSE(hero().isHidden);
 }
 
-TEST_F(HeroSkillsTest, anAssassinDrinksAndKills) {
+TEST_F(HeroSkillsTest, anAssassinsHitsHealHimOrKillAtOnce) {
   configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
   begin("air", {"@3", "."});
   hero().health = 500;

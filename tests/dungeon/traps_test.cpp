@@ -37,7 +37,7 @@ TEST_F(TrapsTest, spikesWithoutDelaysAreOutEveryOtherTurn) {
   EXPECT_THAT(out, ElementsAre(true, false, true, false, true, false));
 }
 
-TEST_F(TrapsTest, spikesWaitOutTheirDelays) {
+TEST_F(TrapsTest, spikesMoveAfterTheirDelays) {
   draw({"@.."});
   addTrap("trap_spike", 2, 0, 1, 2);
   enter();
@@ -49,7 +49,7 @@ TEST_F(TrapsTest, spikesWaitOutTheirDelays) {
   EXPECT_EQ(out, "oo---oo---");
 }
 
-TEST_F(TrapsTest, hurtAHeroOnceATurnButNotInTheFirst) {
+TEST_F(TrapsTest, trapsHurtTheHeroOnceATurnButNotInTheFirst) {
   draw({"@."});
   addTrap("trap_spike", 1, 0, 1000, 0);
   enter();
@@ -58,7 +58,7 @@ TEST_F(TrapsTest, hurtAHeroOnceATurnButNotInTheFirst) {
   EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight blocks";
 }
 
-TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
+TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
   draw({"@..",  //
         "..."});
   addTrap("trap_saw", 2, 1, 0, 0, "5,2");
@@ -99,7 +99,7 @@ TEST_F(TrapsTest, aSawGoesItsWayAndALauncherPoisons) {
   EXPECT_FALSE(mode().room->statuses.find(Status::poisoning, hero())) << "it has missed";
 }
 
-TEST_F(TrapsTest, anArrowHitsWhateverTheFrameRate) {
+TEST_F(TrapsTest, anArrowHitsAtAnyFrameRate) {
   for (const double frame : {10.0, 1000 / 40.0, 1000 / 30.0, 100.0}) {
     room.reset();
     draw({"@..."});
@@ -114,7 +114,7 @@ TEST_F(TrapsTest, anArrowHitsWhateverTheFrameRate) {
   }
 }
 
-TEST_F(TrapsTest, thatAreWrongKeepTheirRoomFromBeingPlayed) {
+TEST_F(TrapsTest, aRoomWithAnInvalidTrapIsRejected) {
   draw({"@."});
   addTrap("trap_arrows", 1, 0, 0, 0);
   EXPECT_THROW(enter(), std::runtime_error);

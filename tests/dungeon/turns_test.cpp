@@ -8,7 +8,7 @@ using testing::IsEmpty;
 using testing::Pair;
 using testing::UnorderedElementsAre;
 
-TEST_F(DungeonTest, aHeroWalksStrikesIsStruckAndDies) {
+TEST_F(DungeonTest, aHeroWalksAttacksIsHitAndDies) {
   configuration["hp"] = 10;
   draw({"@..0"});
   enter();
@@ -42,7 +42,7 @@ TEST_F(DungeonTest, anAssassinWalksTwoCellsAroundOthers) {
   EXPECT_EQ(litCells().size(), 6u) << "and never one that is taken";
 }
 
-TEST_F(DungeonTest, aShooterReachesAsFarAsACircle) {
+TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
   configuration["heroes"] = {"earth"};
   draw({"@...",  //
         "...0",  //
@@ -52,7 +52,7 @@ TEST_F(DungeonTest, aShooterReachesAsFarAsACircle) {
   EXPECT_THAT(hittable, ElementsAre(&enemy(1))) << "two columns and two rows away, but not three and one";
 }
 
-TEST_F(DungeonTest, afterAWalkTheHeroMayStillStrikeButNotWalkOn) {
+TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   draw({"@.0.."});
   enter();
   enemy().power = 0;
@@ -63,7 +63,7 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayStillStrikeButNotWalkOn) {
   EXPECT_EQ(mode().turn, 1);
 }
 
-TEST_F(DungeonTest, enemiesActInTurnWhoeverFalls) {
+TEST_F(DungeonTest, enemiesActInTurnEvenIfOneFalls) {
   draw({"000",  //
         ".@.",  //
         "..."});
@@ -109,7 +109,7 @@ TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
   }
 }
 
-TEST_F(DungeonTest, whoCanNeitherReachTheHeroNorComeNearerPasses) {
+TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
   draw({"@ 0.",  //
         ".   "});
   enter();

@@ -5,7 +5,7 @@ namespace battle {
 
 using testing::ElementsAre;
 
-TEST_F(DungeonTest, aGuardBlocksTheThirdAndFourthBlow) {
+TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
   draw({"@0."});
   enter();
   enemy().health = enemy().maxHealth = 1000;
@@ -18,7 +18,7 @@ TEST_F(DungeonTest, aGuardBlocksTheThirdAndFourthBlow) {
   EXPECT_THAT(lost, ElementsAre(15, 15, 0, 0, 15, 15));
 }
 
-TEST_F(DungeonTest, everyThirdBlowOfAnAssassinBleeds) {
+TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
   draw({"@3.."});
   enter();
   enemy().health = enemy().maxHealth = 10000;
@@ -44,7 +44,7 @@ TEST_F(DungeonTest, everyThirdBlowOfAnAssassinBleeds) {
   EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "not only once";
 }
 
-TEST_F(DungeonTest, poisonHurtsAtTheSecondThirdAndFourthPhase) {
+TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {
   draw({"@."});
   enter();
   StatusEffects& statuses = mode().room->statuses;
@@ -80,7 +80,7 @@ TEST_F(DungeonTest, poisonMayKillTheHeroAndHisLastEnemyAtOnce) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-TEST_F(DungeonTest, poisonThatKillsTheLastEnemyBitesTheHeroOnce) {
+TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
   draw({"@.0"});
   enter();
   enemy().health = 1;
@@ -93,7 +93,7 @@ TEST_F(DungeonTest, poisonThatKillsTheLastEnemyBitesTheHeroOnce) {
   EXPECT_EQ(hero().health, 5);
 }
 
-TEST_F(DungeonTest, fearDarkensTheSkillsAndGivesThemBack) {
+TEST_F(DungeonTest, fearTakesSkillChargesAndGivesThemBack) {
   draw({"@."});
   enter();
   auto& charges = mode().skills.skillsCharges;
@@ -107,7 +107,7 @@ TEST_F(DungeonTest, fearDarkensTheSkillsAndGivesThemBack) {
   EXPECT_THAT(charges, ElementsAre(1, 2, 0, 3));
 }
 
-TEST_F(DungeonTest, skillsCostAChargeAPhase) {
+TEST_F(DungeonTest, armedSkillsCostAChargeInEachPhase) {
   draw({"@."});
   enter();
   auto& skills = mode().skills;

@@ -48,7 +48,7 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
 }
 
 // The lobby has heard the press, and the dungeon opens under the finger.
-TEST_F(DungeonWindowsTest, aFingerThatWasDownBeforeChoosesNobody) {
+TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   application.stage.press({640, 582});
   turn();
   choose({"fire"});
@@ -63,7 +63,7 @@ TEST_F(DungeonWindowsTest, aFingerThatWasDownBeforeChoosesNobody) {
   EXPECT_EQ(mode().heroClass, 0);
 }
 
-TEST_F(DungeonWindowsTest, nobodyRetreatsFromARunThatHasEnded) {
+TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   draw({"@..0"});
   enter();
   auto& tools = *game->gui.GetWindow<WindowTools>();
@@ -76,7 +76,7 @@ TEST_F(DungeonWindowsTest, nobodyRetreatsFromARunThatHasEnded) {
   EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "the result";
 }
 
-TEST_F(DungeonWindowsTest, whereNobodyMayEnterThePlayerRetreats) {
+TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
   for (const bool isDead : {false, true}) {
     configuration["hp"] = isDead ? 0 : 100;
     auto& window = choose(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
@@ -88,7 +88,7 @@ TEST_F(DungeonWindowsTest, whereNobodyMayEnterThePlayerRetreats) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(DungeonWindowsTest, theAirIsStillWhileNobodyTouchesTheStage) {
+TEST_F(DungeonWindowsTest, windAndFrameRateDropWithoutInput) {
   choose({"air"});
   const double usual = application.frameRate;
   rest(9);
@@ -142,7 +142,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), -1);
 }
 
-TEST_F(DungeonWindowsTest, aBossIsIntroducedWithFiguresOfHisOwn) {
+TEST_F(DungeonWindowsTest, theCardOfABossShowsFiguresOfItsOwn) {
   configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
   draw({"@..."});
   add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});

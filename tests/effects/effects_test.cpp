@@ -114,7 +114,7 @@ struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
   }
 };
 
-TEST_P(AwaitedEffects, callBackOnceInTheirTime) {
+TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
   // The second one starts in the call-back of the first and may use the same object.
   GetParam().play(*this, game->done([&] {
     ++calls;
@@ -130,7 +130,7 @@ TEST_P(AwaitedEffects, callBackOnceInTheirTime) {
   EXPECT_EQ(calls, 2);
 }
 
-TEST_P(AwaitedEffects, callBackWhenTheirCardsVanish) {
+TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsVanish) {
   GetParam().play(*this, game->done([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->scene.Remove(owner);
@@ -139,7 +139,7 @@ TEST_P(AwaitedEffects, callBackWhenTheirCardsVanish) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_P(AwaitedEffects, callBackAfterALongFrame) {
+TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
   GetParam().play(*this, game->done([&] { ++calls; }));
   turn();
   clock->advance(60000);
@@ -147,7 +147,7 @@ TEST_P(AwaitedEffects, callBackAfterALongFrame) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_P(AwaitedEffects, callNobodyAfterTheBattle) {
+TEST_P(AwaitedEffects, effectsCallNothingAfterTheBattle) {
   GetParam().play(*this, game->done([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->ClearAll();
@@ -158,7 +158,7 @@ TEST_P(AwaitedEffects, callNobodyAfterTheBattle) {
 INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(awaited),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST_F(EffectsTest, slowDownWithTheGameOnlyWhereTheyCountItsTime) {
+TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   game->gamespeed = 0.5;
   std::map<std::string, double> times;
   double passed = 0;
@@ -174,7 +174,7 @@ TEST_F(EffectsTest, slowDownWithTheGameOnlyWhereTheyCountItsTime) {
   EXPECT_NEAR(times["beam"], 1000, 50);
 }
 
-TEST_F(EffectsTest, anAuraTellsWhenItsUnitHasFallen) {
+TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
   int fallen = 0;
   EffectDungeonUltimateEvasion(*owner, game->done([&] { ++fallen; }));
   pass(500);
@@ -184,9 +184,9 @@ TEST_F(EffectsTest, anAuraTellsWhenItsUnitHasFallen) {
   EXPECT_EQ(fallen, 1);
 }
 
-TEST_F(EffectsTest, rangesTellTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
+TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
 
-TEST_F(EffectsTest, thatTheirCreatorEndsCallNobody) {
+TEST_F(EffectsTest, effectsEndedByTheirCreatorCallNothing) {
   const auto never = [&] { return game->done([] { ADD_FAILURE(); }); };
   EffectUse uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
                       EffectCardRitual(*owner, never())};
@@ -199,7 +199,7 @@ TEST_F(EffectsTest, thatTheirCreatorEndsCallNobody) {
   pass(3000);
 }
 
-TEST_F(EffectsTest, endOnlyTheirOwnUse) {
+TEST_F(EffectsTest, endingAnEffectSparesLaterUsesOfItsObject) {
   EffectUse first = EffectFrozen(*target, {});
   first.end();
   const EffectUse second = EffectFrozen(*owner, {});
@@ -208,7 +208,7 @@ TEST_F(EffectsTest, endOnlyTheirOwnUse) {
   EXPECT_TRUE(second.running());
 }
 
-TEST_F(EffectsTest, weaponReplacesAnother) {
+TEST_F(EffectsTest, newWeaponReplacesTheOldOne) {
   game->CACHE.atlasCardsUW =
       std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
   CardInfo weapon;
@@ -225,7 +225,7 @@ TEST_F(EffectsTest, weaponReplacesAnother) {
   EXPECT_EQ(owner->params[0], 3);
 }
 
-TEST_F(EffectsTest, linkingGoesOnWhenItsUnitLeaves) {
+TEST_F(EffectsTest, linkingContinuesIfTheUnitLeaves) {
   place(3, 0);  // a neighbour
   int calls = 0;
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -237,7 +237,7 @@ TEST_F(EffectsTest, linkingGoesOnWhenItsUnitLeaves) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(EffectsTest, ritualCountsThree) {
+TEST_F(EffectsTest, ritualCallsBackAtTheThirdCount) {
   int calls = 0;
   const EffectUse ritual = EffectCardRitual(*owner, game->done([&] { ++calls; }));
   for (int count : {1, 2, 3, 4}) {
@@ -246,7 +246,7 @@ TEST_F(EffectsTest, ritualCountsThree) {
   }
 }
 
-TEST_F(EffectsTest, returnWaitsForItsCardToLeave) {
+TEST_F(EffectsTest, returnEffectWaitsUntilItsCardLeaves) {
   int calls = 0;
   EffectCardReturn(*owner, game->done([&] { ++calls; }));
   pass(3000);
@@ -258,7 +258,7 @@ TEST_F(EffectsTest, returnWaitsForItsCardToLeave) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(EffectsTest, rewardFindsItsCornerThoughTheViewChanges) {
+TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheViewChanges) {
   const EffectUse coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
   pass(1500);
   ASSERT_TRUE(coin.running());
@@ -267,7 +267,7 @@ TEST_F(EffectsTest, rewardFindsItsCornerThoughTheViewChanges) {
   EXPECT_FALSE(coin.running());
 }
 
-TEST_F(EffectsTest, damageRisesAboveItsUnitAlsoWhenThatStepsAside) {
+TEST_F(EffectsTest, damageTextFollowsItsUnitUntilThatFalls) {
   const EffectUse words = EffectHitResultDungeon(*target, HitResult::hit, 5);
   target->x += Game::MORV_SIZE;
   turn();
@@ -280,7 +280,7 @@ TEST_F(EffectsTest, damageRisesAboveItsUnitAlsoWhenThatStepsAside) {
   EXPECT_EQ(words.get()->x, fallen);
 }
 
-TEST_F(EffectsTest, comparedCornersGoWithTheWinner) {
+TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
   EffectComparer* corners = game->CreateObject<EffectComparer>(
       "corners", [&](EffectComparer& effect) { effect.data = {.me = owner, .opposite = target}; });
   pass(200);
@@ -292,7 +292,7 @@ TEST_F(EffectsTest, comparedCornersGoWithTheWinner) {
   EXPECT_TRUE(corners->isRecycled());
 }
 
-TEST_F(EffectsTest, cloudEndsWithItsParticles) {
+TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   // On a ring around the emitter, though all of them start exactly in its middle
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
   const EffectUse use =
@@ -303,7 +303,7 @@ TEST_F(EffectsTest, cloudEndsWithItsParticles) {
   EXPECT_FALSE(use.running());
 }
 
-TEST_F(EffectsTest, nobodyHasToEndWhatIsOnlySeen) {
+TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
   for (const auto show :
        {EffectDungeonHeal, EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
     const EffectUse use = show(*game, {});
@@ -313,7 +313,7 @@ TEST_F(EffectsTest, nobodyHasToEndWhatIsOnlySeen) {
   }
 }
 
-TEST_F(EffectsTest, burstPlaysOutWhereItCanBeSeen) {
+TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
   turn();  // fits the view a last time
   game->scene.ZoomTo(2, true);
   game->scene.FocusTo(300, 0);
@@ -325,7 +325,7 @@ TEST_F(EffectsTest, burstPlaysOutWhereItCanBeSeen) {
   EXPECT_FALSE(farOff.running());
 }
 
-TEST_F(EffectsTest, useTheSameObjectsAgain) {
+TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const auto playAll = [&] {
     for (const Awaited& effect : awaited) effect.play(*this, {});
     EffectDiamond(*game, {}, 0);

@@ -8,7 +8,7 @@
 namespace battle {
 namespace {
 
-TEST(Chance, roundsSoThatTheEndsComeHalfAsOften) {
+TEST(Chance, randomIntDrawsItsBoundsHalfAsOften) {
   runtime::Random source(1);
   FMath math(source);
   constexpr int draws = 60000;
@@ -22,7 +22,7 @@ TEST(Chance, roundsSoThatTheEndsComeHalfAsOften) {
   EXPECT_EQ(math.RandomIndex(1), 0);
 }
 
-TEST(Chance, looksUpAnglesByCuttingThem) {
+TEST(Chance, angleTablesTruncateAngles) {
   EXPECT_EQ(COSINUS_LUT.table.size(), 629u);
   EXPECT_NEAR(COSINUS_LUT.at(1.2399), std::cos(1.23), 1e-9);
   EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(2 * std::acos(-1.0) - 0.5));
@@ -32,7 +32,7 @@ TEST(Chance, looksUpAnglesByCuttingThem) {
   EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
 }
 
-TEST(Chance, snapsToGridsAndCountsInRussian) {
+TEST(Chance, pointsSnapToGridsAndRussianNounsFollowNumbers) {
   using runtime::Point;
   EXPECT_EQ(FMath::Snap2Grid(14, -15, 10, 20), (Point{10, -20}));
   EXPECT_EQ(FMath::RoundTo(15, 10), 20);

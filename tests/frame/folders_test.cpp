@@ -15,7 +15,7 @@ const std::vector<std::string> folders = {"",       "board", "cards", "effects",
                                           "skills", "ai",    "modes", "dungeon", "harness"};
 const std::vector<std::string> above = {"game.cpp", "game_mode.cpp", "main.cpp", "main.h"};
 
-TEST(BattleFolders, includeOnlyWhatStandsBeforeThem) {
+TEST(BattleFolders, foldersOnlyIncludeLowerLayers) {
   const std::filesystem::path root = projectFolder() / "src/battle";
   const auto place = [](const std::filesystem::path& file) {
     const std::string folder = file.has_parent_path() ? file.begin()->string() : "";

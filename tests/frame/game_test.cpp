@@ -16,7 +16,7 @@ struct Walker : Entity {
   double walked = 0;
 };
 
-TEST_F(GameTest, movesTheSceneByTheTimeThatHasPassed) {
+TEST_F(GameTest, sceneMovesByTheElapsedTime) {
   start();
   auto* walker = game->make<Walker>();
   walker->setUpdatable(true);
@@ -41,7 +41,7 @@ struct Spark : IRecycle {
   int value = 0, seen = 0;
 };
 
-TEST_F(GameTest, handsOutIdleObjectsInTheOrderOfTheirReturn) {
+TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
   start();
   const auto take = [&](int value) {
     auto* spark = game->CreateObject<Spark>("sparks", [&](Spark& object) {
@@ -70,7 +70,7 @@ TEST_F(GameTest, handsOutIdleObjectsInTheOrderOfTheirReturn) {
   EXPECT_NE(take(5), first);
 }
 
-TEST_F(GameTest, keepsWhatARemovedEntityShowedForThoseWhoStillPointToIt) {
+TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
   start();
   auto* entity = game->make<Entity>();
   auto& picture = entity->make<runtime::Container>();
@@ -80,7 +80,7 @@ TEST_F(GameTest, keepsWhatARemovedEntityShowedForThoseWhoStillPointToIt) {
   picture.x = 1;  // only safe memory passes the sanitizer
 }
 
-TEST_F(GameTest, measuresTheScreenOnItsBase) {
+TEST_F(GameTest, screenScaleIsRelativeToTheBaseSize) {
   start();
   application.stage.resize(1920, 1080);
   turn();
@@ -93,7 +93,7 @@ TEST_F(GameTest, measuresTheScreenOnItsBase) {
   EXPECT_NEAR(game->stageScaleY, 1.4222, 1e-4);
 }
 
-TEST_F(GameTest, speaksTheSessionsLanguage) {
+TEST_F(GameTest, textsAreInTheSessionsLanguage) {
   for (const auto& [language, text, shown] : {std::tuple{"ru", "Exit;Выход", "Выход"},
                                               {"en", "Exit;Выход", "Exit"},
                                               {"de", "Exit;Выход", "Exit"},
@@ -105,7 +105,7 @@ TEST_F(GameTest, speaksTheSessionsLanguage) {
 }
 
 // What the battle leaves behind neither acts nor complains.
-TEST_F(GameTest, endsWithEverythingThatItHasPending) {
+TEST_F(GameTest, clearedGameDropsPendingCalls) {
   start();
   int calls = 0;
   const Done done = game->done([&] { ++calls; });
@@ -124,7 +124,7 @@ TEST_F(GameTest, endsWithEverythingThatItHasPending) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-TEST_F(GameTest, waitsForEachCompletionOnce) {
+TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
   start();
   int calls = 0;
   {
@@ -145,7 +145,7 @@ TEST_F(GameTest, waitsForEachCompletionOnce) {
 }
 
 // A diamond with a ragged edge: whole numbers decide.
-TEST_F(GameTest, hitsTheDiamondOfACell) {
+TEST_F(GameTest, tapsHitTheDiamondOfACell) {
   start();
   auto* cell = game->make<Entity>();
   cell->make<runtime::Image>(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(362, 362)))
@@ -166,7 +166,7 @@ TEST_F(GameTest, hitsTheDiamondOfACell) {
   }
 }
 
-TEST_F(GameTest, namesItsObjectsInTheLogOfDevelopers) {
+TEST_F(GameTest, developersLogShowsObjectsByName) {
   start();
   Entity* walker = game->make<Walker>();
   EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
@@ -178,7 +178,7 @@ TEST_F(GameTest, namesItsObjectsInTheLogOfDevelopers) {
   EXPECT_EQ(log.numLines(), 5);
 }
 
-TEST_F(GameTest, playsFrequentSoundsInTakesAndOnlyOneOfThoseThatBeginTogether) {
+TEST_F(GameTest, repeatedSoundsVaryAndSimultaneousOnesPlayOnce) {
   start();
   const auto sounds = applicationFolder() / "assets/sounds";
   for (const char* take : {"card_fly", "card_fly.1", "card_fly.2", "heal"}) {

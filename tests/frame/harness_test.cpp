@@ -57,7 +57,7 @@ struct HarnessTest : testing::Test {
   }
 };
 
-TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
+TEST_F(HarnessTest, twoModulesPlayADuelFromTheTossToARetreat) {
   const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
   ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
   EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand);
@@ -84,7 +84,7 @@ TEST_F(HarnessTest, playsADuelFromTheTossToARetreat) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }
 
-TEST_F(HarnessTest, turnsAreSkippedInTurn) {
+TEST_F(HarnessTest, bothModulesFollowSkippedTurns) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);
   for (int turn = 0; turn < 3; ++turn) {
@@ -98,7 +98,7 @@ TEST_F(HarnessTest, turnsAreSkippedInTurn) {
   }
 }
 
-TEST_F(HarnessTest, bothEndsHearTheVerdict) {
+TEST_F(HarnessTest, bothModulesReceiveTheVerdict) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
@@ -109,7 +109,7 @@ TEST_F(HarnessTest, bothEndsHearTheVerdict) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);
 }
 
-TEST_F(HarnessTest, staysCalmWhenTheRelaySendsNonsense) {
+TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
   ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
   for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",

@@ -20,7 +20,7 @@ struct InputTest : BattleTest {
       [this](double) { pressed = game->input.mousePressed, released = game->input.mouseReleased; }, 1);
 };
 
-TEST_F(InputTest, showsPressAndReleaseForOneFrame) {
+TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   application.stage.press({10.7, 20});
   turn();
   EXPECT_TRUE(pressed && !released);
@@ -32,7 +32,7 @@ TEST_F(InputTest, showsPressAndReleaseForOneFrame) {
   EXPECT_TRUE(!pressed && !released && input().mouseUp);
 }
 
-TEST_F(InputTest, dragsTheBoardOnceThePointerMoves) {
+TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   application.stage.move({900, 600});  // where the mouse rests
   turn();
   application.stage.press({500, 300}, 1);
@@ -57,7 +57,7 @@ TEST_F(InputTest, dragsTheBoardOnceThePointerMoves) {
   EXPECT_FALSE(player().isDrag) << "the interface holds the press";
 }
 
-TEST(TwoFingers, areFollowedFromWhereTheyComeDown) {
+TEST(TwoFingers, twoFingersAreTrackedFromWhereTheyTouch) {
   TwoFingerTracker fingers;
   for (const double x : {100., 500.}) {  // the last gesture ended elsewhere
     fingers.Update({{1, {x, 0}}, {2, {x + 50, 0}}});
@@ -68,7 +68,7 @@ TEST(TwoFingers, areFollowedFromWhereTheyComeDown) {
   }
 }
 
-TEST_F(InputTest, answersForGroupsOfKeys) {
+TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   game->inConnectEmulationMode = true;
   input().disable();
   input().enable();
@@ -87,7 +87,7 @@ TEST_F(InputTest, answersForGroupsOfKeys) {
 }
 
 // As the lobby lays its buttons and notices over a battle
-TEST_F(InputTest, leavesToOthersWhatLiesAboveTheBattle) {
+TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
   int taps = 0;
   const auto count = button.pointer().add(

@@ -51,7 +51,7 @@ struct MainTest : BattleTest {
   }
 };
 
-TEST_F(MainTest, reportsEachAssetToTheLobby) {
+TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
   start();
   EXPECT_THAT(said, IsEmpty()) << "the lobby has no handle yet";
   load();
@@ -64,7 +64,7 @@ TEST_F(MainTest, reportsEachAssetToTheLobby) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(MainTest, startsEveryKindOfBattle) {
+TEST_F(MainTest, everyKindOfBattleStarts) {
   for (const bridge::BattleRow& battle : bridge::battles) {
     SCOPED_TRACE(battle.name);
     said.clear();
@@ -79,7 +79,7 @@ TEST_F(MainTest, startsEveryKindOfBattle) {
   }
 }
 
-TEST_F(MainTest, endsCleanlyInAnyTurn) {
+TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
   for (int turns = 0; !finished(); ++turns) {
     said.clear();
     start();
@@ -92,7 +92,7 @@ TEST_F(MainTest, endsCleanlyInAnyTurn) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
+TEST_F(MainTest, failedStartLogsTheReasonAndRetreats) {
   struct Fault {
     const char* said;
     void (*make)(bridge::Session&);
@@ -126,7 +126,7 @@ TEST_F(MainTest, aStartThatFailsSaysWhyAndRetreats) {
   }
 }
 
-TEST_F(MainTest, namesWhatIsWrongInAMap) {
+TEST_F(MainTest, invalidMapIsReportedWithItsError) {
   start();
   load();
   for (const auto& [attributes, fault] :
@@ -146,7 +146,7 @@ TEST_F(MainTest, namesWhatIsWrongInAMap) {
   }
 }
 
-TEST_F(MainTest, fillsTheDecksFromTheSession) {
+TEST_F(MainTest, decksAreFilledFromTheSession) {
   session = sessions.make();
   session.my_cards = {};
   session.my_cards[0] = {{"c_red_pyroman", 2}, {"c_unknown", 1}};
@@ -169,7 +169,7 @@ TEST_F(MainTest, fillsTheDecksFromTheSession) {
   EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));
 }
 
-TEST_F(MainTest, startsAtOnceOnWhatAnEarlierBattleHasLoaded) {
+TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   start();
   load();
   main.reset();
@@ -197,7 +197,7 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(MainTest, aHundredBattlesLeaveMemoryWhereTheSecondLeftIt) {
+TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
   start();
   load();
   std::size_t afterTheSecond = 0;
@@ -215,7 +215,7 @@ TEST_F(MainTest, aHundredBattlesLeaveMemoryWhereTheSecondLeftIt) {
   }
 }
 
-TEST_F(MainTest, thePhonesBackKeyNeverReachesTheLobby) {
+TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
   start();
   load();
   int heard = 0;
@@ -230,7 +230,7 @@ TEST_F(MainTest, thePhonesBackKeyNeverReachesTheLobby) {
   EXPECT_EQ(heard, 2);
 }
 
-TEST_F(MainTest, restartsAReplayInPlace) {
+TEST_F(MainTest, replayRestartsInPlace) {
   session = sessions.make("replay");
   session.language = "en";
   session.replayContent =

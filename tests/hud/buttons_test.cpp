@@ -25,7 +25,7 @@ struct ButtonTest : HudTest {
   std::vector<std::string> calls;
 };
 
-TEST_F(ButtonTest, answersTheReleaseHoweverLongItWasHeld) {
+TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
   UIButton* button = add();
   application.stage.press({640, 360});
   turn();
@@ -39,7 +39,7 @@ TEST_F(ButtonTest, answersTheReleaseHoweverLongItWasHeld) {
   EXPECT_EQ(button->scaleX, 1);
 }
 
-TEST_F(ButtonTest, tellsATapFromALongPress) {
+TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   tap({640, 360}, 0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
@@ -51,7 +51,7 @@ TEST_F(ButtonTest, tellsATapFromALongPress) {
 }
 
 // A frame that has taken long tells nothing of the finger that came down at its end.
-TEST_F(ButtonTest, tellsATapFromALongPressOnASlowPhone) {
+TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   for (const bool down : {true, false}) {
     down ? application.stage.press({640, 360}) : application.stage.release({640, 360});
@@ -61,7 +61,7 @@ TEST_F(ButtonTest, tellsATapFromALongPressOnASlowPhone) {
   EXPECT_THAT(calls, ElementsAre("tap"));
 }
 
-TEST_F(ButtonTest, switches) {
+TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   UIButton* button = add();
   button->isTrigger = true;
   const auto release = [&](bool byOther = false) {
@@ -104,7 +104,7 @@ TEST_F(HudTest, aBlockedButtonKeepsTheTouchFromTheBoardBehindIt) {
 
 // The tool bar
 
-TEST_F(HudTest, theToolBarWorksUnderASpecialsDarkScreen) {
+TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   startTurn();
   const runtime::Point sound = middleOf(gui().GetWindow<WindowTools>()->childAt(3));
   const bool before = game().isSoundsOn();
@@ -114,7 +114,7 @@ TEST_F(HudTest, theToolBarWorksUnderASpecialsDarkScreen) {
   EXPECT_NE(game().isSoundsOn(), before);
 }
 
-TEST_F(HudTest, passesOnlyWhenItIsDueAndOnce) {
+TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenAPassIsDue) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.UnblockPass();
@@ -133,7 +133,7 @@ TEST_F(HudTest, passesOnlyWhenItIsDueAndOnce) {
   EXPECT_FALSE(tools.canPass());
 }
 
-TEST_F(HudTest, zoomsOneStepEachWayFromWhatFits) {
+TEST_F(HudTest, zoomButtonsGoOneStepEachWayFromTheFittingZoom) {
   startTurn();
   const double fitting = game().scene.zoom;
   const runtime::Point in{440, 670}, out{540, 670};
@@ -151,7 +151,7 @@ TEST_F(HudTest, zoomsOneStepEachWayFromWhatFits) {
 
 // Questions
 
-TEST_F(HudTest, theResultOfABattleReportsOnceOverARefusedRetreat) {
+TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
   startTurn();
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);
@@ -178,7 +178,7 @@ TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "the result alone";
 }
 
-TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
+TEST_F(HudTest, playerRetreatsAfterConfirmingIt) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.Surrender();
@@ -190,7 +190,7 @@ TEST_F(HudTest, retreatsWhenThePlayerConfirms) {
   EXPECT_THAT(commands, ElementsAre("localsession.retreat"));
 }
 
-TEST_F(HudTest, aRestartedReplayShowsItsNamesAndLeavesThroughTheBackKey) {
+TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
   session.replayContent =
       runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {1, 2}}}},

@@ -11,7 +11,7 @@ struct DeveloperTest : HudTest {
   DeveloperTest() : HudTest(true) {}
 };
 
-TEST_F(DeveloperTest, putsARaisedCardIntoTheHandInPlaceOfTheSelectedOne) {
+TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   startTurn();
   UICardsHub& hand = *gui().myHub;
   CardObject* selected = hand.list[2];

@@ -34,7 +34,7 @@ struct HandTest : HudTest {
   }
 };
 
-TEST_F(HandTest, staysInStepHoweverCardsComeAndGo) {
+TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startTurn();
   std::size_t cards = 13;  // of the deck
   expectInStep(cards);
@@ -70,7 +70,7 @@ TEST_F(HandTest, staysInStepHoweverCardsComeAndGo) {
   expectInStep(cards);
 }
 
-TEST_F(HandTest, reportsNoCardThatNobodyDrew) {
+TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startTurn();
   for (auto& kind : hand().owner->DECK) kind.clear();
   hand().RemoveCard(hand().list[0]);
@@ -83,7 +83,7 @@ TEST_F(HandTest, reportsNoCardThatNobodyDrew) {
   expectInStep(1);
 }
 
-TEST_F(HandTest, shrinksWhereCardsAreNotReplacedAndShowsSixAtMost) {
+TEST_F(HandTest, handShrinksIfCardsAreNotReplacedAndShowsSixAtMost) {
   session.my_hand.push_back("c_red_knight");
   session.my_hand.push_back("c_blue_titan");
   startTurn("mortal");
@@ -102,7 +102,7 @@ TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
   EXPECT_EQ(drawn.position(), hand().slot(5));
 }
 
-TEST_F(HandTest, aHoldGoesOnWhenTheOpponentsTurnBegins) {
+TEST_F(HandTest, longPressContinuesWhenTheOpponentsTurnBegins) {
   startTurn();
   application.stage.press(hand().list[1]->localToGlobal({}));
   run(0.3);
@@ -111,7 +111,7 @@ TEST_F(HandTest, aHoldGoesOnWhenTheOpponentsTurnBegins) {
   EXPECT_TRUE(gui().HasWindow<WindowCardDescription>());
 }
 
-TEST_F(HandTest, unlocksWhatMayBePlayed) {
+TEST_F(HandTest, unlockingEnablesOnlyPlayableCards) {
   startTurn();
   const auto playable = [&] {
     std::string marks;
@@ -193,7 +193,7 @@ TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
 }
 
 // The right thumb rests on the edge while the left one plays.
-TEST_F(HandTest, aRestingThumbKeepsNoCardFromBeingPlayed) {
+TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   startTurn();
   CardObject* card = hand().list[2];
   CardCell* cell = game().scene.unitCells[4];

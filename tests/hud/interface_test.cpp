@@ -17,7 +17,7 @@ namespace {
 
 using testing::IsEmpty;
 
-TEST_F(HudTest, eachModeShowsItsOwnParts) {
+TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
   struct Case {
     const char* mode;
     bool hands, health, sides, emotes, clock;
@@ -46,7 +46,7 @@ TEST_F(HudTest, eachModeShowsItsOwnParts) {
   }
 }
 
-TEST_F(HudTest, theBoardLiesWhereNothingCoversIt) {
+TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
   for (const auto& [width, height, insets] :
        {std::tuple{1280, 720, std::array<unsigned, 4>{}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}}) {
     session.safeAreaInsets = insets;
@@ -72,7 +72,7 @@ TEST_F(HudTest, theBoardLiesWhereNothingCoversIt) {
   }
 }
 
-TEST_F(HudTest, anIdleFrameTakesNothingFromTheHeap) {
+TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   startTurn();
   run(10);
   gui().StartTurnTime({});
@@ -85,7 +85,7 @@ TEST_F(HudTest, anIdleFrameTakesNothingFromTheHeap) {
 
 // Texts
 
-TEST_F(HudTest, aBattleKeepsItsLettersWhenAnotherOneEnds) {
+TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
   start();
   const auto first = std::exchange(main, nullptr);
   const auto width = [&] {
@@ -100,7 +100,7 @@ TEST_F(HudTest, aBattleKeepsItsLettersWhenAnotherOneEnds) {
   EXPECT_EQ(width(), before);
 }
 
-TEST_F(HudTest, everyTextHasBothHalves) {
+TEST_F(HudTest, everyTextIsInBothLanguages) {
   const auto bank = runtime::parse(application.readText("assets/data/battle_texts.json"));
   EXPECT_FALSE(bank.empty());
   const auto check = [](const std::string& key, const std::string& text) {
@@ -122,7 +122,7 @@ TEST_F(HudTest, everyTextHasBothHalves) {
   }
 }
 
-TEST_F(HudTest, findsTextsByNamesMadeWhileItRuns) {
+TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
   start();
   log.clear();
   std::vector<std::string> keys;

@@ -14,7 +14,7 @@
 namespace battle {
 namespace {
 
-TEST_F(HudTest, theCoinStartsTheBattleOnceOnTheSideThatBegins) {
+TEST_F(HudTest, theCoinTossStartsTheBattleOnceForTheRightSide) {
   for (const bool mine : {true, false}) {
     session.first_turn_is_mine = mine;
     start();
@@ -31,7 +31,7 @@ TEST_F(HudTest, theCoinStartsTheBattleOnceOnTheSideThatBegins) {
   }
 }
 
-TEST_F(HudTest, theCoinLandsAlsoOnASlowDevice) {
+TEST_F(HudTest, theCoinTossEndsOnASlowDevice) {
   start();
   for (int frame = 0; frame < 50 && !game().mode->isStarted; ++frame) {
     clock->advance(200);
@@ -40,7 +40,7 @@ TEST_F(HudTest, theCoinLandsAlsoOnASlowDevice) {
   EXPECT_TRUE(game().mode->isStarted);
 }
 
-TEST_F(HudTest, aTossThatIsTornDownStartsNothing) {
+TEST_F(HudTest, aBattleDestroyedDuringTheTossNeverStarts) {
   start();
   run(1);
   game().ClearAll();
@@ -48,7 +48,7 @@ TEST_F(HudTest, aTossThatIsTornDownStartsNothing) {
   EXPECT_FALSE(game().mode->isStarted);
 }
 
-TEST_F(HudTest, theBannerHandsOverOnceForEachShow) {
+TEST_F(HudTest, aBannerThatIsShownAgainCallsBackOnlyOnce) {
   startTurn();
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
@@ -67,7 +67,7 @@ TEST_F(HudTest, theBannerHandsOverOnceForEachShow) {
 }
 
 // However far the player has dragged the first one away
-TEST_F(HudTest, theSecondBoardOfARaidIsInSight) {
+TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
   session.map_filename.clear();
   session.my_hand = session.enemy_hand = std::vector<std::string>(6, "c_red_knight");
   start("raid");
@@ -88,7 +88,7 @@ TEST_F(HudTest, theSecondBoardOfARaidIsInSight) {
   EXPECT_TRUE(boardIsCentred());
 }
 
-TEST_F(HudTest, aDuelIsPlayedByTapsFromTheTossToTheResult) {
+TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
   startTurn();
   const auto playUnit = [this] {
     const auto& hand = gui().myHub->list;
@@ -116,7 +116,7 @@ TEST_F(HudTest, aDuelIsPlayedByTapsFromTheTossToTheResult) {
 
 // The turn clock
 
-TEST_F(HudTest, timeThatRunsOutSkipsOnlyThePlayersTurn) {
+TEST_F(HudTest, aTimeoutSkipsOnlyThePlayersTurn) {
   session.turn_timeout = 12;
   for (const bool mine : {true, false}) {
     session.first_turn_is_mine = mine;
@@ -131,14 +131,14 @@ TEST_F(HudTest, timeThatRunsOutSkipsOnlyThePlayersTurn) {
   }
 }
 
-TEST_F(HudTest, withoutALimitTheTurnLasts) {
+TEST_F(HudTest, aTurnWithoutATimeLimitNeverTimesOut) {
   session.turn_timeout = 0;
   startTurn();
   run(30);
   EXPECT_TRUE(game().mode->isPlayerTurn);
 }
 
-TEST_F(HudTest, aPausedClockGoesOnFromWhereItStood) {
+TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   session.turn_timeout = 10;
   startTurn();
   run(4);
@@ -153,7 +153,7 @@ TEST_F(HudTest, aPausedClockGoesOnFromWhereItStood) {
 
 // Health
 
-TEST_F(HudTest, healthNeverFallsBelowNothingAndMayGrowBeyondTheStart) {
+TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsStart) {
   session.my_hp = 2;
   startTurn();
   User& user = game().user;

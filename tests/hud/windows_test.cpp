@@ -26,7 +26,7 @@ struct BoxTest : HudTest {
   static constexpr runtime::Point yes{510, 550}, no{770, 550}, close{640, 550};
 };
 
-TEST_F(BoxTest, answersOnceAndGoes) {
+TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
   startTurn();
   for (const auto& [place, answer] :
        {std::pair{yes, std::vector<std::string>{"closed", "confirmed"}}, {no, {"closed"}}, {close, {}}}) {
@@ -43,7 +43,7 @@ TEST_F(BoxTest, answersOnceAndGoes) {
   }
 }
 
-TEST_F(BoxTest, closesItselfAndHidesItsButtonsForAWhile) {
+TEST_F(BoxTest, messageBoxClosesItselfAndShowsItsButtonsLate) {
   startTurn();
   open({.isInfoPlask = true, .useAutoclosing = true});
   run(5);
@@ -61,7 +61,7 @@ TEST_F(BoxTest, closesItselfAndHidesItsButtonsForAWhile) {
   EXPECT_THAT(calls, ElementsAre("closed"));
 }
 
-TEST_F(BoxTest, aLowerBoxWaitsUnseenForTheUpperOne) {
+TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   startTurn();
   WindowPlask& question = open();
   WindowPlask& notice = open({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
@@ -76,7 +76,7 @@ TEST_F(BoxTest, aLowerBoxWaitsUnseenForTheUpperOne) {
   EXPECT_THAT(calls, ElementsAre("closed", "confirmed"));
 }
 
-TEST_F(BoxTest, leavesOpenWhatMayStayBelow) {
+TEST_F(BoxTest, messageBoxOnlyLeavesWindowsOpenThatMayStayBelow) {
   startTurn();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
@@ -98,7 +98,7 @@ int countObjects(const runtime::DisplayObject& object) {
   return count;
 }
 
-TEST_F(BoxTest, aThousandWindowsLeaveNothingBehind) {
+TEST_F(BoxTest, closedWindowsAreFreed) {
   startTurn();
   const int before = countObjects(gui());
   WindowPlask& box = open();
@@ -161,7 +161,7 @@ TEST_F(HudTest, aHeldUnitShowsItsRuleBesideTheFinger) {
   EXPECT_FALSE(tooltip.visible);
 }
 
-TEST_F(HudTest, theLogShowsATurnAndLendsItsCards) {
+TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   startTurn();
   const auto& hand = gui().myHub->list;
   gui().Log(hand[0]);
@@ -186,7 +186,7 @@ TEST_F(HudTest, theLogShowsATurnAndLendsItsCards) {
 
 // Emotes
 
-TEST_F(HudTest, sendsOneEmoteATurnAndIgnoresUnknownOnes) {
+TEST_F(HudTest, playerSendsOneEmoteATurnAndUnknownOnesAreIgnored) {
   session.duelBotMode = true;
   startTurn("bossduel");
   commands.clear();

@@ -89,7 +89,7 @@ size_t connectedTo(const Position& start, const std::vector<Position>& units) {
 
 }  // namespace
 
-TEST(Maps, lieOnTheLatticeAroundTheCentre) {
+TEST(Maps, cellsAreOnAGridAroundTheCentre) {
   for (const std::string& name : mapNames(".*")) {
     SCOPED_TRACE(name);
     const Map map = load(name);
@@ -112,7 +112,7 @@ TEST(Maps, lieOnTheLatticeAroundTheCentre) {
   }
 }
 
-TEST(Maps, ofDuelsAreFairAndFitTheScreen) {
+TEST(Maps, duelMapsAreFairAndFitTheScreen) {
   for (const std::string& name : mapNames("l\\d_.*|mode_(practice|arena|boss\\d?)")) {
     SCOPED_TRACE(name);
     const Map map = load(name);
@@ -132,7 +132,7 @@ TEST(Maps, ofDuelsAreFairAndFitTheScreen) {
   }
 }
 
-TEST(Maps, ofRaidsAreThreeLanes) {
+TEST(Maps, raidMapsHaveThreeLanes) {
   const Map rows = load("mode_raid_v"), columns = load("mode_raid_h");
   EXPECT_EQ(rows.teams, (std::vector{0, 1, 0, 0, 1, 0, 0, 1, 0}));
   EXPECT_EQ(columns.teams, (std::vector{0, 0, 0, 1, 1, 1, 0, 0, 0}));
@@ -143,7 +143,7 @@ TEST(Maps, ofRaidsAreThreeLanes) {
   }
 }
 
-TEST(Maps, ofTheTitanSurroundHim) {
+TEST(Maps, titanMapSurroundsHimWithEnemies) {
   const Map map = load("mode_titan");
   EXPECT_EQ(map.units[0], (Position{0, 0}));
   EXPECT_EQ(map.unitsOf(0).size(), 1u);
@@ -153,7 +153,7 @@ TEST(Maps, ofTheTitanSurroundHim) {
   EXPECT_TRUE(map.supports.empty());
 }
 
-TEST(Maps, ofTheMortalTrialAlternateTheSides) {
+TEST(Maps, mortalMapAlternatesTheSides) {
   const Map map = load("mode_mortal");
   EXPECT_EQ(map.units.size(), 16u);
   for (size_t i = 0; i < map.units.size(); ++i) EXPECT_EQ(map.teams[i], static_cast<int>(i % 2));
@@ -161,7 +161,7 @@ TEST(Maps, ofTheMortalTrialAlternateTheSides) {
   EXPECT_EQ(map.supports, supportsOf(map.units));
 }
 
-TEST(Maps, ofThePowerTrialPairTheCellsFromTheBottomUp) {
+TEST(Maps, powerMapPairsTheCellsFromTheBottomUp) {
   const Map map = load("mode_power");
   const std::vector<Position> mine = map.unitsOf(0), enemies = map.unitsOf(1);
   ASSERT_EQ(mine.size(), 20u);
@@ -173,7 +173,7 @@ TEST(Maps, ofThePowerTrialPairTheCellsFromTheBottomUp) {
   EXPECT_TRUE(map.supports.empty());
 }
 
-TEST(Maps, ofTheTutorialLetItsScriptPlayOut) {
+TEST(Maps, tutorialMapFitsItsScript) {
   const Map map = load("tutorial");
   ASSERT_EQ(map.units.size(), 5u) << "the script names the support cell 5";
   ASSERT_EQ(map.supports.size(), 1u);

@@ -152,7 +152,7 @@ std::vector<Point> around(const Point& corner, const std::vector<Point>& cells) 
 
 }  // namespace
 
-TEST(Rooms, canBeWalkedThroughAndSeenWhole) {
+TEST(Rooms, roomsAreConnectedAndFitTheScreen) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
@@ -176,7 +176,7 @@ TEST(Rooms, canBeWalkedThroughAndSeenWhole) {
   }
 }
 
-TEST(Rooms, haveTriggersAndNotesThatActOnSomething) {
+TEST(Rooms, triggersAndNotesActOnExistingObjects) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
@@ -186,7 +186,7 @@ TEST(Rooms, haveTriggersAndNotesThatActOnSomething) {
   }
 }
 
-TEST(Rooms, hurtNobodyWhoEnters) {
+TEST(Rooms, nothingHurtsAHeroWhoEnters) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
@@ -206,7 +206,7 @@ TEST(Rooms, hurtNobodyWhoEnters) {
   }
 }
 
-TEST(Rooms, letTheHeroGoOnByAnotherDoor) {
+TEST(Rooms, everyRoomHasAnotherExitThanItsEntry) {
   std::array<int, 4> roomsOfSide{};
   for (const std::string& name : ORDINARY) {
     SCOPED_TRACE(name);
@@ -226,7 +226,7 @@ TEST(Rooms, letTheHeroGoOnByAnotherDoor) {
   EXPECT_THAT(roomsOfSide, testing::Each(testing::Gt(3)));
 }
 
-TEST(Rooms, ofBossesAndTreasureCanBeEnteredFromEverywhere) {
+TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
   for (const std::string& name : allRooms()) {
     if (name.find("boss") == std::string::npos && name != "dung_treasure") continue;
     SCOPED_TRACE(name);
@@ -241,7 +241,7 @@ TEST(Rooms, ofBossesAndTreasureCanBeEnteredFromEverywhere) {
   }
 }
 
-TEST(Rooms, ofBossesHoldWhatTheirSkillsNeed) {
+TEST(Rooms, bossRoomsContainWhatTheirSkillsNeed) {
   const Room fire("dung_boss_fire");
   EXPECT_GE(fire.supports.size(), 4u);
   for (const Point& support : fire.supports) EXPECT_GE(around(support, fire.cells).size(), 2u);
@@ -261,7 +261,7 @@ TEST(Rooms, ofBossesHoldWhatTheirSkillsNeed) {
 }
 
 // Whoever keeps to the note's order comes to the chest, and nobody by another way.
-TEST(Rooms, withRiddlesCanBeSolved) {
+TEST(Rooms, riddlesCanBeSolvedByTheNoteAlone) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);
