@@ -1,4 +1,4 @@
-// Whole duels against the computer: it always plays on, and plays well.
+// Whole duels against the computer: it never gets stuck, and plays well.
 
 #include "battle/ai/ai.h"
 
@@ -30,7 +30,7 @@ TEST(Practice, theComputerBeatsRandomPlay) {
 }
 
 TEST(Practice, theComputerUsesEveryGoldenCard) {
-  // Units that often hold each other in check: some golden cards wait for that.
+  // These units often hold each other in check, and some golden cards are only played then.
   Record cards = {
       {"units",
        {{"c_red_knight", 5u}, {"c_blue_archont", 5u}, {"c_green_golem", 5u}, {"c_yellow_revenant", 5u}}},

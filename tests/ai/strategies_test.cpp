@@ -13,7 +13,7 @@ struct Position {
   std::vector<Piece> board;
   std::vector<std::string> hand;  // the newest card comes last, and is looked at first
   Strategy strategy;
-  std::set<std::string> moves;  // all that can come; none: it finds nothing
+  std::set<std::string> moves;  // all moves that are possible; empty: none is found
   int phase = 1;
   Record session = Record::object();
 };
@@ -170,7 +170,7 @@ TEST(Strategies, weakestUnitIsOnlyGivenUpIfACellAdmitsIt) {
 struct Target {
   const char* card;
   std::vector<Piece> board;
-  std::vector<int> cells;  // one that comes twice is twice as likely
+  std::vector<int> cells;  // a cell listed twice is twice as likely
   Record session = Record::object();
 };
 

@@ -18,11 +18,11 @@ struct Piece {
   int cell;
   int side;
   const char* card;
-  std::optional<Corners> corners = {};  // none: the card's own
+  std::optional<Corners> corners = {};  // not set: the card's own
   std::string mark = {};                // an action word, or "immune"
 };
 
-// The cells of the middle row of the 5x5 map are 4 to 8, of the column 0, 2, 6, 10, 12.
+// Unit cells of the 5x5 map: 4 to 8 are the middle row; 0, 2, 6, 10 and 12 the middle column.
 class Table {
  public:
   Table(const std::vector<Piece>& board, const std::vector<std::string>& hand,
@@ -45,7 +45,7 @@ class Table {
   Situation look() const { return {game(), 3}; }
 
   template <class Condition>
-  double run(Condition until) {  // gives the seconds that it took
+  double run(Condition until) {  // returns the seconds that it took
     const double begin = arena_.seconds();
     while (!until() && arena_.seconds() < begin + 60) arena_.turn();
     if (!until()) throw duel::Failure("the battle doesn't get there");
@@ -76,7 +76,7 @@ class Table {
   duel::Arena arena_;
 
  public:
-  duel::Player player;  // starts the battle with settle
+  duel::Player player;  // its settle() starts the battle
 };
 
 }  // namespace ai

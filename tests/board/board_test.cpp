@@ -12,8 +12,8 @@ TEST_F(BoardTest, cellsKnowTheirNeighboursAndFacingCorners) {
 
   const CardCell& middle = *unitCell(4);
   EXPECT_THAT(middle.connections, ElementsAre(unitCell(1), unitCell(5), unitCell(7), unitCell(3)));
-  EXPECT_THAT(middle.influenceEnemy, ElementsAre(3, 0, 0, 0));   // the bottom corner of the one above
-  EXPECT_THAT(middle.influencePlayer, ElementsAre(0, 0, 0, 3));  // the right corner of the one on the left
+  EXPECT_THAT(middle.influenceEnemy, ElementsAre(3, 0, 0, 0));   // the bottom corner of the unit above
+  EXPECT_THAT(middle.influencePlayer, ElementsAre(0, 0, 0, 3));  // the right corner of the unit on the left
   EXPECT_EQ(unitCell(0)->connectionsCount, 2);
 }
 
@@ -40,7 +40,7 @@ TEST_F(BoardTest, pressedButtonKeepsTheTouchFromTheBoard) {
 
   const runtime::Point place = game->scene.toStage(unitCell(0)->position());
   application.stage.press(place);
-  pass(0.5);  // far longer than a drag of the board takes to begin
+  pass(0.5);  // much longer than it takes to start dragging the board
   EXPECT_FALSE(game->playerInput.isDrag);
   EXPECT_TRUE(game->playerInput.isTouched);
   application.stage.release(place);

@@ -38,7 +38,7 @@ TEST_F(UnitTest, removedSpellGivesBackTheCornersThatItTook) {
   EXPECT_TRUE(done);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
 
-  rain->UpdateState(game->done([] {}));  // once is enough
+  rain->UpdateState(game->done([] {}));  // has no effect the second time
   pass(0.6);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
   game->scene.Remove(rain);

@@ -63,7 +63,7 @@ class CardFile : public testing::Test {
       bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json");
 };
 
-// Whatever players hold has a picture and says in both languages what it is and does.
+// Cards that players can own need a picture, and texts in both languages.
 TEST_F(CardFile, EveryCardHasAPictureAndTexts) {
   const auto check = [](const CardEntry& card, std::initializer_list<const TextPair*> texts) {
     EXPECT_TRUE(exists(applicationFolder() / "assets/cards" / (card.id + ".png"))) << card.id;
@@ -110,7 +110,7 @@ TEST_F(CardFile, CardsOnlyShareTheTextsOfEqualSkills) {
     readSection(cards->weapons);
     readSection(cards->specials);
     std::set<std::string> stories;
-    std::map<std::string, std::string> skills;  // names by what they do
+    std::map<std::string, std::string> skills;  // skill names by skill text
     for (const auto& card : cards->units) {
       if (card.skillName[language].empty()) continue;
       EXPECT_TRUE(stories.insert(card.description[language]).second) << card.id << " tells another's story";

@@ -1,5 +1,5 @@
-// A cheat may send any move that the server writes down. Whatever it is, the referee must come to a ruling:
-// where he can't, a lost duel ends as a draw.
+// A cheating client may send any move that the server records. The referee must always come to a ruling;
+// otherwise a lost duel ends as a draw.
 #include <gtest/gtest.h>
 
 #include <random>

@@ -17,7 +17,8 @@ TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long first = used(10);
-  constexpr long caches = 50'000;  // which fill up during the first battles; one battle takes far more
+  // Caches fill up during the first battles; one battle takes far more.
+  constexpr long caches = 50'000;
   EXPECT_LT(used(20) - first, caches);
 }
 

@@ -1,4 +1,4 @@
-// Both ends of a duel hold the same board, however different their pace.
+// Both ends of a duel have the same board, even if they run at different speeds.
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-// Random cards on legal cells, for both sides: whenever the board comes to rest, it must be consistent.
+// Plays random cards on legal cells for both sides. Whenever the board is at rest, it must be consistent.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -32,13 +32,15 @@ const Cards steadyOthers = {"c_yellow_imp",  "c_green_druid",     "c_blue_sprite
                             "sp_red_smash",  "sp_blue_antimagic", "sp_blue_frozen",   "sp_red_suicide",
                             "sp_red_banish", "sp_green_voodoo",   "sp_yellow_cloack", "sp_yellow_evaporate"};
 
-// Their skill raises corners for the comparison alone, so they may outlive who is stronger at rest.
+// Their skill raises corners only for the comparison, so they may survive beside a unit that is stronger at
+// rest.
 const Cards raisedInAFight = {"c_red_duelist",  "c_blue_archer",  "c_green_woodelf", "c_yellow_assassin",
                               "c_red_knight",   "c_blue_archont", "c_green_golem",   "c_yellow_revenant",
                               "c_red_exorcist", "c_blue_fairy",   "c_green_lizard",  "c_yellow_nomad",
                               "c_yellow_ogre"};
 
-// The cards in play. Of plain and steady ones the corners are known; plain units leave only when beaten.
+// The cards in play. The corners of plain and steady cards can be predicted; plain units leave only when
+// beaten.
 enum Deck { plain, steady, all };
 constexpr const char* names[] = {"plain", "steady", "all"};
 
@@ -81,7 +83,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (int left = 30; left > 0 && !arena.isOver() && !arena.game().mode->isEnded;) {
       const int cells = static_cast<int>(arena.game().scene.cells.size());
       const Record move{{"side", int(random() % 2)}, {"card", pick(cards)}, {"cell", int(random() % cells)}};
-      story += move.dump() + "\n";  // also a refused one has given the turn to its side
+      story += move.dump() + "\n";  // also if the move is rejected, since it has given the turn to its side
       if (!player.act(move).empty()) continue;
       played_ = move["card"];
       if (played_.starts_with("c_")) ++placed_[duel::sideOf(move)];
@@ -97,8 +99,8 @@ class RandomMoves : public testing::TestWithParam<Deck> {
 
  private:
   static constexpr int startHealth = 99;
-  std::map<const CardObjectUnit*, int> lives_;  // at the last rest
-  std::string played_;                          // since then
+  std::map<const CardObjectUnit*, int> lives_;  // when the board was last at rest
+  std::string played_;                          // the card played since then
   std::array<int, 2> placed_{};                 // units of each side
 
   static bool fights(const CardObjectUnit& unit) {
@@ -106,7 +108,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 
   std::string faultOf(Game& game) const {
-    // A spidy that has fallen gave its friends a shield, which one of them may have lost since.
+    // A fallen spidy has given its friends a shield, which one of them may have lost since.
     const bool shielded = played_ == "c_red_spidy" || std::ranges::any_of(lives_, [&](const auto& unit) {
                             return unit.first->name == "c_red_spidy" && !unit.first->parentCell;
                           });

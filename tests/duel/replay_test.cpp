@@ -27,7 +27,7 @@ struct Replay {
       player.settle();
     }
   }
-  // As the tool bar does it
+  // Restarts as the tool bar does.
   void restart() {
     const auto again = arena.game().restartFunction;
     arena.game().ClearAll(true);

@@ -1,4 +1,4 @@
-// One resolution at a time: the turn is handed over once, when everything that fell has gone.
+// Only one resolution runs at a time. The turn is handed over once, when all fallen units have gone.
 
 #include <gmock/gmock.h>
 
@@ -50,7 +50,7 @@ class Resolution : public testing::Test {
   void run(double seconds) {
     for (const double end = arena_.seconds() + seconds; arena_.seconds() < end;) arena_.turn();
   }
-  // Plays on until well after the hand-over, which is the only one.
+  // Plays until well after the turn has been handed over, which must happen only once.
   void expectOneHandOver() {
     const int before = game_.mode->turnsTotal;
     player_.settle();
@@ -66,7 +66,7 @@ TEST_F(Resolution, resolutionWaitsForFallenUnitsEvenIfAnotherSurvivesItsHit) {
   attack();
   expectOneHandOver();
   EXPECT_EQ(health(), (std::array{6, 5}));
-  EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen one asked for
+  EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen unit caused
 }
 
 TEST_F(Resolution, resolutionWaitsForUnitsDestroyedOutsideTheComparison) {
@@ -130,7 +130,7 @@ class SkillStep : public Resolution {
  protected:
   int passes_ = 0;
 
-  // On a unit that nobody can beat
+  // Gives the skill to a unit that nobody can beat.
   TestSkill& give(std::function<void(TestSkill&, Hold)> act) {
     CardObjectUnit& unit = unitOn(0);
     unit.hitPoints = 99;

@@ -1,4 +1,4 @@
-// Every scenario of the folder ends on the lines that it names.
+// Every scenario in the folder ends with the lines that it lists.
 
 #include <gmock/gmock.h>
 #include <algorithm>
@@ -16,7 +16,7 @@ namespace {
 
 using duel::Record;
 
-// Files without their ending, within the folder of scenarios
+// Paths without extension, relative to the folder of scenarios
 std::vector<std::string> filesIn(const std::string& folder) {
   std::vector<std::string> files;
   for (const auto& file :
@@ -47,7 +47,7 @@ TEST_P(Scenarios, scenariosEndWithTheLinesThatTheyList) {
 INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::ValuesIn(filesIn("")), nameOf);
 INSTANTIATE_TEST_SUITE_P(Cards, Scenarios, testing::ValuesIn(filesIn("cards/")), nameOf);
 
-// Both players see the same come of a card.
+// Both players must see the same effect of a card.
 using CardScenarios = Scenarios;
 
 TEST_P(CardScenarios, cardsHaveTheSameEffectAtBothEnds) {

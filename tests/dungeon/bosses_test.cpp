@@ -9,7 +9,7 @@ using testing::IsEmpty;
 struct BossesTest : DungeonTest {
   BossesTest() {
     draw({".....", "..@..", "....."});
-    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {  // where four cells meet
+    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {  // points where four cells meet
       auto support = room.child("map").child("cells").append_child("cell");
       support.append_attribute("x") = x;
       support.append_attribute("y") = y;
@@ -35,7 +35,7 @@ struct BossesTest : DungeonTest {
     }
     throw std::runtime_error("no boss " + word);
   }
-  // Each attack hands the turn on, once.
+  // Each attack must hand the turn on exactly once.
   void attack(CardObjectUnitDungeon& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
@@ -109,7 +109,7 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   attack(phoenix);
   phoenix.DecreaseHP(2000);
   EXPECT_EQ(phoenix.health, 1);
-  for (int i = 0; i < 200; ++i) {  // while it rises it is as strong as before
+  for (int i = 0; i < 200; ++i) {  // while it rises, it is as strong as before
     BossAttack(phoenix, mode().room->done([] {}));
     ASSERT_EQ(phoenix.power, 10);
   }
@@ -122,7 +122,7 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
 
 TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
   auto& ifrit = place("ifrit");
-  hero().typeID = mage;  // knights don't mind
+  hero().typeID = mage;  // knights are immune
   attack(ifrit, 4);
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
   attack(ifrit);

@@ -1,4 +1,4 @@
-// A dungeon of one small room, drawn by hand.
+// A dungeon with one small room, drawn as text.
 #pragma once
 
 #include <map>
@@ -13,11 +13,12 @@ namespace battle {
 
 struct DungeonTest : BattleTest {
   pugi::xml_document room;
-  // Of every draw, or none to leave it to chance. So nothing succeeds, and lists give their last entry.
+  // The result of every random draw; not set: random. With 0.99 nothing succeeds, and lists give their last
+  // entry.
   std::optional<double> chance = 0.99;
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
-  // A cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)
+  // Draws a cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)
   void draw(const std::vector<std::string>& rows) {
     room.append_child("map").append_child("cells");
     for (int row = 0; row < int(rows.size()); ++row) {
@@ -38,7 +39,7 @@ struct DungeonTest : BattleTest {
     for (const auto& [name, value] : attributes) cell.append_attribute(name.c_str()) = value.c_str();
   }
 
-  // Delays count turns; a path names cells by their ids.
+  // Delays are in turns; `path` lists the ids of cells.
   void addTrap(const char* name, int column, int row, int delayOpened, int delayClosed,
                const std::string& path = "") {
     const std::string delays = std::to_string(delayOpened) + ";" + std::to_string(delayClosed);
@@ -53,7 +54,7 @@ struct DungeonTest : BattleTest {
     mode().ChooseHero(mode().dungeon.classesAvailable[0]);
     wait();
   }
-  void open(const char* map = "dung_0") {  // and lets the player choose his hero
+  void open(const char* map = "dung_0") {  // stops where the player chooses a hero
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
     session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
@@ -84,7 +85,7 @@ struct DungeonTest : BattleTest {
     return {int(unit.parentCell->x) / 360, int(unit.parentCell->y) / 360};
   }
 
-  // Until the player may act again
+  // Runs until the player may act again.
   void wait() {
     for (int frames = 0; frames == 0 || !mode().isAtRest(); ++frames) {
       ASSERT_LT(frames, 3000) << "the turn is lost";

@@ -1,4 +1,4 @@
-// What a run goes by, and how enemies grow with the rooms.
+// The parameters of a run, and how enemies get stronger from room to room.
 #include "dungeon_fixture.h"
 
 namespace battle {

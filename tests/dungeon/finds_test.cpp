@@ -12,7 +12,7 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 struct FindsTest : DungeonTest {
-  // What an object of the room has beside its place; fields of its record by their number
+  // Adds an object of the room. `fields` are those of its record, by number.
   void addObject(const char* name, int column, int row, const std::map<int, std::string>& fields,
                  std::map<std::string, std::string> attributes = {}) {
     std::string record;

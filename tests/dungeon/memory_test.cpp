@@ -1,4 +1,4 @@
-// A long run needs no more than a short one.
+// A long run needs no more memory than a short one.
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -24,7 +24,8 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long first = usedAfter(20);
-  constexpr long pools = 200'000;  // which fill up as rarer things are met; a room takes far more
+  // Pools fill up as rarer things are met; a room takes far more.
+  constexpr long pools = 200'000;
   EXPECT_LT(usedAfter(120) - first, pools);
 }
 

@@ -16,7 +16,7 @@ struct RunTest : DungeonTest {
   void addStart(int column, int row, const char* side) {
     add(column, row, {{"type", "99"}, {"startpoint", side}});
   }
-  // The cover falls and the next room opens.
+  // Leaves by an exit, and waits until the next room is open.
   void leave(int exit) {
     mode().UseCard(mode().room->exits.at(exit));
     for (int i = 0; i < 40; ++i) turn();
@@ -51,7 +51,7 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
 
 TEST_F(RunTest, fallenEnemiesLeaveSkillChargesAndFinds) {
   struct Case {
-    double chance;  // of every draw
+    double chance;  // result of every random draw
     std::vector<int> charges;
     int finds;
     bool isHeal;

@@ -16,7 +16,7 @@ TEST(Crawl, roomScenariosEndWithTheLinesThatTheyList) {
   });
 }
 
-// Every boss and every hero, in short runs
+// Short runs: the boss or the treasure is in room 1, 2 or 3, counted from 0.
 TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
   const Terms terms{.difficulty = 1, .firstRoom = 1, .lastRoom = 3};
   std::ostringstream out;

@@ -13,7 +13,7 @@ struct TrapsTest : DungeonTest {
     for (int frame = 0; frame < 100; ++frame) turn();  // a saw may still be on its way
     return mode().room->cellAt(trap().position());
   }
-  // What the hero loses in each turn, walking between two cells
+  // The health that the hero loses in each turn while walking between two cells
   std::vector<int> losses(int turns) {
     std::vector<int> lost;
     for (int turn = 0; turn < turns; ++turn) {

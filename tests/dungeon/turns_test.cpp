@@ -78,7 +78,7 @@ TEST_F(DungeonTest, enemiesActInTurnEvenIfOneFalls) {
   };
   EXPECT_EQ(whoStrikes(), 1);
   EXPECT_EQ(whoStrikes(), 2);
-  second.Moved();  // and lowers its guard
+  second.Moved();  // lowers its guard
   second.health = 1;
   EXPECT_EQ(whoStrikes(), 1) << "the third's turn has passed with the second's fall";
 }
@@ -89,12 +89,12 @@ TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
     int speed, place, damage;
   };
   for (const auto& [row, speed, place, damage] : {
-           Case{".....0", 2, 3, 0},  // two steps nearer
-           Case{"...0", 2, 1, 5},    // two steps and a blow
-           Case{"...0", 0, 2, 0},    // one step at least
-           Case{"..2..", 1, 3, 7},   // a shooter steps back, and shoots
-           Case{"..2", 1, 2, 7},     // or stands
-           Case{".1.", 1, 2, 15},    // so does a mage
+           Case{".....0", 2, 3, 0},  // comes two steps nearer
+           Case{"...0", 2, 1, 5},    // two steps, then a hit
+           Case{"...0", 0, 2, 0},    // at least one step
+           Case{"..2..", 1, 3, 7},   // a ranger steps back and shoots
+           Case{"..2", 1, 2, 7},     // or just shoots if there is no room
+           Case{".1.", 1, 2, 15},    // a mage does the same
        }) {
     SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
     room.reset();

@@ -1,4 +1,4 @@
-// Blows, the habits of the enemies' classes, and what lasts on a unit.
+// Hits, the habits of the enemies' classes, and status effects.
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -100,7 +100,7 @@ TEST_F(DungeonTest, fearTakesSkillChargesAndGivesThemBack) {
   charges = {1, 2, 0, 3};
   mode().room->statuses.Frighten(hero());
   EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
-  charges[0] = 5;  // won meanwhile, and lost again
+  charges[0] = 5;  // won meanwhile, and lost when the fear ends
   walk(1, 0);
   EXPECT_FALSE(mode().skills.canArm(3));
   walk(0, 0);

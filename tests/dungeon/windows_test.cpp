@@ -12,7 +12,7 @@ namespace battle {
 using testing::IsEmpty;
 
 struct DungeonWindowsTest : DungeonTest {
-  // Waits for the choice instead of making it.
+  // Opens the window for choosing a hero, without choosing one.
   WindowDungeonCardSelect& choose(const std::vector<std::string>& heroes) {
     configuration["heroes"] = heroes;
     draw({"@..0"});
@@ -47,7 +47,7 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-// The lobby has heard the press, and the dungeon opens under the finger.
+// The finger is still down from a click in the lobby when the dungeon opens under it.
 TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   application.stage.press({640, 582});
   turn();

@@ -18,7 +18,7 @@ namespace {
 
 constexpr double frame = 1000.0 / 60;
 
-// Two units face each other on a board that nobody sees, without a single picture.
+// Two units face each other on a board without a display and without pictures.
 struct EffectsTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
@@ -101,7 +101,7 @@ const Awaited awaited[] = {
     {"fireVortex", [](auto& t, Done done) { return EffectDungeonCleave(*t.game, {}, done); }, 980, 1050},
     {"deadlyBlow", [](auto& t, Done done) { return EffectDungeonInstantKillHit(*t.game, {}, done); }, 80,
      150},
-    // 0.31 s until the chain has swung shut, then the corners
+    // 0.31 s until the chain has closed, then the change of the corners
     {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
 };
 
@@ -115,7 +115,7 @@ struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
 };
 
 TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
-  // The second one starts in the call-back of the first and may use the same object.
+  // The second effect starts in the callback of the first and may use the same object.
   GetParam().play(*this, game->done([&] {
     ++calls;
     GetParam().play(*this, game->done([&] { ++calls; }));
@@ -293,7 +293,7 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
 }
 
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
-  // On a ring around the emitter, though all of them start exactly in its middle
+  // Particles appear on a ring around the emitter, though all start exactly in its middle.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
   const EffectUse use =
       Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& emitter) { emitter.preset = &cloud; });

@@ -1,4 +1,4 @@
-// A battle without a window, on a clock that is turned by hand.
+// A battle without a window, on a clock that is advanced by hand.
 #pragma once
 
 #include <gmock/gmock.h>

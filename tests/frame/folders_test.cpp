@@ -1,5 +1,5 @@
-// The folders of the battle stand one upon another: each includes only itself and what comes before it. Files
-// outside any folder are the ground, but for those that put the battle together.
+// The folders of src/battle are layers: each only includes itself and the layers below it. Files outside any
+// folder are the lowest layer, except those that put the battle together.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

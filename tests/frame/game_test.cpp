@@ -77,7 +77,7 @@ TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
   game->scene.Add(entity);
   game->scene.Remove(entity);
   EXPECT_EQ(entity->numChildren(), 0);
-  picture.x = 1;  // only safe memory passes the sanitizer
+  picture.x = 1;  // the sanitizer fails if this was freed
 }
 
 TEST_F(GameTest, screenScaleIsRelativeToTheBaseSize) {
@@ -104,7 +104,7 @@ TEST_F(GameTest, textsAreInTheSessionsLanguage) {
   }
 }
 
-// What the battle leaves behind neither acts nor complains.
+// Pending calls are dropped, and not reported as errors.
 TEST_F(GameTest, clearedGameDropsPendingCalls) {
   start();
   int calls = 0;
@@ -144,7 +144,7 @@ TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
   EXPECT_THAT(errors, testing::SizeIs(1)) << "somebody would wait for ever";
 }
 
-// A diamond with a ragged edge: whole numbers decide.
+// The diamond has a ragged edge, because it is computed with whole numbers.
 TEST_F(GameTest, tapsHitTheDiamondOfACell) {
   start();
   auto* cell = game->make<Entity>();

@@ -14,7 +14,7 @@ struct InputTest : BattleTest {
   Input& input() { return game->input; }
   const PlayerInput& player() { return game->playerInput; }
 
-  // The frame forgets them at its end.
+  // Copies, because the end of the frame resets them
   bool pressed = false, released = false;
   runtime::Listener watcher = application.stage.frame.add(
       [this](double) { pressed = game->input.mousePressed, released = game->input.mouseReleased; }, 1);
@@ -86,7 +86,7 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   EXPECT_FALSE(input().check(-1));
 }
 
-// As the lobby lays its buttons and notices over a battle
+// Such as buttons and notices that the lobby shows over a battle.
 TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
   int taps = 0;

@@ -27,7 +27,7 @@ struct MainTest : BattleTest {
   host::Sessions sessions{application};
   host::WillingLobby lobby{application};
   std::vector<std::string> said;
-  runtime::Record first;  // arguments of the first of them
+  runtime::Record first;  // arguments of the first command
   bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
 
@@ -132,7 +132,7 @@ TEST_F(MainTest, invalidMapIsReportedWithItsError) {
   for (const auto& [attributes, fault] :
        {std::pair{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
         {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
-        {"", "has no cells"}}) {  // as after a file that was cut
+        {"", "has no cells"}}) {  // as in a truncated file
     main.reset();
     said.clear(), log.clear();
     const auto map = std::make_shared<pugi::xml_document>();

@@ -43,14 +43,14 @@ TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   tap({640, 360}, 0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  tap({640, 360}, 0.5);  // neither: and the finger's end is the press's end
+  tap({640, 360}, 0.5);  // neither a tap nor a long press, not even later
   run(2);
   EXPECT_THAT(calls, ElementsAre("tap"));
   tap({640, 360}, 1.5);
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
-// A frame that has taken long tells nothing of the finger that came down at its end.
+// After a long frame, a finger that came down at its end hasn't been held that long.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   for (const bool down : {true, false}) {
@@ -84,7 +84,7 @@ TEST_F(HudTest, aBlockedButtonKeepsTheTouchFromTheBoardBehindIt) {
   ASSERT_FALSE(tools.canPass());
   gui().myHub->SelectCard(gui().myHub->list[0]);
 
-  // The board lies so that a free cell is behind the dimmed button.
+  // Moves the board so that a free cell is behind the dimmed button.
   const runtime::Point pass{640 + 200, 720 - 50};
   CardCell& cell = *game().scene.unitCells[0];
   const auto moveBoard = [&] {
@@ -121,7 +121,7 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenAPassIsDue) {
   EXPECT_FALSE(tools.canPass());
   game().mode->turnsForPass = 2;
   tools.UnblockPass();
-  application.stage.press(middleOf(*gui().myHub->list[0]));  // as who drags the card
+  application.stage.press(middleOf(*gui().myHub->list[0]));  // as if dragging the card
   run(0.1);
   application.stage.move({840, 670});
   run(0.1);

@@ -18,8 +18,8 @@ using testing::IsEmpty;
 struct HandTest : HudTest {
   UICardsHub& hand() { return *gui().myHub; }
 
-  // Hand, the ids in its owner's record and the numbers that moves name agree, and no card is lost or
-  // doubled.
+  // The hand, its owner's list of card ids and the places that moves name agree, and no card is lost or
+  // duplicated.
   void expectInStep(std::size_t cards) {
     const auto& ids = *hand().owner->hand;
     ASSERT_EQ(ids.size(), hand().list.size());
@@ -36,7 +36,7 @@ struct HandTest : HudTest {
 
 TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startTurn();
-  std::size_t cards = 13;  // of the deck
+  std::size_t cards = 13;  // in the deck and the hand
   expectInStep(cards);
 
   CardObject* played = hand().list[2];
@@ -122,7 +122,7 @@ TEST_F(HandTest, unlockingEnablesOnlyPlayableCards) {
     int health;
     bool unitsOnly;
     int single;
-    const char* playable;  // three units, a spell, a weapon and the offering
+    const char* playable;  // for three units, a spell, a weapon and the offering
   };
   for (const Case& c : {Case{3, false, -1, "++++++"},
                         {3, true, -1, "+++---"},
@@ -223,7 +223,7 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNothing) {
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
-// At 60 and at 5 frames a second, also from a card onto the board and onto what passes the turn
+// At 60 and at 5 frames per second, also from a card onto the board and onto the button that passes the turn.
 TEST_F(HandTest, swipesPlayNothing) {
   session.turn_timeout = 100000;
   startTurn();
@@ -255,7 +255,7 @@ TEST_F(HandTest, swipesPlayNothing) {
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
-// Of two fingers that pinch the board one often rests.
+// When two fingers pinch the board, one of them often rests.
 TEST_F(HandTest, aFingerThatRestsInAPinchPlaysNothing) {
   startTurn();
   CardCell* cell = game().scene.unitCells[4];

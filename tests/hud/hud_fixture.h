@@ -1,4 +1,4 @@
-// A battle with its interface, without a window, on a clock that is turned by hand.
+// A battle with its interface, without a window, on a clock that is advanced by hand.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -56,7 +56,7 @@ struct HudTest : testing::Test {
     EXPECT_THAT(errors, testing::IsEmpty());
   }
 
-  // Starts a battle; its interface stands, and nothing has happened yet.
+  // Starts a battle and runs until its interface is ready; no turn has begun yet.
   void start(const std::string& mode = "practice") {
     session.gameMode = mode;
     assets.files = std::make_shared<runtime::Assets>(application);

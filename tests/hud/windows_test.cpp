@@ -119,7 +119,7 @@ TEST_F(BoxTest, closedWindowsAreFreed) {
   EXPECT_EQ(countObjects(gui()), before);
 }
 
-// Cards in full
+// Card descriptions
 
 TEST_F(HudTest, aHeldCardShowsItsDescriptionUntilItIsClosed) {
   startTurn();
@@ -175,7 +175,7 @@ TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   EXPECT_EQ(plaque->currentSelected->cardInfo, hand[1]->cardInfo);
   EXPECT_FALSE(gui().HasAnyActiveWindow());
 
-  // A pass joins a short log and replaces one of two entries; what is shown then closes.
+  // A pass is added to a log with one entry; two entries are replaced, which closes the open description.
   gui().Log();
   run(0.5);
   EXPECT_EQ(plaque->currentSelected, nullptr);

@@ -54,7 +54,7 @@ Map load(const std::string& name) {
   return map;
 }
 
-// The names of all maps that a pattern describes.
+// The names of all maps that match a regular expression
 std::vector<std::string> mapNames(const std::string& pattern) {
   std::vector<std::string> names;
   for (const auto& entry : std::filesystem::directory_iterator(folder))
@@ -65,7 +65,7 @@ std::vector<std::string> mapNames(const std::string& pattern) {
   return names;
 }
 
-// The support cells of a full set: wherever at least three unit cells surround a point.
+// All possible support cells: every point with at least three unit cells around it.
 std::vector<Position> supportsOf(const std::vector<Position>& units) {
   std::map<Position, int> around;
   for (const Position& unit : units)
@@ -121,7 +121,7 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
     EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
     EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
         << "any unit may take any cell";
-    // A full board that both sides share evenly is a defeat against the computer.
+    // If both sides share a full board evenly, the player loses against the computer.
     const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
     EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
 

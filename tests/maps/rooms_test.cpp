@@ -32,7 +32,7 @@ Point neighbour(const Point& cell, int side) {  // bottom, right, top, left
           cell.y + std::array{ROOM_PITCH, 0, -ROOM_PITCH, 0}[side]};
 }
 
-// How near an arrow comes that flies from one point to another
+// The shortest distance between a point and the path of an arrow
 double distance(const Point& point, const Point& from, const Point& to) {
   const double length = distance(from, to);
   const double share =
@@ -54,7 +54,7 @@ struct Room {
   std::map<Point, std::string> elements;
   std::vector<Trap> traps;
   std::string order;                      // of elements
-  std::set<std::string> groups, targets;  // of things, and those that triggers and notes act on
+  std::set<std::string> groups, targets;  // of all objects; and those that triggers and notes act on
 
   explicit Room(const std::string& name) {
     pugi::xml_document document;
@@ -199,7 +199,7 @@ TEST(Rooms, nothingHurtsAHeroWhoEnters) {
         for (const Point& to : trap.path) EXPECT_GT(distance(start, std::exchange(from, to), to), TRAP_REACH);
       }
     }
-    // Saws and launchers hold up the turn, one after another.
+    // Saws and launchers each hold up the turn, so there are two at most.
     EXPECT_LE(std::ranges::count_if(room.traps, [](const Trap& trap) { return trap.name != "trap_spike"; }),
               2);
     for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), trap.name == "trap_spike");
@@ -260,14 +260,14 @@ TEST(Rooms, bossRoomsContainWhatTheirSkillsNeed) {
   }
 }
 
-// Whoever keeps to the note's order comes to the chest, and nobody by another way.
+// The note's order leads to the chest, and no other way does.
 TEST(Rooms, riddlesCanBeSolvedByTheNoteAlone) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);
     const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
     ASSERT_EQ(room.order.size(), elements.size());
-    // A cell, and how many steps of the order lie behind whoever stands there
+    // A cell, and how many steps of the order have been taken on the way there
     std::vector<std::pair<Point, int>> reached;
     for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
     bool isSolved = false;
@@ -286,7 +286,7 @@ TEST(Rooms, riddlesCanBeSolvedByTheNoteAlone) {
     }
     EXPECT_TRUE(isSolved);
 
-    std::vector<Point> plain = room.allStarts();  // reached over the plain floor alone
+    std::vector<Point> plain = room.allStarts();  // reached without stepping on an element
     for (size_t i = 0; i < plain.size(); ++i) {
       EXPECT_EQ(std::ranges::find(room.triggers, plain[i]), room.triggers.end());
       for (int side = 0; side < 4; ++side)

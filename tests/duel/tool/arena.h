@@ -1,4 +1,4 @@
-// A battle without a window, on a clock that is turned by hand.
+// A battle without a window, on a clock that is advanced by hand.
 #pragma once
 
 #include <map>
@@ -14,7 +14,7 @@ namespace duel {
 
 using runtime::Record;
 
-// What every battle of the process shares: cards, maps, and empty pictures with the names of the real ones.
+// What all battles of the process share: cards, maps, and empty pictures with the names of the real ones.
 class Library {
  public:
   explicit Library(const std::filesystem::path& applicationFolder);
@@ -28,12 +28,12 @@ class Library {
   std::shared_ptr<runtime::TextureAtlas> pictures_;
 };
 
-// In what the two ends of a duel may differ.
+// How the two ends of a duel may differ
 struct Machine {
   double frame = 1000.0 / 60;  // milliseconds
   int width = 1280, height = 720;
-  std::uint64_t random = 1;         // seed of what is left to chance
-  std::filesystem::path film = {};  // folder for a picture of every quarter of a second
+  std::uint64_t random = 1;         // seed for everything that the rules leave to chance
+  std::filesystem::path film = {};  // folder for four pictures a second; empty: none are drawn
 };
 
 class Arena {
@@ -47,8 +47,8 @@ class Arena {
   battle::Game& game() const { return main_->game(); }
   bool hasStarted() const;
   bool isOver() const { return isClosed_; }  // the closing command has been sent
-  std::vector<std::string> errors;           // that nobody caught
-  std::string logged;                        // all lines
+  std::vector<std::string> errors;           // uncaught
+  std::string logged;                        // all lines of the log
 
   // The lobby
   struct Lobby : host::WillingLobby {

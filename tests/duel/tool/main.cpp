@@ -1,4 +1,4 @@
-// Plays battles without a window and prints what happens, a JSON object a line.
+// Plays battles without a window and prints what happens, one JSON object per line.
 #include <cstring>
 #include <fstream>
 #include <iostream>

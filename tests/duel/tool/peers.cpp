@@ -60,13 +60,13 @@ class Peers {
   Game& game(int side) { return ends_[side].arena.game(); }
   bool isOver() const { return ends_[0].arena.isOver() && ends_[1].arena.isOver(); }
   double seconds() const { return ends_[0].arena.seconds() + ends_[1].arena.seconds(); }
-  const std::string& log() const { return log_; }  // of a replay
-  int mover() const { return mover_; }             // after it
-  const Record& end() const { return end_; }       // what side 0 saw: both values, or null
+  const std::string& log() const { return log_; }  // in the format of a replay
+  int mover() const { return mover_; }             // the side to move after the log
+  const Record& end() const { return end_; }       // both sides' values as reported by side 0, or null
   const Record& lastState() const { return ends_[0].states.back(); }
   bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
 
-  // Moves on the end that is behind, and compares what both have come to.
+  // Advances the end that is behind, and compares both when it comes to rest.
   void turn() {
     End& end = ends_[ends_[1].arena.seconds() < ends_[0].arena.seconds()];
     end.arena.turn();
@@ -257,7 +257,7 @@ class RandomDuel {
     return ids;
   }
 
-  // It knows no board, and lets all of these moves pass.
+  // The server has no board, so it must accept all of these moves.
   void checkServerAccepts(const Record& battle, const std::string& log) const {
     server::DuelCards cards(rulesOf(library_).items, battle);
     for (const std::string& entry : runtime::split(log, ";")) {
@@ -307,7 +307,7 @@ class RandomDuel {
             {"skilled_units", skilled}};
   }
 
-  // As the server tells it to both players
+  // The battle as the server sends it to both players
   Record makeBattle() {
     return {{"players", {"one", "two"}},
             {"one", makePlayer()},
@@ -327,7 +327,7 @@ class RandomDuel {
     const auto* tools = game.gui.GetWindow<WindowTools>();
     if (tools && tools->canPass() && below(5) == 0) return game.mode->Pass();
 
-    if (!player.placeAny(random_)) game.mode->Skip();  // the clock would run out
+    if (!player.placeAny(random_)) game.mode->Skip();  // as if the time had run out
   }
 
   static constexpr const char* maps[] = {"l1_morv_4x4", "l1_morv_5x5",  "l1_one_three_one", "l2_crossroad",
@@ -340,7 +340,7 @@ class RandomDuel {
 
 }  // namespace
 
-// It must come to the same end, and to none before.
+// The referee must come to the same end, and to none for the first part of the log.
 static void compareWithReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
   const std::string log = duel.replay["log"];
   const auto ask = [&](const std::string& moves, int mover, const Record& end) {

@@ -16,7 +16,7 @@ using namespace battle;
 
 namespace {
 
-// Three or four units and what else the deck has, up to six cards.
+// Deals three or four units and other cards of the deck, up to six cards.
 std::vector<std::string> dealHand(const bridge::CardCounts& deck, std::mt19937_64& random) {
   std::vector<std::string> units, supports, hand;
   for (std::size_t kind = 0; kind < deck.size(); ++kind) {
@@ -72,7 +72,7 @@ Outcome playPractice(const Library& library, const Record& scenario, std::uint64
   player.begin();
   for (player.settle(); !game.mode->isEnded; player.settle()) {
     out << player.nextLine() << std::endl;
-    if (!player.placeAny(random)) game.mode->Skip();  // the clock would run out
+    if (!player.placeAny(random)) game.mode->Skip();  // as if the time had run out
   }
   out << player.nextLine() << std::endl;
   Outcome outcome{false, reasonOf(game), game.mode->turn, playedSpecials(deck, game.enemy)};

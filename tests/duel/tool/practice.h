@@ -13,10 +13,10 @@ struct Outcome {
   int turns = 0;
   std::set<std::string> specials;  // that the computer has played
 };
-// Prints the board before every move of the player.
+// Plays one duel, and prints the board before every move of the player.
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);
 
-// Many of them. Prints only who won and how; gives the number of those that failed.
+// Plays many of them. Prints only who won and how; returns the number of duels that failed.
 int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
                   std::ostream& out);
 

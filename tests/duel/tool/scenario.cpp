@@ -158,7 +158,7 @@ Player::Player(Arena& arena, const Record& scenario)
   arena.lobby().acknowledges = member(scenario, "ack") != false;
   arena.lobby().losesAnswers = member(scenario, "ack") == "lost";
   arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // comes for each of 400 files
+    if (command == "loading.resource_loaded") return;  // sent for each of 400 files
     if (command == "localsession.finish") finish_ = arguments;
     if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
     Record& entry = sent_.emplace_back(Record::array({command}));
@@ -193,7 +193,7 @@ bool Player::isSettled() const {
   return mode.isEnded || !game_.versusAI() || computerIsSilent_ || mode.isPlayerTurn;
 }
 
-// In the tutorial the lobby reads its tips; the player holds a card where one asks for it.
+// In the tutorial the fake lobby reads the tips; this holds a card when a tip asks the player to.
 void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
   if (!tutorial || tutorial->tutorialStep != bridge::FirstDuelStep::readCard ||
@@ -233,7 +233,7 @@ void Player::setUp(const Record& card) {
   const int side = sideOf(card);
   if (cell.childCard || info.id != cell.type) throw Failure("the board can't hold " + card.dump());
 
-  // Its side's records say how a card is made.
+  // A card takes its upgrades and skill from its side's records.
   User& owner = game_.side(side);
   const auto grinds = owner.GRINDS;
   const auto skills = owner.skills;
@@ -359,7 +359,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   return "";
 }
 
-// What the other module would draw
+// The card that the other module would draw
 std::string Player::drawFor(int side, const std::string& playedID) const {
   User player = game_.side(side);
   if (player.hand->size() < 2) return "";
@@ -425,7 +425,7 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
                   const std::filesystem::path& film) {
   Machine machine;
   machine.film = film;
-  if (!film.empty()) machine.frame = 50;  // each is drawn
+  if (!film.empty()) machine.frame = 50;  // milliseconds, since every frame is drawn
   if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
     machine.random = runtime::toUnsigned(seed);
   }

@@ -1,4 +1,4 @@
-// Plays a scenario and writes down what happens.
+// Plays a scenario and records what happens.
 #pragma once
 
 #include <functional>
@@ -17,7 +17,7 @@ struct CardInfo;
 
 namespace duel {
 
-// What a scenario gets wrong, or a battle that doesn't come to rest.
+// A mistake in a scenario, or a battle that doesn't come to rest.
 struct Failure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -25,29 +25,30 @@ struct Failure : std::runtime_error {
 int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 
-// The battle as it stands. Mirrored: as the other end sees it.
+// The current state of the battle; `mirrored`: as the other end sees it.
 Record stateOf(battle::Game& game, bool mirrored = false);
 
-// One battle on its way through a scenario.
+// Plays one battle of a scenario.
 class Player {
  public:
   Player(Arena& arena, const Record& scenario);
-  std::function<void(const std::string& command, const Record& arguments)> overheard;  // by the lobby
+  // Called with each command that the lobby receives.
+  std::function<void(const std::string& command, const Record& arguments)> overheard;
 
-  void begin();   // until the scene stands; then sets the board up
-  void settle();  // until a move can be made or the battle has ended
-  void finish();  // until the battle is closed
+  void begin();   // runs until the scene is ready, then sets up the board
+  void settle();  // runs until a move can be made or the battle has ended
+  void finish();  // runs until the battle is closed
   bool isSettled() const;
 
-  // Each gives the reason of a refusal, or nothing.
+  // Each returns why a move was rejected, or an empty string.
   std::string act(const Record& move);
   std::string place(int side, const std::string& cardID, int cellID);
   std::string pass(int side);
-  bool placeAny(std::mt19937_64& random);  // side 0 plays any card on any target; false: none has one
-  bool giveTurnTo(int side);               // true: the banner is under way
-  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // one that it lacks is dealt
+  bool placeAny(std::mt19937_64& random);  // a random move of side 0; false: there is none
+  bool giveTurnTo(int side);               // false: it has the turn already; true: the turn banner is shown
+  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // dealt if the hand lacks it
 
-  Record nextLine();  // the state, with time and the commands since the last line
+  Record nextLine();  // the state, the time, and the lobby's commands since the last call
   Record result();    // of a closed battle
 
  private:
@@ -68,7 +69,7 @@ class Player {
 void playScenario(const Library& library, const Record& scenario, std::ostream& out,
                   const std::filesystem::path& film = {});
 
-// Plays duels with successive seeds on all cores. Prints why any failed, and gives their number.
+// Plays duels with successive seeds on all cores. Prints why some of them failed, and returns their number.
 int playMany(int duels, std::uint64_t seed, const std::function<void(std::uint64_t seed)>& play,
              std::ostream& out);
 

@@ -1,4 +1,4 @@
-// For tests: every scenario of a file ends on the lines that it names.
+// For tests: checks that every scenario of a file ends with the lines that it lists.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@
 
 namespace duel {
 
-// What is named is there; what isn't named doesn't matter.
+// True if `found` contains everything in `named`; other values don't matter.
 inline bool matches(const Record& found, const Record& named) {
   if (named.is_object()) {
     for (const auto& [key, value] : named.items()) {

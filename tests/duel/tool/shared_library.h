@@ -5,7 +5,7 @@
 
 namespace duel {
 
-// Read once for the whole program
+// Loaded once for the whole program
 inline const Library& library() {
   static const Library shared(applicationFolder());
   return shared;

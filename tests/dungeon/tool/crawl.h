@@ -11,23 +11,23 @@ using duel::Record;
 
 bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& library);
 
-// What the player may do now, and how a line or a scenario names it
+// What the player may do now, named as in lines and scenarios
 struct Offer {
   enum Kind { cell, enemy, skill, exit } kind;
-  int number;  // of the cell, in the turn order, in the skills bar, among the exits
+  int number;  // id of the cell, place in the turn order, in the skills bar, among the exits
 };
 
 class Player {
  public:
   explicit Player(duel::Arena& arena) : arena_(arena) {}
 
-  void begin(int heroClass);  // until he may act in the first room
-  void settle();              // until he may act again or the run has ended
-  void finish();              // until the battle is closed
+  void begin(int heroClass);  // runs until the player may act in the first room
+  void settle();              // runs until the player may act again or the run has ended
+  void finish();              // runs until the battle is closed
   bool hasEnded() const;
 
   std::vector<Offer> offers() const;
-  std::string act(const Record& move);  // the reason of a refusal, or nothing
+  std::string act(const Record& move);  // returns why a move was rejected, or an empty string
   void take(const Offer& offer);
 
   Record line();
@@ -36,7 +36,7 @@ class Player {
   battle::ModeDungeon& mode() const;
   battle::Room& room() const { return *mode().room; }
   battle::CardObjectUnitDungeon& hero() const { return *room().playerUnit; }
-  double waited = 0;  // seconds, for the latest turn
+  double waited = 0;  // seconds that the latest turn took
 
  private:
   void run(const std::function<bool()>& until);

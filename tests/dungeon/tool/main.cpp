@@ -1,4 +1,4 @@
-// Plays the dungeon without a window and prints what happens, a JSON object a line.
+// Plays the dungeon without a window and prints what happens, one JSON object per line.
 #include <algorithm>
 #include <fstream>
 #include <iostream>

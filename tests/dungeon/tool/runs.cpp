@@ -19,7 +19,7 @@ constexpr const char* treasure = "treasure";
 
 }  // namespace
 
-// Every third run leads to a treasure, the others to the bosses in turn.
+// One run in three has a treasure as its goal, the others the bosses in turn.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms) {
   std::mt19937_64 random(seed);
   PlayedRun run;
@@ -81,14 +81,14 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
     int runs = 0, turns = 0;
     std::map<std::string, int> ends;
     double rooms = 0, healthLost = 0, waited = 0;
-    std::map<std::string, std::pair<int, double>> lostByHero;  // in a room: how often, and how much
+    std::map<std::string, std::pair<int, double>> lostByHero;  // only for rooms: number of stays, health lost
   };
   std::map<std::string, Sum> heroes, goals, rooms;
   struct Quest {
     int runs = 0, reached = 0, won = 0;
     double beatenByLosers = 0, beatenByWinners = 0;
   };
-  std::map<std::string, std::map<std::string, Quest>> quests;  // by hero, then for bosses and treasures
+  std::map<std::string, std::map<std::string, Quest>> quests;  // by hero, then "boss" or "treasure"
   double played = 0;
   std::mutex adding;
   const auto start = std::chrono::steady_clock::now();

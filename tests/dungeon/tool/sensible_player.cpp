@@ -16,7 +16,7 @@ using namespace battle;
 namespace {
 
 constexpr int far = 1000;
-constexpr double potion = 0.2, trapHarm = 0.05;  // of the hero's health
+constexpr double potion = 0.2, trapHarm = 0.05;  // shares of the hero's health
 
 const std::vector<CardCell*>& cellsOf(const Player& player) { return player.hero().game.scene.unitCells; }
 
@@ -160,7 +160,7 @@ bool SensiblePlayer::pays(int skill, const Fight& fight) const {
   const Room& room = player_.room();
   const double hurt = 1 - double(hero.health) / hero.maxHealth;
   const bool isBoss = room.kind == Room::boss, isNeeded = isBoss || hurt > 0.6;
-  constexpr int kept = 6;  // for the boss
+  constexpr int kept = 6;  // charges kept for the boss
   const bool isSpare = isNeeded || player_.mode().skills.skillsCharges[skill] > kept;
 
   if (hero.typeID == knight && skill == 2) return hurt > 0.25;
@@ -216,9 +216,9 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   survey();
   ++turns_;
   const Fight seen = look();
-  constexpr int whims = 50;  // so that nobody goes to and fro for ever
+  constexpr int whims = 50;  // so that the hero doesn't walk to and fro forever
   if (random_() % whims == 0) return offers[random_() % offers.size()];
-  // A better skill takes the place of the armed one.
+  // A better skill replaces the armed one.
   for (int skill = 3; skill >= 0; --skill) {
     if (!pays(skill, seen)) continue;
     if (skill == player_.mode().skills.armed()) break;
@@ -228,7 +228,8 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   }
   if (seen.enemies.empty()) return explore(offers);
 
-  // A blow spares him one of theirs in the end, and he grows impatient.
+  // Each hit on the enemies saves the hero one of theirs in the end. The longer a fight takes, the more a hit
+  // is worth.
   double harm = 0, health = 0;
   for (const Enemy& enemy : seen.enemies) harm += enemy.harm, health += enemy.health;
   eagerness_ = harm / double(seen.enemies.size()) / player_.hero().power * (1 + turns_ / 100.0);
@@ -278,7 +279,7 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
   const Room& room = player_.room();
   std::vector<const CardCell*> goals;
   for (const auto* find : room.consumables) goals.push_back(room.cellAt(find->position()));
-  if (goals.empty() && room.keys.empty()) {  // riddles he leaves alone
+  if (goals.empty() && room.keys.empty()) {  // rooms with riddles are skipped
     for (const DungeonTreasure* chest : room.treasures) {
       if (chest->isOpen()) continue;
       for (const CardCell* cell : room.cellsWithin(1, chest->position())) goals.push_back(cell);
@@ -293,7 +294,7 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
       for (const CardCell* cell : room.cellsWithin(1, exit->position())) goals.push_back(cell);
     }
   }
-  // The way to it costs a step a cell, and some more for each trap
+  // Each step on the way costs 1, and a trap some more.
   constexpr int detour = 4;
   std::vector<int> costs(steps_.size(), far);
   std::vector<const CardCell*> reached = goals;

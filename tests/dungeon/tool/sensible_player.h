@@ -1,5 +1,5 @@
-// Plays as somebody does who knows his hero. He looks a few turns ahead: where can he strike without being
-// struck? He keeps the rare skills for a boss and for need, heals in time and leaves nothing lying about.
+// Plays like somebody who knows the hero. Looks a few turns ahead for places from which the hero can hit
+// without being hit. Keeps rare skills for bosses and emergencies, heals in time and takes all finds.
 #pragma once
 
 #include <random>
@@ -16,10 +16,10 @@ class SensiblePlayer {
   Offer choose(const std::vector<Offer>& offers);
 
  private:
-  // What he expects of a fight. Cells are named by their ids, places among the enemies by their turn order.
+  // A forecast of a fight. Cells are named by id, enemies by their place in the turn order.
   struct Enemy {
     int cell, range, speed;
-    double health, harm;  // of a blow
+    double health, harm;  // `harm` is that of one hit
     bool shoots;
     int disabled;  // turns
   };
@@ -30,7 +30,7 @@ class SensiblePlayer {
     const Enemy* at(int cell) const;
   };
   Fight look() const;
-  double value(const Fight& fight, int turns) const;  // in the hero's health
+  double value(const Fight& fight, int turns) const;  // in points of the hero's health
   double strike(Fight& fight, std::size_t target) const;
   double answer(Fight& fight) const;
   std::vector<int> cellsFrom(const Fight& fight) const;
@@ -39,16 +39,16 @@ class SensiblePlayer {
   Offer fight(const std::vector<Offer>& offers, const Fight& fight) const;
   Offer explore(const std::vector<Offer>& offers) const;
 
-  void survey();  // the room he has come to
+  void survey();  // computes the distances in a new room
   int steps(int from, int to) const { return steps_[from][to]; }
   bool isTrapped(int cell) const;
   bool reaches(int range, int from, int to) const;
 
   const Player& player_;
   std::mt19937_64& random_;
-  int room_ = -1, turns_ = 0;            // spent in it
+  int room_ = -1, turns_ = 0;            // turns spent in the room
   std::vector<std::vector<int>> steps_;  // from cell to cell, around walls
-  double eagerness_ = 1;                 // what a blow is worth, for each point of its damage
+  double eagerness_ = 1;                 // value of a hit for each point of its damage
 };
 
 }  // namespace crawl
