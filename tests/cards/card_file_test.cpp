@@ -113,7 +113,8 @@ TEST_F(CardFile, CardsOnlyShareTheTextsOfEqualSkills) {
     std::map<std::string, std::string> skills;  // skill names by skill text
     for (const auto& card : cards->units) {
       if (card.skillName[language].empty()) continue;
-      EXPECT_TRUE(stories.insert(card.description[language]).second) << card.id << " tells another's story";
+      EXPECT_TRUE(stories.insert(card.description[language]).second)
+          << card.id << " has another card's description";
       EXPECT_EQ(skills.emplace(card.skillText[language], card.skillName[language]).first->second,
                 card.skillName[language])
           << card.id << " has another name for the same skill";

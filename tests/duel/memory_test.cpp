@@ -10,7 +10,7 @@ namespace {
 
 TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizer watches leaks itself";
+  GTEST_SKIP() << "the sanitizer finds leaks itself";
 #endif
   const auto used = [](int battles) {
     for (int seed = 0; seed < battles; ++seed) duel::playRandomDuel(duel::library(), seed);

@@ -125,25 +125,25 @@ class RandomMoves : public testing::TestWithParam<Deck> {
         if (runtime::holds(spell->debuffedUnits, unit)) weakened += spell->params[0];
       }
       if (unit->debuffValues().value_or(Corners{}) != Corners{weakened, weakened, weakened, weakened})
-        return name + " isn't weakened by what its spells say";
+        return name + " isn't weakened by the power of its spells";
       Corners corners = unit->cardInfo->params;
       for (int i = 0; i < 4; ++i) corners[i] += unit->grinds[i];
       corners = unit->cachedParams().value_or(corners);
       for (int& corner : corners) corner += int(unit->assisted.size()) + unit->weaponPower - weakened;
       if (GetParam() != all && corners != unit->params)
-        return name + " has the corners " + testing::PrintToString(unit->params) + " in place of " +
+        return name + " has the corners " + testing::PrintToString(unit->params) + " instead of " +
                testing::PrintToString(corners);
 
       for (int direction = 0; direction < 4; ++direction) {
         const CardObjectUnit* other = unitOn(unit->parentCell->connections[direction]);
         if (runtime::holds(unit->assisted, other) && !runtime::holds(other->assisted, unit))
-          return name + " is linked to one who isn't to it";
+          return name + " is linked to a unit that isn't linked to it";
         const bool isSaved =
             shielded || (other && (runtime::holds(raisedInAFight, other->cardInfo->name) ||
                                    (lives_.contains(other) && lives_.at(other) > other->hitPoints)));
         if (other && other->team != unit->team && fights(*unit) && fights(*other) && unit->damage > 0 &&
             !isSaved && unit->params[direction] > other->params[(direction + 2) % 4]) {
-          return name + " stands beside " + other->cardInfo->name + ", whom it beats";
+          return name + " stands beside " + other->cardInfo->name + ", which it should have beaten";
         }
       }
     }
@@ -151,7 +151,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
       const auto& standing = side == 0 ? game.scene.myUnits : game.scene.enemyUnits;
       const int fallen = placed_[side] - int(standing.size());
       if (GetParam() == plain && game.side(side).health != startHealth - fallen)
-        return "side " + std::to_string(side) + " has lost another health than its fallen units cost";
+        return "side " + std::to_string(side) + " hasn't lost 1 health for each fallen unit";
     }
     return "";
   }

@@ -64,11 +64,11 @@ TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
   auto& mode = dynamic_cast<ModeReplay&>(*arena.game().mode);
   while (!mode.isStarted) arena.turn();
   for (const double end = arena.seconds() + 1.1; arena.seconds() < end;) arena.turn();
-  ASSERT_EQ(mode.turnsTotal, 0) << "the banner still stands";
+  ASSERT_EQ(mode.turnsTotal, 0) << "the banner should still be shown";
   mode.NextStep();
   player.settle();
   EXPECT_EQ(arena.game().scene.units.size(), 1u);
-  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result follows the only move";
+  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result should follow the only move";
 }
 
 TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {

@@ -191,7 +191,7 @@ TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
     unit.name = card.id;
     unit.skill.reset();
     SkillsData::Get(unit);
-    EXPECT_TRUE(unit.skill) << card.id << " promises " << card.skillName[1];
+    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << card.skillName[1];
   }
   for (const bridge::SpecialEntry& card : cards.specials)
     EXPECT_TRUE(specialOf(game_.cards.find(card.id)->word())) << card.id;

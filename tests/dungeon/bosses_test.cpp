@@ -101,7 +101,7 @@ TEST_F(BossesTest, queensVampiresFallWithHerInOnePhase) {
   const int health = hero().health;
   queen.DecreaseHP(queen.health);
   EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
-  EXPECT_EQ(hero().health, health) << "poison bites in the second phase";
+  EXPECT_EQ(hero().health, health) << "poison would hurt him in a second phase";
 }
 
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {

@@ -88,7 +88,7 @@ struct DungeonTest : BattleTest {
   // Runs until the player may act again.
   void wait() {
     for (int frames = 0; frames == 0 || !mode().isAtRest(); ++frames) {
-      ASSERT_LT(frames, 3000) << "the turn is lost";
+      ASSERT_LT(frames, 3000) << "the player doesn't get the turn";
       turn();
     }
   }

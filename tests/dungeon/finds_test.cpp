@@ -49,12 +49,12 @@ TEST_F(FindsTest, aTriggerOpensAChestOnce) {
   tap(cell(1, 0));
   rest(1);
   EXPECT_THAT(mode().room->consumables, SizeIs(3)) << "one for each cell beside it";
-  EXPECT_EQ(charges(), 2) << "what has no place";
+  EXPECT_EQ(charges(), 2) << "finds without a free cell become charges";
   tap(cell(0, 0));
   tap(cell(1, 0));
   rest(1);
   EXPECT_EQ(charges(), 2);
-  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "he has taken the one underfoot";
+  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "the hero has taken the one on his cell";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -74,9 +74,9 @@ TEST_F(FindsTest, aWrongStepBlocksTheChestAndActivatesTheTraps) {
   EXPECT_TRUE(mode().room->roomTreasureBlocked);
   tap(cell(2, 0));
   rest(1);
-  EXPECT_EQ(charges(), 0) << "it stays shut";
+  EXPECT_EQ(charges(), 0) << "the chest should stay shut";
   tap(cell(1, 0));
-  EXPECT_LT(hero().health, health) << "the spikes are out";
+  EXPECT_LT(hero().health, health) << "the spikes should be out";
   tap(cell(2, 0));
   tap(cell(3, 0));
   EXPECT_FALSE(mode().room->roomTreasureBlocked);
@@ -96,7 +96,7 @@ TEST_F(FindsTest, aNoteTellsTheOrderOfElementsWhileItIsActive) {
   ASSERT_TRUE(box());
   EXPECT_EQ(box()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
-  EXPECT_EQ(mode().battleResult, "") << "no victory, whose laurels the box would show";
+  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
   box()->Close();
   rest(2);
 

@@ -9,7 +9,7 @@ namespace crawl {
 
 TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
 #ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizer watches leaks itself";
+  GTEST_SKIP() << "the sanitizer finds leaks itself";
 #endif
   duel::Arena arena(duel::library(), crawlSessionOf(Record::object(), duel::library()));
   Player player(arena);

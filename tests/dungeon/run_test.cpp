@@ -35,8 +35,8 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   enemy().power = 0;
   walk(1, 0);
   strike();
-  ASSERT_EQ(mode().room->exits.size(), 1u) << "the way in is closed";
-  EXPECT_EQ(mode().room->area().width, 5 * 360) << "but in view";
+  ASSERT_EQ(mode().room->exits.size(), 1u) << "the exit beside the entry should be removed";
+  EXPECT_EQ(mode().room->area().width, 5 * 360) << "the removed exit should stay in view";
   EXPECT_TRUE(mode().room->exits[0]->isOpen());
 
   walk(2, 0);
@@ -45,7 +45,7 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   EXPECT_EQ(mode().roomIndex, 1);
   EXPECT_EQ(hero().health, 37);
   EXPECT_EQ(mode().turn, 0);
-  EXPECT_THAT(placeOf(hero()), Pair(0, 0)) << "he left by the right";
+  EXPECT_THAT(placeOf(hero()), Pair(0, 0)) << "the hero left by the right exit";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -84,7 +84,7 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   EXPECT_EQ(hero().health, 140) << "a fifth of 200";
   AddPickUp(*mode().room, cell(2, 0).position(), false);
   walk(2, 0);
-  EXPECT_EQ(hero().power, 15 + 15) << "half of his own, twice as much in a dungeon twice as hard";
+  EXPECT_EQ(hero().power, 15 + 15) << "half of his own power, doubled by the difficulty";
   EXPECT_THAT(mode().room->consumables, IsEmpty());
 }
 
@@ -101,7 +101,7 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   enemy().power = 0;
   walk(1, 0);
   strike();
-  EXPECT_FALSE(mode().isEnded) << "he has yet to take it";
+  EXPECT_FALSE(mode().isEnded) << "the hero hasn't taken the prize yet";
   walk(2, 0);
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(mode().battleResult, "victory");

@@ -54,7 +54,7 @@ TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
   arm(fourth);
   tap(cell(1, 0));
   EXPECT_THAT(placeOf(hero()), Pair(3, 0));
-  EXPECT_THAT(losses(), ElementsAre(10, 10)) << "he has passed one and met the other";
+  EXPECT_THAT(losses(), ElementsAre(10, 10)) << "one beside his way, one at its end";
   EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
 }
 
@@ -105,9 +105,9 @@ TEST_F(HeroSkillsTest, cureHealsATenthAndHooksAreCalledOnce) {
   for (int i = 0; i < 2; ++i) mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(deaths, 1);
-  EXPECT_FALSE(game->gui.HasWindow<WindowPlask>()) << "the hook has kept it away";
+  EXPECT_FALSE(game->gui.HasWindow<WindowPlask>()) << "the hook should keep the result from being shown";
   game->gui.GetWindow<WindowTools>()->Surrender();
-  EXPECT_TRUE(game->gui.HasWindow<WindowPlask>()) << "he gets out";
+  EXPECT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should still be able to leave";
 }
 
 TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
@@ -117,7 +117,7 @@ TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
   EXPECT_THAT(losses(), ElementsAre(10, 10, 10)) << "the target and its neighbours, twice at half strength";
   arm(fourth);
   tap(*mode().room->phases.hittableEnemies().front());
-  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "everybody";
+  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "all enemies";
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
@@ -128,7 +128,7 @@ TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   for (int frozen = 0; frozen < 3; ++frozen) tap(*units[0]);
   EXPECT_EQ(hero().health, health);
   tap(*units[0]);
-  EXPECT_LT(hero().health, health) << "the ice has gone";
+  EXPECT_LT(hero().health, health) << "the ice should be gone";
 }
 
 TEST_F(HeroSkillsTest, aTeleportedMageHitsEnemiesThatCantEvadeHim) {
@@ -136,7 +136,7 @@ TEST_F(HeroSkillsTest, aTeleportedMageHitsEnemiesThatCantEvadeHim) {
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
   arm(third, 2);
-  ASSERT_TRUE(cell(2, 0).isGlowed()) << "beyond an enemy";
+  ASSERT_TRUE(cell(2, 0).isGlowed()) << "it is behind an enemy";
   mode().UseCard(&cell(2, 0));
   while (mode().skills.skillsCharges[third] == 2) turn();
   EXPECT_THAT(placeOf(hero()), Pair(2, 0));
@@ -167,11 +167,11 @@ TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
   for (int phase = 0; phase < 4; ++phase) tap(*units[0]);
   EXPECT_FALSE(mode().room->statuses.isDisabled(*units[0]));
   const auto place = placeOf(*units[0]);
-  ASSERT_GE(place.first, 2) << "he has come too near";
+  ASSERT_GE(place.first, 2) << "the enemy is too near for hiding";
   arm(second, 3);
   EXPECT_TRUE(hero().isHidden);
   tap(*units[0]);
-  EXPECT_EQ(placeOf(*units[0]), place) << "who sees nobody stays";
+  EXPECT_EQ(placeOf(*units[0]), place) << "the enemy should stay while the hero is hidden";
   mode().skills.PlayerActivateSkill();
   EXPECT_FALSE(hero().isHidden);
 }
@@ -187,7 +187,7 @@ TEST_F(HeroSkillsTest, anAssassinsHitsHealHimOrKillAtOnce) {
   units[0]->block = 100;
   arm(third);
   tap(*units[0]);
-  EXPECT_EQ(hero().health, 510) << "a blocked blow heals nobody";
+  EXPECT_EQ(hero().health, 510) << "a blocked hit shouldn't heal him";
   units[0]->block = 0;
   auto& boss = mode().room->AddUnit(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, 1, cell(0, 1));
   boss.health = 800;
@@ -197,7 +197,7 @@ TEST_F(HeroSkillsTest, anAssassinsHitsHealHimOrKillAtOnce) {
   EXPECT_THAT(mode().room->enemyUnitsList, ElementsAre(&boss));
   arm(fourth);
   tap(boss);
-  EXPECT_EQ(boss.health, 200) << "no boss falls at once";
+  EXPECT_EQ(boss.health, 200) << "a boss only loses three quarters of his health";
 }
 
 }  // namespace battle

@@ -78,7 +78,7 @@ TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
   const int health = hero().health;
   walk(1, 0);
   EXPECT_EQ(placeOfTrap(), &cell(0, 0));
-  EXPECT_EQ(health - hero().health, 10) << "it runs over him";
+  EXPECT_EQ(health - hero().health, 10) << "the saw should run over him";
 
   game->ClearAll();
   room.reset();
@@ -86,7 +86,7 @@ TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
   addTrap("trap_arrows", 4, 0, 0, 0, "0");
   enter();
   losses(1);
-  EXPECT_THAT(losses(1), ElementsAre(4)) << "a fiftieth";
+  EXPECT_THAT(losses(1), ElementsAre(4)) << "a fiftieth of his health";
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
 
   game->ClearAll();
@@ -96,7 +96,7 @@ TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
   enter();
   hero().evasion = 100;
   EXPECT_THAT(losses(4), ElementsAre(0, 0, 0, 0));
-  EXPECT_FALSE(mode().room->statuses.find(Status::poisoning, hero())) << "it has missed";
+  EXPECT_FALSE(mode().room->statuses.find(Status::poisoning, hero())) << "the arrow should miss";
 }
 
 TEST_F(TrapsTest, anArrowHitsAtAnyFrameRate) {

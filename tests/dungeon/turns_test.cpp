@@ -17,7 +17,7 @@ TEST_F(DungeonTest, aHeroWalksAttacksIsHitAndDies) {
 
   walk(1, 0);
   EXPECT_THAT(placeOf(hero()), Pair(1, 0));
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "it has come nearer, and struck";
+  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "it should come nearer and attack";
   EXPECT_EQ(hero().health, 15);
 
   const int health = enemy().health;
@@ -39,7 +39,7 @@ TEST_F(DungeonTest, anAssassinWalksTwoCellsAroundOthers) {
   hero().speed = 100;
   hero().isIgnoreCollision = true;
   mode().room->phases.GlowCells();
-  EXPECT_EQ(litCells().size(), 6u) << "and never one that is taken";
+  EXPECT_EQ(litCells().size(), 6u) << "occupied cells should never be lit";
 }
 
 TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
@@ -57,7 +57,7 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   enter();
   enemy().power = 0;
   walk(1, 0);
-  EXPECT_EQ(mode().turn, 0) << "still his phase";
+  EXPECT_EQ(mode().turn, 0) << "it should still be the hero's phase";
   EXPECT_TRUE(mode().room->phases.isPlayerPhase() && !mode().room->phases.canWalk());
   strike();
   EXPECT_EQ(mode().turn, 1);
@@ -80,7 +80,7 @@ TEST_F(DungeonTest, enemiesActInTurnEvenIfOneFalls) {
   EXPECT_EQ(whoStrikes(), 2);
   second.Moved();  // lowers its guard
   second.health = 1;
-  EXPECT_EQ(whoStrikes(), 1) << "the third's turn has passed with the second's fall";
+  EXPECT_EQ(whoStrikes(), 1) << "the third one loses its turn when the second falls";
 }
 
 TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
@@ -132,7 +132,7 @@ TEST_F(DungeonTest, aDisabledEnemyHoldsBackTheOthersAndADisabledHeroMissesHisPha
   statuses.Begin(Status::roots, hero());
   const double start = clock->milliseconds();
   strike(1);
-  EXPECT_EQ(health - hero().health, 10) << "both have struck";
+  EXPECT_EQ(health - hero().health, 10) << "both enemies should attack";
   EXPECT_GT(clock->milliseconds() - start, 1000);
 }
 

@@ -41,7 +41,7 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
   for (int step = 0; step < 9; ++step) statuses.Step();
   EXPECT_FALSE(statuses.find(Status::bleeding, hero()));
   for (int blow = 0; blow < 3; ++blow) enemy().EnemyAttack({});
-  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "not only once";
+  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "it should be able to begin again";
 }
 
 TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {

@@ -32,7 +32,7 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   auto& window = choose({"air", "water"});
   EXPECT_EQ(window.heroClass(), 1) << "in the order of their classes";
   show(window, -1);
-  EXPECT_EQ(window.heroClass(), 2) << "the last of those who may not";
+  EXPECT_EQ(window.heroClass(), 2) << "the last hero who may not enter";
   window.Close();
   EXPECT_EQ(mode().heroClass, -1);
   show(window, 1);
@@ -68,12 +68,12 @@ TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   enter();
   auto& tools = *game->gui.GetWindow<WindowTools>();
   tools.Surrender();
-  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "he is asked";
+  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked";
   mode().KillPlayer();
   tools.Surrender();
   const auto boxes = game->gui.GetWindows<WindowPlask>();
   ASSERT_EQ(boxes.size(), 1u);
-  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "the result";
+  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "it should be the result";
 }
 
 TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
@@ -97,7 +97,7 @@ TEST_F(DungeonWindowsTest, windAndFrameRateDropWithoutInput) {
   application.stage.key('x', true);
   rest(0.5);
   EXPECT_GT(game->scene.wind, 0);
-  EXPECT_LT(game->scene.wind, 1) << "at once";
+  EXPECT_LT(game->scene.wind, 1) << "it should rise gradually";
   rest(1);
   EXPECT_EQ(game->scene.wind, 1);
   EXPECT_EQ(application.frameRate, usual);
@@ -127,7 +127,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   mode().UseCard(&cell(1, 0));
   turn();
   press(*buttons[0], 0.02);
-  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1) << "lit, but nobody hears it while he walks";
+  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1) << "lit, but blocked while the hero walks";
   EXPECT_EQ(mode().skills.armed(), 0);
   mode().skills.skillsCharges = {2, 0, 0, 0};
   wait();
@@ -137,7 +137,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), 0);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
-  EXPECT_EQ(mode().battleResult, "") << "no victory, whose laurels the box would show";
+  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
   press(*buttons[0], 0.1);
   EXPECT_EQ(mode().skills.armed(), -1);
 }

@@ -335,7 +335,7 @@ TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const int made = game->entitiesMade;
   const auto listed = game->scene.entityList().size();
   for (int i = 0; i < 3; ++i) playAll();
-  EXPECT_LE(game->entitiesMade, made + 6) << "chains and ice stay until somebody ends them";
+  EXPECT_LE(game->entitiesMade, made + 6) << "chains and ice stay until they are ended";
   EXPECT_EQ(game->scene.entityList().size(), listed + 6);
 }
 

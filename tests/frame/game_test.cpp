@@ -141,7 +141,7 @@ TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
 
   game->done([&] { ++calls; });
   EXPECT_EQ(calls, 1);
-  EXPECT_THAT(errors, testing::SizeIs(1)) << "somebody would wait for ever";
+  EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
 }
 
 // The diamond has a ragged edge, because it is computed with whole numbers.

@@ -54,7 +54,7 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   game->playerInput.isTouched = true;
   application.stage.move({600, 300});
   turn();
-  EXPECT_FALSE(player().isDrag) << "the interface holds the press";
+  EXPECT_FALSE(player().isDrag) << "the touch belongs to the interface";
 }
 
 TEST(TwoFingers, twoFingersAreTrackedFromWhereTheyTouch) {

@@ -163,7 +163,7 @@ TEST_F(MainTest, decksAreFilledFromTheSession) {
 
   const Cache& cache = main->game().CACHE;
   EXPECT_TRUE(cache.atlasCardsUW->get("c_red_pyroman"));
-  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp")) << "the deck has none";
+  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp")) << "in the hand, though not in the deck";
   EXPECT_TRUE(cache.atlasCardsUW->get("params_7") && cache.atlasCardsDC->get("params_7"));
   EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame")) << "comes with the pyromancer";
   EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));

@@ -30,7 +30,7 @@ TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
   application.stage.press({640, 360});
   turn();
   turn();
-  EXPECT_GT(button->scaleX, 1) << "the press shows at once";
+  EXPECT_GT(button->scaleX, 1) << "the button should grow at once";
   application.stage.release({640, 360});
   run(0.05);
   tap({640, 360}, 3);
@@ -71,7 +71,7 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   EXPECT_TRUE(release());
   EXPECT_FALSE(release());
   EXPECT_TRUE(release());
-  EXPECT_EQ(calls.size(), 2u) << "switching off calls nobody";
+  EXPECT_EQ(calls.size(), 2u) << "switching off shouldn't call back";
   button->isSwitchable = true;
   EXPECT_TRUE(release());
   EXPECT_FALSE(release(true));
@@ -156,7 +156,7 @@ TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);
   tap({770, 550});  // no
-  ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question still flies out";
+  ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question should still be flying out";
   commands.clear();
   game().mode->Endgame("victory");
   run(2);
@@ -175,7 +175,7 @@ TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   tap({510, 550});  // yes
   run(2);
   EXPECT_THAT(commands, testing::Not(testing::Contains("localsession.retreat")));
-  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "the result alone";
+  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
 }
 
 TEST_F(HudTest, playerRetreatsAfterConfirmingIt) {
@@ -214,7 +214,8 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   tap(yes);
   ASSERT_TRUE(until([this] { return game().mode && game().mode->turnsTotal == 1; }));
   EXPECT_TRUE(game().mode->isPlayerTurn);
-  EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get())) << "drawn by the lobby";
+  EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get()))
+      << "the name should be the lobby's picture";
   commands.clear();
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);

@@ -165,7 +165,7 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   run(0.05);
   application.stage.release(start + runtime::Point{30, 0});
   run(1);
-  EXPECT_GT(place().x, start.x) << "the board follows the finger";
+  EXPECT_GT(place().x, start.x) << "the board should follow the finger";
 
   // A button that the lobby lays over the battle
   auto& button = application.stage.make<runtime::Shape>().rectangle({place().x - 20, place().y - 20, 40, 40});

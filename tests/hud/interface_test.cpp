@@ -78,7 +78,7 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   gui().StartTurnTime({});
   run(0.2);
   const int before = allocations;
-  ASSERT_GT(before, 0) << "they are counted";
+  ASSERT_GT(before, 0) << "allocations should be counted";
   for (int i = 0; i < 30; ++i) turn();
   EXPECT_EQ(allocations, before);
 }

@@ -108,7 +108,8 @@ TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
         return game().mode->isEnded;
       },
       600));
-  EXPECT_TRUE(until([&] { return gui().HasWindow<WindowPlask>(); }, 1)) << "the last blow is seen first";
+  EXPECT_TRUE(until([&] { return gui().HasWindow<WindowPlask>(); }, 1))
+      << "the last hit should be shown first";
   commands.clear();
   run(8);
   EXPECT_THAT(commands, testing::ElementsAre("localsession.finish"));
@@ -125,7 +126,7 @@ TEST_F(HudTest, aTimeoutSkipsOnlyThePlayersTurn) {
     run(11);
     EXPECT_EQ(game().mode->isPlayerTurn, mine);
     run(20);
-    EXPECT_FALSE(game().mode->isPlayerTurn) << "the opponent's turn lasts until he moves";
+    EXPECT_FALSE(game().mode->isPlayerTurn) << "the opponent's turn should last until he moves";
     EXPECT_EQ(std::count(commands.begin(), commands.end(), "multiplayerpvp.skip_turn"), mine ? 1 : 0);
     main.reset();
   }
@@ -167,7 +168,7 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsStart) {
   EXPECT_EQ(static_cast<const runtime::TextField&>(**number).text(), "4");
   gui().Remove(gui().myHealth);
   user.ChangeHealth(-1);
-  EXPECT_EQ(user.health, 3) << "whoever shows it";
+  EXPECT_EQ(user.health, 3) << "it should change even if nothing shows it";
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
     run(1);
     EXPECT_EQ(gui().HasWindow<WindowPlask>(), answer.empty());
     if (answer.empty()) gui().CloseWindow(&box);
-    EXPECT_EQ(calls, answer) << "closed from outside it tells nobody";
+    EXPECT_EQ(calls, answer) << "closing it from outside shouldn't call back";
     calls.clear();
   }
 }
@@ -85,7 +85,7 @@ TEST_F(BoxTest, messageBoxOnlyLeavesWindowsOpenThatMayStayBelow) {
   run(0.1);
   ASSERT_NE(game().scene.lastClickedEntity, nullptr);
   open();
-  EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the window that was touched has gone";
+  EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the touched window should be gone";
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
   EXPECT_TRUE(gui().HasWindow<WindowTools>());
 }
@@ -155,7 +155,7 @@ TEST_F(HudTest, aHeldUnitShowsItsRuleBesideTheFinger) {
   EXPECT_EQ(tooltip.target, lit.childCard);
   const runtime::Rectangle shown = tooltip.getBounds(nullptr);
   EXPECT_FALSE(shown.intersects(lit.getBounds(nullptr)));
-  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the hand stays in view";
+  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "it shouldn't cover the hand";
   application.stage.release(place, 1);
   run(0.2);
   EXPECT_FALSE(tooltip.visible);
@@ -181,7 +181,7 @@ TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   EXPECT_EQ(plaque->currentSelected, nullptr);
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), plaque);
   tap(first);
-  EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden plaque takes no touch";
+  EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden description shouldn't take the tap";
 }
 
 // Emotes

@@ -128,7 +128,7 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
     const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
     const int height = map.units.back().y - map.units.front().y;
     EXPECT_LE(height, 5 * PITCH) << "at most six rows";
-    EXPECT_LE(right.x - left.x, height) << "the hands lie left and right";
+    EXPECT_LE(right.x - left.x, height) << "the hands need room on the left and right";
   }
 }
 
@@ -183,5 +183,5 @@ TEST(Maps, tutorialMapFitsItsScript) {
   EXPECT_EQ(map.units[2], (Position{map.units[1].y, map.units[1].x + PITCH}))
       << "the duelist stands to its right";
   EXPECT_LE(distance(map.supports[0], map.units[1]), 400) << "the spark reaches the pirate";
-  EXPECT_GT(distance(map.supports[0], map.units[2]), 400) << "and not the duelist";
+  EXPECT_GT(distance(map.supports[0], map.units[2]), 400) << "the spark shouldn't reach the duelist";
 }

@@ -192,7 +192,8 @@ TEST(Rooms, nothingHurtsAHeroWhoEnters) {
     const Room room(name);
     for (const Point& start : room.allStarts()) {
       for (const auto* enemies : {&room.enemies, &room.bosses})
-        for (const Point& enemy : *enemies) EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy waits";
+        for (const Point& enemy : *enemies)
+          EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy is too near to the entry";
       for (const Trap& trap : room.traps) {
         EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name;
         Point from = trap.at;

@@ -34,7 +34,7 @@ void expectEnds(const Record& scenarios, Play play) {
     ASSERT_GE(lines.size(), ends.size());
     for (std::size_t i = 0; i < ends.size(); ++i) {
       const Record& line = lines[lines.size() - ends.size() + i];
-      EXPECT_TRUE(matches(line, ends[i])) << line << "\nshould hold\n" << ends[i];
+      EXPECT_TRUE(matches(line, ends[i])) << line << "\nshould contain\n" << ends[i];
     }
   }
 }
