@@ -24,7 +24,7 @@ const CardInfo* Cards::find(const std::string& id) const {
 }
 
 void Cards::FillCardsList(const bridge::CardDatabase& database, unsigned language) {
-  const std::size_t text = language == 0 ? 1 : 0;  // the database says Russian first
+  const std::size_t text = language == 0 ? 1 : 0;  // in the database, Russian comes first
   records_.clear();
   CARDS_LIST.clear();
   records_.reserve(database.units.size() + database.spells.size() + database.specials.size() +

@@ -28,23 +28,23 @@ struct CardInfo {
   static constexpr const char* TYPE_WEAPON = "weapon";
 
   std::string name;     // the card's id, such as "c_red_pirate"; players read the title
-  Corners params{};     // a unit's corners; a spell's or weapon's power in the first
-  std::string element;  // none for specials
+  Corners params{};     // a unit's corners; for spells and weapons, the first value is their power
+  std::string element;  // empty for specials
   int limit = 0;
   std::string title, description, skillName, skillText;
   std::string type;
-  int id = ID_WEAPON;    // its Kind
-  int targetID = -1;     // specials: the kind they are played on
-  int allowedTeam = -1;  // specials: 0 the own side's cards, 1 the other's, -1 either
+  int id = ID_WEAPON;    // the card's Kind
+  int targetID = -1;     // for specials: the Kind of card that they target
+  int allowedTeam = -1;  // for specials: 0 targets own cards, 1 the opponent's, -1 both
 
-  std::string word() const;  // the third part of the id, a special's rule
+  std::string word() const;  // the third part of the id, such as "mirror" in "sp_blue_mirror"
 };
 
-// Every card by id, read once per start.
+// All cards by id, read once when the battle starts.
 class Cards {
  public:
   void FillCardsList(const bridge::CardDatabase& database, unsigned language);
-  const CardInfo* find(const std::string& id) const;  // none for an unknown id
+  const CardInfo* find(const std::string& id) const;  // null if the id is unknown
 
   std::unordered_map<std::string, const CardInfo*> CARDS_LIST;
   std::vector<const CardInfo*> CARDS_UNITS, CARDS_DEBUFFS, CARDS_SPECIALS, CARDS_WEAPONS;
@@ -53,7 +53,7 @@ class Cards {
   std::vector<CardInfo> records_;
 };
 
-// Changes every unit of an element, or of every other element. No rule of the game makes one yet.
+// Changes the corners of all units of an element, or of all others. No card creates one yet.
 struct GlobalEffect {
   std::string element;
   int value = 0;

@@ -1,4 +1,4 @@
-// Pure colours, for whatever must strike the eye
+// Pure colours for anything that must stand out
 #pragma once
 
 #include "runtime/color.h"

@@ -1,4 +1,4 @@
-// The completion that a rule waits for.
+// The completion callback that rules wait for.
 #pragma once
 
 #include "runtime/done.h"

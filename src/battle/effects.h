@@ -1,5 +1,5 @@
-// Everything that bursts, glows and flies in a battle. Effects change no rule: who must wait for one passes a
-// Done, which runs at the moment that the effect is known for, drawn or not.
+// All visual effects of a battle. Effects change no rule: code that must wait for one passes a Done, which is
+// called at the effect's decisive moment, even if nothing is drawn.
 #pragma once
 
 #include <functional>
@@ -21,8 +21,8 @@ class Game;
 class IRecycle;
 class UnitFigure;
 
-// One use of a pooled effect. Ending it does nothing once the effect has ended by itself, even if somebody
-// else uses the same object by then.
+// One use of a pooled effect. Calling `end` does nothing if the effect has already ended by itself, even if
+// its object is in use again.
 class EffectUse {
  public:
   EffectUse() = default;
@@ -39,11 +39,12 @@ class EffectUse {
 
 using runtime::Point;
 
-// Destruction. Elements are "fire", "water", "earth" and "air". The ball rides on its card to the end.
+// Destruction. Elements are "fire", "water", "earth" and "air". The ball moves with its card until the card
+// is removed.
 EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
 EffectUse EffectElementBall(const std::string& element, CardObject& card);
 
-// Corners. A change calls back after a little over a second.
+// Changes of the corners. EffectParamsChange calls back after a little over a second.
 EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done = {});
 EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive);
 EffectUse EffectDebuff(Game& game, Point at);
@@ -54,34 +55,35 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 EffectUse EffectCompareHit(Game& game, Point at);
 struct Blow {
   Point start = {}, end = {};
-  std::string element = {};  // of a spell
+  std::string element = {};  // of a spell; empty for others
   bool isCrit = false;
   double speedMult = 1;
-  runtime::Rgb glow = 0;  // of an arrow; 0: none
-  // One of the two, at the impact; for a blow that lands hand to hand, when the arm is back
-  Done saveCallback{};  // the hit is blocked: nothing bursts
+  runtime::Rgb glow = 0;  // of an arrow; 0: no glow
+  // Only one of them is set, and called at the impact. A melee hit calls `callback` when the blade has been
+  // drawn back.
+  Done saveCallback{};  // set if the hit is blocked: no burst is shown
   Done callback{};
 };
 EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
-EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // from one cell to the next
-// Tells at each step of its flight where it is.
+EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // between neighbouring cells
+// Calls `onStep` with the arrow's position at each step of its flight.
 EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                  Done done);
 EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done = {});
 
-// What became of a hit, in rising letters
+// The result of a hit, shown as rising text
 enum class HitResult { hit, block, miss, crit, kill, pass };
 EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage = 0);
 EffectUse EffectDungeonHeal(Game& game, Point at);
 
-// Skills of the dungeon. `move`, `change` and `rise` run at the peak of the light.
+// Dungeon skills. `move`, `change` and `rise` are called when the light is brightest.
 EffectUse EffectDungeonCleave(Game& game, Point at, Done done = {});
 EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done = {});
 EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done);
 EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
-EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // until somebody ends it
+EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // lasts until it is ended
 EffectUse EffectDungeonTeleport(CardObject& owner, Done move);
 EffectUse EffectDungeonTransformation(Game& game, Point at, Done change);
 EffectUse EffectDungeonRessurection(UnitFigure& boss, Done rise);
@@ -90,11 +92,11 @@ EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int elem
 EffectUse EffectDungeonRedFlash(Game& game, Point at);
 EffectUse EffectDungeonAngelFlash(Game& game, Point at);
 
-// Flies on beyond its target, and tells after every 50 units where it is.
+// The arrow flies on past its target. `onStep` is called with its position after every 50 units.
 EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> onStep,
                                  Done done);
 
-// What lasts on a unit of the dungeon, until somebody ends it or the unit falls
+// Lasting effects on a unit of the dungeon. They stay until they are ended or the unit falls.
 EffectUse EffectDungeonStealth(UnitFigure& owner);
 EffectUse EffectDungeonHypothermia(UnitFigure& owner);
 EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner);
@@ -109,7 +111,7 @@ EffectUse EffectDungeonStun(UnitFigure& owner);
 EffectUse EffectDungeonRootsStun(UnitFigure& owner);
 EffectUse EffectDungeonDebuffFear(UnitFigure& owner);
 EffectUse EffectDungeonBerserking(UnitFigure& owner);
-EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // his skill is at work
+EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // while the boss's skill is active
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});
@@ -128,31 +130,32 @@ EffectUse EffectOgreRage(CardObject& owner, Done done = {});
 EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target);
 EffectUse EffectCardReturn(CardObject& owner, Done done = {});
 
-// What lasts on a unit. Its rule lies in a skill, which ends the picture unless the unit leaves first.
+// Lasting effects on a unit. The skill that implements the rule ends the effect, unless the unit is removed
+// first.
 EffectUse EffectCardRitual(CardObject& owner, Done done = {});
 EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
 EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int count);
-void DecreaseCount(const EffectUse& counter);         // of these three; at 0 the ritual is complete
-EffectUse EffectEnergyShield(CardObjectUnit& owner);  // until its last life is gone
+void DecreaseCount(const EffectUse& counter);  // for the three effects above; at 0 the ritual is complete
+EffectUse EffectEnergyShield(CardObjectUnit& owner);  // lasts until the unit has no hit points left
 EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
-EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy takes shape
+EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy fades in
 
-// The titan's covered targets
+// Marks on the covered cards that the titan targets
 EffectUse EffectTitanSelection(CardObjectUnit& owner);
 void SetVisibility(const EffectUse& titanSelection, bool visible);
-EffectUse EffectMine(Game& game, Point at);  // its sign, above beam and fire
+EffectUse EffectMine(Game& game, Point at);  // the mine's sign, drawn above beam and fire
 
-// Rewards; they fly to the corner of the side
+// Rewards, which fly to the screen corner of the side `team`
 EffectUse EffectGoldCoin(Game& game, Point at, int num, int team);
 EffectUse EffectDiamond(Game& game, Point at, int team);
 EffectUse EffectCatalizator(Game& game, Point at, int team);
 EffectUse EffectScroll(Game& game, Point at, int team);
-EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at);  // flies to him
-EffectUse EffectFireworks(Game& game, runtime::Container& layer);      // around its origin
+EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at);  // flies to the hero
+EffectUse EffectFireworks(Game& game, runtime::Container& layer);      // around the layer's origin
 
-EffectUse EffectChestDungeon(Game& game, Point at);  // the glint of a treasure, until it is ended
+EffectUse EffectChestDungeon(Game& game, Point at);  // the glint on a chest; lasts until it is ended
 
-// An emitter of the preset table, by its name. The layer decides what it moves with.
+// Starts the particle emitter with this preset name. Its particles move with the layer.
 EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at = {});
 
 }  // namespace battle

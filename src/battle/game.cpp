@@ -32,7 +32,7 @@
 
 namespace battle {
 
-static constexpr double restingRate = 30;  // enough for snow and leaves, while the player thinks
+static constexpr double restingRate = 30;  // per second; enough for snow and leaves while the player thinks
 
 struct Game::Parts {
   explicit Parts(Game& game)
@@ -63,7 +63,7 @@ struct Game::Parts {
   Taps taps;
   SoundManager sounds;
   runtime::Rest rest;
-  std::map<std::string, runtime::TexturePtr> pictures;  // the lobby's, as far as they are shown
+  std::map<std::string, runtime::TexturePtr> pictures;  // the lobby's pictures that have been shown
 };
 
 Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
@@ -100,7 +100,7 @@ Game::~Game() {
   entities_.clear();
 }
 
-// Life
+// Life cycle
 
 void Game::Init() {
   if (isRestarted) ReleasePreviousBattle();
@@ -176,7 +176,7 @@ void Game::ClearAll(bool restarting) {
   destroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
-  guard_->alive = false;  // first: what is removed below may hold the last of a completion
+  guard_->alive = false;  // first: the objects that are removed below may hold the last copy of a Done
   lobby.Close();
   parts_->rest.end();
 
@@ -206,7 +206,8 @@ void Game::ClearAll(bool restarting) {
   removeFromParent();
 }
 
-// What the battle before the restart has left. The button that restarts it is one of them.
+// Releases the objects of the previous battle at the end of the turn. They include the button that restarts
+// it, whose code is still running.
 void Game::ReleasePreviousBattle() {
   application.release(std::shared_ptr<Mode>(std::move(mode)));
   CACHE.pools.clear();
@@ -237,7 +238,7 @@ void Game::Update() {
   const double now = application.clock->milliseconds();
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {
-    constexpr double shortest = 0.001, longest = 0.25;  // after a sleep the scene goes on where it was
+    constexpr double shortest = 0.001, longest = 0.25;  // after a standby, the scene continues where it was
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
     scene.UpdateWind(seconds, parts_->rest.calmFor());
     scene.Update(seconds * gamespeed);
@@ -294,7 +295,7 @@ IRecycle* Game::takeIdle(std::string_view poolName) {
 }
 
 int Game::TakeRank(int team) {
-  constexpr int most = 1000;  // cards made for one hand before the battle begins
+  constexpr int most = 1000;  // limit for the cards that are created for one hand before the battle begins
   if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
   int begins = session.first_turn_is_mine ? 0 : 1;
   if (traits().has(REPLAYED)) {
@@ -361,7 +362,7 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
   const auto part = atlas ? atlas->get(name) : nullptr;
   if (!part || part->mipmaps()) return part;
-  // An atlas is painted as a whole. Alone, only the pictures that are shown are decoded.
+  // An atlas is decoded as a whole. Single textures are only decoded when they are shown.
   return pictureOf(session, name) ? GetBitmapData(name) : part;
 }
 

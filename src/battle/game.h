@@ -1,4 +1,4 @@
-// The root of a battle: everything that belongs to it hangs here, so two battles can run side by side.
+// The root of a battle. It owns everything that belongs to the battle, so two battles can run side by side.
 #pragma once
 
 #include <array>
@@ -45,7 +45,7 @@ class Taps;
 class User;
 struct ModeTraits;
 
-// What a battle builds once and shares.
+// What a battle creates once and reuses.
 struct Cache {
   std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
@@ -57,19 +57,19 @@ class Game : public runtime::Container {
   Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
   ~Game() override;
 
-  // Life of a battle. The constructor runs Init; a replay's restart runs Init and Start again. Everything
-  // else that a teardown ends can still be called until the end of its turn, and does nothing.
+  // Life cycle. The constructor calls Init; restarting a replay calls Init and Start again. Whatever else a
+  // teardown ends can still be called until the end of the loop's turn, and does nothing.
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
-  std::function<void()> restartFunction;  // forgotten by ClearAll
+  std::function<void()> restartFunction;  // reset by ClearAll
 
-  // The scene takes nothing during a teardown, and after a final one.
+  // True during a teardown and after the final one. Nothing can be added to the scene then.
   bool isDestroying() const { return destroying_; }
-  bool isDestroyed() const { return destroyed_; }  // after any teardown, until the next Init
+  bool isDestroyed() const { return destroyed_; }  // true after any teardown, until the next Init
   bool isRestarted = false;
 
-  // Where it runs
+  // Environment
   runtime::Application& application;
   runtime::Timers& timers;
   Lobby lobby;
@@ -79,15 +79,15 @@ class Game : public runtime::Container {
 
  private:
   struct Parts;
-  const std::unique_ptr<Parts> parts_;  // owns what the next references name
+  const std::unique_ptr<Parts> parts_;  // owns the objects that the references below refer to
 
  public:
-  // Its parts, named after what they hold
+  // Parts of the battle
   Cards& cards;
   Grid& grid;
   Scene& scene;
   GUI& gui;
-  Hud& hud;     // the same, as cards know it
+  Hud& hud;     // the GUI's interface for cards
   User& user;   // side 0, the player
   User& enemy;  // side 1
   ReplayData& replay;
@@ -97,25 +97,25 @@ class Game : public runtime::Container {
   Taps& taps;
   SoundManager& sounds;
   std::unique_ptr<Mode> mode;
-  std::unique_ptr<runtime::PRNG> prng;  // seeded alike in both modules of a duel: only rules draw from it
-  FMath random;                         // everything else draws from this one
-  runtime::Events events;               // EVENT_*
+  std::unique_ptr<runtime::PRNG> prng;  // same seed in both modules of a duel, so only rules may use it
+  FMath random;                         // random numbers for everything except rules
+  runtime::Events events;               // sends the EVENT_* below
 
   User& side(int team) { return team == 0 ? user : enemy; }
-  int TakeRank(int team);  // the next place in the order of cards that both modules of a duel agree on
+  int TakeRank(int team);  // the next rank; both modules of a duel give the same ranks to the same cards
 
   // The mode
-  std::string current;  // the running one's name, such as bridge::mode::PVP
+  std::string current;  // the running mode's name, such as bridge::mode::PVP
   const ModeTraits& traits() const;
   bool isDuel() const;
   bool isTutorial() const;
   bool versusAI() const;
-  runtime::RecordPtr dungeonConfig;  // the session's, or drawn; none in other battles
+  runtime::RecordPtr dungeonConfig;  // from the session, or drawn at random; null outside the dungeon
   std::string environmentID;         // its surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
-  bool inConnectEmulationMode = false;                         // also after a restart, without any harness
-  std::function<void(const std::string& message)> sendToPeer;  // none: there is no harness
+  bool inConnectEmulationMode = false;  // also true in a restarted replay, without any harness
+  std::function<void(const std::string& message)> sendToPeer;  // null without a harness
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
   int entitiesMade = 0;
@@ -125,10 +125,12 @@ class Game : public runtime::Container {
     keep(entity);
     return entity.get();
   }
-  // Frees one at the end of this turn: only for what nobody else refers to, such as a closed window.
+  // Frees an entity at the end of this turn. Only for entities that nothing else refers to, such as a closed
+  // window.
   void discard(Entity& entity);
 
-  // Takes the oldest idle object of the pool or makes one, lets the caller set it up, and runs its Setup.
+  // Takes the oldest idle object from the pool, or creates one, then calls `initialiser` and the object's
+  // Setup.
   template <class T>
   T* CreateObject(std::string_view poolName, const std::function<void(T&)>& initialiser = {}) {
     auto* object = static_cast<T*>(takeIdle(poolName));
@@ -140,8 +142,8 @@ class Game : public runtime::Container {
     return object;
   }
 
-  // Time. Whatever is pending ends with the battle.
-  double gamespeed = 1;  // of the scene
+  // Time. Pending calls are cancelled when the battle ends.
+  double gamespeed = 1;  // factor for the scene's time
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   void next(std::function<void()> call) { calls_.next(std::move(call)); }  // in the next turn of the loop
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
@@ -151,34 +153,36 @@ class Game : public runtime::Container {
   enum Language : unsigned { LANG_ENG = 0, LANG_RUS = 1 };
   unsigned language = LANG_RUS;
   runtime::FontPtr font;
-  std::string Text(const std::string& key) const;  // of the text bank, in capitals
-  // Of "English;Russian", or with a comma between them; a missing piece gives the English one
+  std::string Text(const std::string& key) const;  // from the text bank, in capitals
+  // Chooses the player's language from "English;Russian" or, with `byComma`, "English,Russian". Falls back to
+  // English.
   std::string SplitText(const std::string& text, bool byComma = false) const;
-  runtime::PicturePtr GetAssetClass(const std::string& name) const;  // the lobby's picture, or an error
-  runtime::TexturePtr GetBitmapData(const std::string& name) const;  // the same, made once to be shown often
+  runtime::PicturePtr GetAssetClass(const std::string& name) const;  // from the lobby; throws if missing
+  runtime::TexturePtr GetBitmapData(const std::string& name) const;  // from the lobby, as a cached texture
   std::shared_ptr<runtime::Image> GetBitmap(const std::string& name) const;
-  runtime::TexturePtr texture(const std::string& name) const;  // of the asset folders
-  // From the atlas for that kind of card; none in a battle without card pictures
+  runtime::TexturePtr texture(const std::string& name) const;  // from the asset folders
+  // From the atlas for this kind of card; null in battles without card pictures
   runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
   runtime::Rgb colorOfElement(const std::string& element) const;
 
-  // The screen, measured on the layout's base
+  // The screen size, and its scale relative to the size that layouts are made for
   static constexpr int screenBaseWidth = 1280, screenBaseHeight = 720;
   int screenWidth = screenBaseWidth, screenHeight = screenBaseHeight;
   double screenScaleFactor = 1, assetsScaleFactor = 1, stageScale = 1, stageScaleX = 1, stageScaleY = 1;
   void StageResized();
-  DisplayObject* hit(runtime::Point point) override;  // itself where nothing in it takes a tap
+  DisplayObject* hit(runtime::Point point) override;  // returns the game itself if no entity takes the tap
 
   // For developers
-  void DebugRender();                                // shows or hides the bounds of everything
-  void CreateLog();                                  // on the screen, which only debug builds do
-  void Log(const std::vector<std::string>& values);  // nothing happens without it
+  void DebugRender();                                // shows or hides the bounds of all entities
+  void CreateLog();                                  // shows the log on the screen; only called in debug mode
+  void Log(const std::vector<std::string>& values);  // does nothing before CreateLog
 
   bool isSoundsOn() const { return soundsOn_; }
   void setSoundsOn(bool on);
 
-  static constexpr int MORV_SIZE = 360;            // pitch of the board's cells
-  static constexpr int CARD_CARD_TEST_SIZE = 400;  // how far neighbours and spells reach
+  static constexpr int MORV_SIZE = 360;  // distance between neighbouring cells
+  // Cells within this distance are neighbours, or within reach of a spell
+  static constexpr int CARD_CARD_TEST_SIZE = 400;
   static constexpr int MAX_CARDS_IN_HAND = 6, MIN_UNITS_IN_HAND = 3, MAX_TURNS_FOR_PASS = 2;
   static constexpr double ZOOM_STEP = 1.5;
   static constexpr int ZOOM_STEPS_MAX = 1;
@@ -191,7 +195,7 @@ class Game : public runtime::Container {
   static constexpr const char* EVENT_WEAPON_USED = "weaponUsed";
   static constexpr const char* EVENT_SPECIAL_USED = "specialUsed";
   static constexpr const char* EVENT_SELECTION_CHANGED = "selectionChanged";
-  // Nobody sends these yet
+  // Not sent yet
   static constexpr const char* EVENT_STAGE_CLICK = "stageClick";
   static constexpr const char* EVENT_START_CALCS = "startCalcs";
   static constexpr const char* EVENT_CARD_ATTACKED = "cardAttacked";
@@ -207,7 +211,8 @@ class Game : public runtime::Container {
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
-  std::array<int, 3> ranks_{};  // cards made: for the first side's hand, for the other's, and later
+  // Cards created for the hand of the side that moves first, for the other hand, and during the battle
+  std::array<int, 3> ranks_{};
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
   std::shared_ptr<ScreenLog> screenLog_;

@@ -1,4 +1,4 @@
-// Makes the controller of each kind of battle.
+// Creates the controller of the battle's mode.
 #pragma once
 
 #include <memory>
@@ -8,7 +8,7 @@ namespace battle {
 class Game;
 class Mode;
 
-// Of the battle's mode, or none for a mode without one.
+// For Game::current; null if the mode has no controller.
 std::unique_ptr<Mode> CreateMode(Game& game);
 
 }  // namespace battle

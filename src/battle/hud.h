@@ -1,4 +1,4 @@
-// What cards and rules tell the interface.
+// The HUD's interface for cards and rules.
 #pragma once
 
 namespace runtime {
@@ -11,8 +11,8 @@ class CardObject;
 
 class Hud {
  public:
-  virtual void CardHeld(CardObject& card) = 0;  // shows what it says
-  // Behind a special card on its way. Gives the layer above all windows.
+  virtual void CardHeld(CardObject& card) = 0;  // shows the card's description or tooltip
+  // Darkens the screen behind a special card that is being played. Returns the layer above all windows.
   virtual runtime::Container& Darken(bool on) = 0;
   virtual void HealthChanged(int team, int by) = 0;
 

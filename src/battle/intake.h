@@ -1,5 +1,5 @@
-// The way in for numbers and names from maps, sessions and replays. What is wrong ends the start of the
-// battle with one line that names it.
+// Reads numbers and names from maps, sessions and replays. An invalid value throws an error that names it,
+// which ends the start of the battle.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ class Intake {
   int whole(const std::string& key, const std::string& text, int least, int most) const;
   int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
   double real(const std::string& key, const std::string& text) const;
-  std::string text(const std::string& key, const runtime::Record& value) const;  // a number is one, too
+  std::string text(const std::string& key, const runtime::Record& value) const;  // also accepts numbers
   [[noreturn]] void fail(const std::string& key, const std::string& fault) const;
 
  private:

@@ -1,4 +1,4 @@
-// The battle's way to the lobby, which may end the battle inside any command.
+// The battle's connection to the lobby. The lobby may end the battle during any command.
 #pragma once
 
 #include <optional>
@@ -14,24 +14,25 @@ class Lobby {
 
   Lobby(Commands& lobby, runtime::Errors& errors) : commands_(&lobby), exit_(&lobby), callbacks_(errors) {}
 
-  // Sends a command of a running battle. False: the battle has ended, and whoever sent it returns at once.
+  // Sends a command of a running battle. Returns false if the battle has ended; the caller must return at
+  // once then.
   template <class... Parameters, class... Arguments>
   [[nodiscard]] bool Send(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     if (isOpen_) (commands_->*command)(std::forward<Arguments>(arguments)...);
     return isOpen_;
   }
-  // The same for a question. No answer: the battle has ended.
+  // Asks the lobby in a running battle. The answer isn't set if the battle has ended.
   [[nodiscard]] std::optional<bool> Ask(bool (Commands::*question)()) {
     const bool answer = isOpen_ && (commands_->*question)();
     return isOpen_ ? std::optional(answer) : std::nullopt;
   }
-  // For what the teardown comes before: the closing commands and the retreat that one of them follows.
+  // For the commands that follow the teardown: a retreat, and those that close the battle.
   template <class... Parameters, class... Arguments>
   void SendAfterTeardown(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     (exit_->*command)(std::forward<Arguments>(arguments)...);
   }
 
-  // Functions for the lobby, which may call them whenever it likes. They end with the battle.
+  // Wraps a function for the lobby, which may call it at any time. After the teardown the call does nothing.
   template <class Argument, class Function>
   bridge::Callback<Argument> MakeCallback(Function function) {
     return callbacks_.give<Argument>(std::move(function));
@@ -44,9 +45,9 @@ class Lobby {
     isOpen_ = false;
     callbacks_.revoke();
   }
-  void Attach(Commands& harness) { commands_ = exit_ = &harness; }  // the developers', in the lobby's place
-  void Detach() { commands_ = &nobody_; }          // a restarted replay only says that it leaves
-  void Forget() { commands_ = exit_ = &nobody_; }  // the lobby has destroyed the battle
+  void Attach(Commands& harness) { commands_ = exit_ = &harness; }  // the harness replaces the lobby
+  void Detach() { commands_ = &nobody_; }          // a restarted replay only sends the commands that close it
+  void Forget() { commands_ = exit_ = &nobody_; }  // the lobby has destroyed the battle: sends nothing more
 
  private:
   bridge::DetachedLobby nobody_;

@@ -54,7 +54,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 Main::~Main() {
   End();
   game_->sendToPeer = nullptr;
-  game_->application.release(game_);  // which may be what ends this
+  game_->application.release(game_);  // not destroyed yet, because its code may be running
 }
 
 void Main::End() {
@@ -91,7 +91,7 @@ void Main::LoadAssets() {
   }
   if (game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust")) {
     files_->enqueue(dungeonFolder);
-    assets_.files = nullptr;  // a battle that ends while it loads takes them along
+    assets_.files = nullptr;  // if the battle ends while it loads, the incomplete files are discarded
   }
   if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
   if (files_->queued() == 0) return ReadCards();
@@ -150,12 +150,12 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   FillDeck(user, mine, "my_cards", pictures);
   FillDeck(enemy, others, "enemy_cards", pictures);
-  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // which may hold more than the decks
+  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // hands may hold more than the decks
     for (const std::string& id : *hand) {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
-  if (game_->current == bridge::mode::REFEREE) return Start();  // nobody sees it
+  if (game_->current == bridge::mode::REFEREE) return Start();  // never drawn
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
@@ -179,7 +179,7 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
   }
 }
 
-// An earlier battle's atlas serves again if it holds all that this one needs.
+// Keeps the atlas of an earlier battle if it contains all pictures that this one needs.
 void Main::PackAtlas(const std::vector<std::string>& names,
                      std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
   const auto held = [&](const std::string& name) { return atlas->get(name) != nullptr; };
@@ -193,7 +193,8 @@ void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
   constexpr double untilTheBoardStands = 2000;
-  if (!game_->isDestroyed()) game_->after(untilTheBoardStands, [] { malloc_trim(0); });  // what loading took
+  // Returns the memory that loading needed to the system.
+  if (!game_->isDestroyed()) game_->after(untilTheBoardStands, [] { malloc_trim(0); });
 }
 
 // The developers' harness
@@ -218,7 +219,7 @@ void Main::TakeDeal(const Deal& deal) {
     game_->side(team).hand = deal.cards[team].hand;
   }
   game_->prng =
-      std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // alike in both modules
+      std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // same seed in both modules
 }
 
 // Restart of a replay
@@ -243,7 +244,7 @@ void Main::TakeReplay() {
   }
 }
 
-// A phone's back key asks to retreat, and the lobby never hears of it.
+// A phone's back key asks whether to leave the battle. The lobby never receives the key.
 void Main::WatchBackKey() {
   constexpr int first = std::numeric_limits<int>::max();
   const auto swallow = [](runtime::KeyEvent& key) {

@@ -1,4 +1,4 @@
-// Brings a battle from its session to the first frame, and ends it.
+// Starts a battle from its session, and ends it.
 #pragma once
 
 #include <memory>
@@ -19,16 +19,16 @@ struct Deal;
 
 class Main {
  public:
-  // Sends its first command in the next turn of the loop. What it loads it leaves in `assets`.
+  // Sends its first command in the next turn of the loop. Stores loaded files in `assets` for later battles.
   Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
        const bridge::Session& session, bridge::BattleAssets& assets);
   ~Main();
-  void End();  // wherever the battle stands: the lobby hears no more of it
+  void End();  // can be called at any time; the lobby gets no more commands afterwards
 
   Game& game() const { return *game_; }
 
  private:
-  // The steps of a start. One that fails says what is missing and ends the battle.
+  // The steps of a start. If one throws, the error is logged and the battle ends.
   void Step(void (Main::*step)());
   void Init();
   void LoadAssets();
@@ -48,7 +48,7 @@ class Main {
   const std::shared_ptr<Game> game_;
   bridge::LobbyConnection& lobby_;
   bridge::BattleAssets& assets_;
-  std::shared_ptr<runtime::Assets> files_;  // while they load
+  std::shared_ptr<runtime::Assets> files_;  // only set while the battle loads
   std::unique_ptr<Deal> deal_;              // from the developers' harness
   std::unique_ptr<ServerEmulator> emulator_;
   std::unique_ptr<TCP> tcp_;  // outlives the teardown, so that the closing commands reach the other module

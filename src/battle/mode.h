@@ -1,4 +1,4 @@
-// The running mode as board, cards, interface and computer know it.
+// The running mode's interface for board, cards, HUD and computer opponent.
 #pragma once
 
 #include <functional>
@@ -18,17 +18,17 @@ class Entity;
 class Skill;
 struct CardInfo;
 
-// Counts the starts of the resolution, such as a freeze.
+// Counts down at each start of the resolution, for effects such as a freeze.
 struct TurnCounter {
   int left;
-  std::function<bool(int left)> NextTurn;  // false: it is over
+  std::function<bool(int left)> NextTurn;  // returns false when the effect is over
 };
 
-// The opponent's card, where it goes and what the opponent drew for it.
+// A move of the opponent: the card, its target cell, and the card drawn in its place.
 struct Placement {
   CardCell* targetCell = nullptr;
   CardObject* enemyCard = nullptr;
-  const CardInfo* addedCard = nullptr;  // none: nothing was drawn
+  const CardInfo* addedCard = nullptr;  // null if nothing was drawn
 };
 
 class Mode {
@@ -40,57 +40,57 @@ class Mode {
   bool isPlayerTurn = true;
   bool opponentReady = false;
   bool isSupportUsed = false;  // in this phase
-  int turnsTotal = 0;          // hand-overs, that is phases of both sides
-  int turn = 0;                // changes of side
+  int turnsTotal = 0;          // phases so far, of both sides
+  int turn = 0;                // number of times that the side has changed
   int phase = 1;
   int turnsForPass = 0;
   int extraPhases = 0;
   std::string battleResult = bridge::result::VICTORY;
 
-  // Life
-  virtual void CreateField() = 0;  // lays the cells in the empty scene
-  virtual void Open() = 0;         // the board stands: starts, tosses a coin or waits for the opponent
-  virtual void Start() = 0;        // the first turn
+  // Life cycle
+  virtual void CreateField() = 0;  // adds the cells to the empty scene
+  virtual void Open() = 0;   // when the board is complete: starts, tosses a coin or waits for the opponent
+  virtual void Start() = 0;  // begins the first turn
   virtual void Clear() = 0;
   virtual void StageResized() {}
-  // Nothing is open that a rule waits for. Waiting for a player or for the server's verdict is rest.
+  // True while no rule waits for an animation or callback. Waiting for a player or for the server's verdict
+  // counts as rest.
   virtual bool isAtRest() const = 0;
 
-  // What the players do. The player's card comes with the tapped entity, the opponent's with its cell and
-  // card.
+  // Actions of the players. `entity` is what the player tapped; `enemy` is the opponent's move.
   virtual void UseCard(Entity* entity, const Placement& enemy = {}) = 0;
   virtual void Pass() = 0;
   virtual void Skip() = 0;
   virtual void NextTurn() = 0;
   virtual void EmoteSent(int /*emote*/) {}
-  virtual void GiveUp() {}                              // the computer does
-  virtual void NextStep() {}                            // of a replay
-  virtual void Exit() {}                                // from a replay, also after a restart
-  virtual bool posesAsPlayer() const { return false; }  // the computer poses as a human
+  virtual void GiveUp() {}                              // called for the computer opponent
+  virtual void NextStep() {}                            // only in replays
+  virtual void Exit() {}                                // leaves a replay, even after a restart
+  virtual bool posesAsPlayer() const { return false; }  // whether the opponent is a bot
 
-  // What the board tells
-  virtual void StartCalcs() = 0;  // resolves it; during a pass: once more after it
+  // Events of the board
+  virtual void StartCalcs() = 0;  // resolves the board; if called during a resolution, another one follows
   virtual void UpdateCells() = 0;
   virtual void RebuildHubs() = 0;
   virtual void CheckComparingResults(
-      CardObjectUnit* card) = 0;                  // a defeated unit has gone, or stays after all
-  virtual void UnitRemoved() = 0;                 // from the board's lists
-  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, waiting for their defeat
+      CardObjectUnit* card) = 0;                  // a defeated unit has been removed, or stays after all
+  virtual void UnitRemoved() = 0;                 // called after its removal from the scene's lists
+  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, will be defeated
   std::vector<TurnCounter> EFFECTS_COUNTERS;
 
-  // What single cards do
-  virtual void GiveSkill(CardObjectUnit& unit) = 0;  // if its name has one
-  virtual void EndSkill(CardObject& card) = 0;       // the card leaves; a skill that is still to act goes on
+  // Skills and special cards
+  virtual void GiveSkill(CardObjectUnit& unit) = 0;  // if there is one for the unit's name
+  virtual void EndSkill(CardObject& card) = 0;  // the card leaves; a skill that still has to act stays active
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
-  virtual void AddSavedSkill(Skill& skill) = 0;  // acts in the end step, whatever becomes of its card
+  virtual void AddSavedSkill(Skill& skill) = 0;  // the skill acts in the end step, even if its card is gone
   virtual void KeepAlive(
-      std::shared_ptr<Skill> skill) = 0;  // it has left its card, but call-backs may still come
+      std::shared_ptr<Skill> skill) = 0;  // for callbacks to a skill that has left its card
 
-  // The lobby's events, and the end
+  // Events from the lobby, and the end of the battle
   virtual void ServerNotify(const bridge::Event& event) = 0;
   virtual void Endgame(const std::string& type, runtime::RecordPtr extra = {},
                        const std::string& text = "") = 0;
-  // What the lobby gets with an end that isn't the mode's own, such as a retreat.
+  // Extra data for the lobby when the battle ends outside the mode, such as by a retreat.
   virtual runtime::RecordPtr ResultRecord(const std::string& /*result*/) const { return nullptr; }
 };
 

@@ -22,23 +22,23 @@ class ReplayData {
     std::vector<std::string> hand, skills;
     std::vector<std::string> drawn;  // every card that the player drew, in order
     bridge::Grinds grinds;
-    runtime::PicturePtr avatar;  // kept over a restart
+    runtime::PicturePtr avatar;  // kept when the replay is restarted
   };
   struct Move {
     int turn = 0;
     int player = 0;
-    std::string event;   // "turn", "pass" or "skip"; another one can't be played
-    std::string cardID;  // that left the hand
+    std::string event;   // "turn", "pass" or "skip"; others can't be played
+    std::string cardID;  // the card that left the hand
     int cardIndex = 0;
     int cellID = 0;
-    std::string fetchedCardID;  // none: nothing was drawn
+    std::string fetchedCardID;  // empty if nothing was drawn
   };
 
-  // Seeds the battle's generator. Throws std::runtime_error for a record that can't be read.
+  // Also seeds the battle's random generator. Throws std::runtime_error if the record can't be read.
   void Init(runtime::RecordPtr record);
   void Clear(bool restarting);
 
-  runtime::RecordPtr content;  // as given, for a restart
+  runtime::RecordPtr content;  // the unchanged record, for a restart
   std::array<Player, 2> players;
   std::vector<Move> log;
   std::string map, result, timeData;

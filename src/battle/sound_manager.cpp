@@ -9,8 +9,7 @@ namespace battle {
 
 static constexpr double together = 30;  // milliseconds
 
-// "card_fly", "card_fly.1", "card_fly.2" and from the beginning: what is heard often never sounds quite
-// alike.
+// Returns "card_fly", "card_fly.1", "card_fly.2" and so on in turn, so that frequent sounds vary.
 runtime::SoundPtr SoundManager::nextTake(const std::string& name, Played& played) const {
   const int take = played.take++;
   if (take > 0) {

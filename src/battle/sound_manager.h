@@ -1,4 +1,4 @@
-// The battle's sounds, by name and under one switch.
+// Plays the battle's sounds by name, and switches them on or off.
 #pragma once
 
 #include <map>
@@ -16,11 +16,11 @@ class SoundManager {
   explicit SoundManager(Game& game) : game_(game) {}
   ~SoundManager() { Clear(); }
 
-  // Silent to its end while sounds are off. Of several that begin together one is heard: more would only be
-  // louder.
+  // While sounds are off, it plays at volume 0. If the same sound starts several times at once, it is only
+  // played once, because more would only be louder.
   void PlaySound(const std::string& name, double volume = 1);
-  void SwitchSoundVolume(bool on);  // every playing sound
-  void Clear();                     // stops them
+  void SwitchSoundVolume(bool on);  // applies to all sounds that are playing
+  void Clear();                     // stops all sounds
 
  private:
   struct Played {

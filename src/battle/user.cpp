@@ -33,7 +33,7 @@ void User::ChangeHealth(int by) {
 
 void User::FillHand() {
   if (!DECK_BASE) DECK_BASE = DECK;
-  DECK = *DECK_BASE;  // a restart begins with the first deck again
+  DECK = *DECK_BASE;  // a restart begins with the same deck
 
   if (game_.isTutorial()) {
     hand.emplace();

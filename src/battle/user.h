@@ -19,30 +19,30 @@ class User {
 
   std::string name;
   int rating = 0;
-  unsigned playerID = 0;      // in the developers' harness
-  std::optional<int> health;  // none in battles without health
+  unsigned playerID = 0;      // only used in the developers' harness
+  std::optional<int> health;  // not set in battles without health
 
-  // Cards by kind id
-  std::array<std::vector<const CardInfo*>, 4> DECK;  // those not in the hand, one entry per copy
+  // Cards by CardInfo::Kind
+  std::array<std::vector<const CardInfo*>, 4> DECK;  // cards that aren't in the hand, one entry per copy
   bridge::Grinds GRINDS;
   std::vector<std::string> skills;               // units whose skill is active
-  std::optional<std::vector<std::string>> hand;  // card ids; none until it is filled
+  std::optional<std::vector<std::string>> hand;  // card ids; not set before FillHand
 
   int startHealth() const;
   void ResetHealth();
-  void ChangeHealth(int by);          // never below 0; the interface shows it
-  void FillHand();                    // from the session, the replay or the deck; its cards leave the deck
-  const CardInfo* GetCardFromDeck();  // draws one into the hand, or gives none
+  void ChangeHealth(int by);  // never below 0; notifies the HUD
+  void FillHand();            // from the session, the replay or the deck; removes its cards from the deck
+  const CardInfo* GetCardFromDeck();  // draws a random card into the hand; null if there is none
   void ReturnCardToDeck(const CardInfo& info);
   void RemoveCardFromDeck(int kind, const std::string& id);  // one copy, if there is any
   void Clear();
 
  private:
-  void DrawHand();  // for a duel of the developers' harness
+  void DrawHand();  // a random one, for a duel in the developers' harness
 
   Game& game_;
   const int team_;
-  std::optional<decltype(DECK)> DECK_BASE;  // as it was when the hand was first filled
+  std::optional<decltype(DECK)> DECK_BASE;  // the deck when the hand was first filled
 };
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// Developers see the bounds of everything in the scene.
+// Shows developers the bounds of all entities in the scene.
 #pragma once
 
 #include "runtime/container.h"
@@ -11,7 +11,7 @@ class Game;
 class BoundsOverlay : public runtime::Container {
  public:
   BoundsOverlay();
-  void Update(const Game& game);  // draws anew in every eleventh frame
+  void Update(const Game& game);  // redraws in every eleventh frame
 
  private:
   void Outline(const runtime::Rectangle& bounds);

@@ -38,8 +38,8 @@ bool Entity::HitTest(int mx, int my) const {
   if (mx <= bounds.x || mx >= bounds.right() || my <= bounds.y || my >= bounds.bottom()) return false;
   if (!isMorvShape) return true;
 
-  // The point lies in the diamond when the triangles that it forms with the four sides cover no more than the
-  // diamond. Whole numbers, because their rounding decides on the ragged edge.
+  // The point is in the diamond if the triangles between it and the four sides don't cover more than the
+  // diamond. The numbers are integers, because their rounding shapes the ragged edge.
   constexpr int half = Game::MORV_SIZE / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
   constexpr std::int64_t side = 254;

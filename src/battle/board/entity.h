@@ -1,4 +1,4 @@
-// Everything that lives in the battle's scene.
+// The base of everything in the battle's scene.
 #pragma once
 
 #include <memory>
@@ -16,8 +16,10 @@ class Entity : public runtime::Container {
   explicit Entity(Game& game, double x = 0, double y = 0);
 
   Game& game;
-  int id;  // in order of making, so it differs between the two modules of a duel; a cell's place on the board
-  std::string toString() const;  // "CardObjectUnit_17"
+  // By order of creation, so it differs between the two modules of a duel; for cells the index in
+  // Grid::points
+  int id;
+  std::string toString() const;  // such as "CardObjectUnit_17"
 
   bool isCollidable = false;  // taps can hit it
   bool isSelectable = false, isSelected = false;
@@ -33,13 +35,13 @@ class Entity : public runtime::Container {
 
   // Called by the scene
   virtual void Added();
-  virtual void Removed();  // takes off what it shows, unless it waits in its pool
+  virtual void Removed();  // removes its children, unless it returns to a pool
   virtual void Update(double /*seconds*/) {}
   virtual void StageResized() {}
 
   // Taps
-  virtual bool HitTest(int mx, int my) const;           // a point of the stage
-  virtual bool isOfInterface() const { return false; }  // the board neither pans nor takes a card meanwhile
+  virtual bool HitTest(int mx, int my) const;           // in stage coordinates
+  virtual bool isOfInterface() const { return false; }  // touching it neither pans the board nor plays a card
   virtual void Pressed() {}
   virtual void LetGo(bool /*overIt*/) {}  // the finger was lifted over this entity, or has left it
 
@@ -49,19 +51,20 @@ class Entity : public runtime::Container {
  private:
   bool updatable_ = false;
   std::vector<std::shared_ptr<runtime::DisplayObject>>
-      formerChildren_;  // pointers to what it showed stay safe
+      // Keeps removed children alive, because others may point to them
+      formerChildren_;
 };
 
-// An entity that goes back to a pool when its work is done. Game::CreateObject hands it out.
+// An entity that returns to a pool after use. Game::CreateObject takes it from there.
 class IRecycle : public Entity {
  public:
   using Entity::Entity;
 
   std::string poolName;
-  unsigned uses = 0;  // counts how often it was handed out, to tell one use from the next
+  unsigned uses = 0;  // how often it was taken from the pool, to distinguish its uses
 
-  virtual void Setup() = 0;  // at every take, once its fields are set
-  virtual void Recycle();    // hides it until its next use; does nothing when it is already back
+  virtual void Setup() = 0;  // called for each use, after its fields were set
+  virtual void Recycle();    // hides it until its next use; does nothing if it is already in the pool
   bool isRecycled() const { return bRecycled; }
 };
 

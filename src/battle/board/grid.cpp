@@ -21,7 +21,7 @@ std::string text(const pugi::xml_node& cell, const char* attribute) {
   return cell.attribute(attribute).value();
 }
 
-// Reads the cells of one map, and names map and cell when something is wrong with them.
+// Reads the cells of a map. Errors name the map and the cell.
 class MapCells {
  public:
   explicit MapCells(const std::string& mapName) : name_("map " + mapName), map_(name_) {}
@@ -79,7 +79,8 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
-// The session names the board. Where it doesn't, a duel takes any, every other battle that of its mode.
+// Duels take the map that the session names, or the default one. Other battles without a named map take that
+// of their mode.
 std::string Grid::mapOfBattle() const {
   if (game_.traits().has(REPLAYED)) return game_.replay.map;
   const std::string& map = game_.session.map_filename;
@@ -134,7 +135,7 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     if (text(cell, "dungeon") == "true" || text(cell, "type") != "1") return;
     points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 1, cells.team(cell), "", ""});
   });
-  // So is a map whose file is broken.
+  // This also happens if the map's file is damaged.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
 }
 

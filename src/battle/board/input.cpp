@@ -45,7 +45,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
   isOurs_ = isOurs_ && event.isDown;
   if (!isOurs_ || mouseDown) return;
-  mouseDown = mousePressed = true;  // also when it comes back from outside
+  mouseDown = mousePressed = true;  // also when a pressed pointer returns from outside
   mouseUp = false;
 }
 
@@ -92,7 +92,7 @@ void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
   const bool isNew = !std::exchange(isTracking_, true);
   previous = current;
   std::ranges::copy(touches | std::views::values, current.begin());
-  if (isNew) previous = current;  // the last gesture ended elsewhere
+  if (isNew) previous = current;  // ignores the positions of an earlier gesture
 }
 
 // Taps and drags
@@ -123,7 +123,7 @@ bool PlayerInput::isPinch() const {
 }
 
 void PlayerInput::Update(double seconds) {
-  constexpr double longestTap = 0.5;  // seconds, until cards count as held
+  constexpr double longestTap = 0.5;  // seconds; after that a card counts as held
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
   MOUSE_DELTA = previous_ - position;
   previous_ = position;

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int framesBetweenFits = 30;
 constexpr int framesBetweenGlows = 300;
-constexpr double easing = 5;  // of zoom and pan, a second
+constexpr double easing = 5;  // of zoom and pan, per second
 
 }  // namespace
 
@@ -33,7 +33,7 @@ struct Scene::View {
 
 Scene::Scene(Game& game) : game_(game), view_(std::make_shared<View>()) {}
 
-// Life
+// Life cycle
 
 void Scene::Create() {
   isPaused = false;
@@ -109,12 +109,12 @@ void Scene::Update(double seconds) {
   }
   if (autoFitView && view.framesToFit > 0 && view.framesToFit-- == framesBetweenFits) FitToView();
 
-  // Entities that leave during the walk shorten the list; those that join wait for the next frame.
+  // Entities that are removed during the loop shorten the list. Those that are added wait for the next frame.
   for (std::size_t i = _UPDATE_LIST.size(); i-- > 0;) {
     if (i >= _UPDATE_LIST.size()) continue;
     Entity& entity = *_UPDATE_LIST[i];
     if (!isPaused || !entity.pausable) entity.Update(seconds);
-    if (!view.world) return;  // the battle has ended in there
+    if (!view.world) return;  // the entity has ended the battle
   }
 
   if (canPan) UpdatePan(seconds);
@@ -135,7 +135,7 @@ void Scene::Pulse(double seconds) {
   }
 }
 
-// It drops slowly, and is back within a second.
+// The wind drops slowly after five seconds without activity, and returns within a second.
 void Scene::UpdateWind(double seconds, double idleMilliseconds) {
   constexpr double patience = 5000, dropping = 3000;
   wind = std::clamp(1 - (idleMilliseconds - patience) / dropping, 0.0, std::min(1.0, wind + seconds));
@@ -153,7 +153,7 @@ void Scene::UpdatePan(double seconds) {
     position = std::clamp(position, 0, limit);
     slow(velocity);
   };
-  // What fits stays in the middle; otherwise one end at most is seen.
+  // An area that fits is centred. A larger one always fills the free screen.
   const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from,
                               double room) {
     const double first = from - start * zoom, last = first + room - size * zoom;

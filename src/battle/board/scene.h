@@ -1,4 +1,4 @@
-// The battlefield: its layers, its lists, its view, and what a tap hits.
+// The battlefield: its layers, its entities, its view, and what was tapped last.
 #pragma once
 
 #include <optional>
@@ -20,13 +20,13 @@ class Scene : public runtime::Container {
  public:
   explicit Scene(Game& game);
 
-  // Life
-  void Create();  // its layers
+  // Life cycle
+  void Create();  // creates the layers
   void Destroy();
   void Update(double seconds);
-  void UpdateWind(double seconds, double idleMilliseconds);  // milliseconds since something has happened
+  void UpdateWind(double seconds, double idleMilliseconds);  // since the last activity
 
-  // Entities. Without a container one goes on top of the world; nothing is added during a teardown.
+  // Entities. Without a container they are added on top of the world. During a teardown nothing is added.
   template <class T>
   T* Add(T* entity, runtime::Container* container = nullptr) {
     return add(entity, container) ? entity : nullptr;
@@ -37,15 +37,15 @@ class Scene : public runtime::Container {
   const std::vector<Entity*>& entityList() const { return _ENTITY_LIST; }
 
   // Layers of the world, from back to front
-  runtime::Container* groundContainer = nullptr;  // for modes that draw what lies beneath the board
+  runtime::Container* groundContainer = nullptr;  // for modes that draw the ground below the board
   runtime::Container* cellsContainer = nullptr;
-  runtime::Container* cardsContainer = nullptr;  // holds the next two
+  runtime::Container* cardsContainer = nullptr;  // contains the next two
   runtime::Container* unitsContainer = nullptr;  // every card on the board
   runtime::Container* spellsContainer = nullptr;
   runtime::Container* containerLights = nullptr;
   runtime::Container* CONTAINER_EFFECTS = nullptr;
 
-  // What lies on the board, in order of arrival; cells in order of their ids
+  // Everything on the board: cards in order of arrival, cells in order of their ids
   std::vector<CardCell*> cells, unitCells, supportCells;
   std::vector<CardObject*> cards;
   std::vector<CardObjectUnit*> units, myUnits, enemyUnits;
@@ -55,26 +55,28 @@ class Scene : public runtime::Container {
   // View
   double zoom = 1;
   bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
-  void FocusTo(int x, int y);  // a point of the world goes to the middle of the free screen
+  void FocusTo(int x, int y);  // moves a point of the world to the centre of freeScreen
   void ZoomTo(double value, bool immediately = false);
-  runtime::Rectangle freeScreen;           // what the interface leaves of it
-  std::optional<runtime::Rectangle> area;  // of the world, in which the view stays; none: the screen's size
-  void FitToView(double nearest = 100);    // so that the map, or that area, is seen whole
+  runtime::Rectangle freeScreen;  // the part of the screen that the HUD leaves free
+  // The part of the world to which the view is limited; not set: the screen's size
+  std::optional<runtime::Rectangle> area;
+  void FitToView(double nearest = 100);  // zooms so that the whole map, or `area`, is visible
   runtime::Signal<> fitted;
   void SceneMoved(double dx, double dy);
   int worldX() const;
   int worldY() const;
   runtime::Point toWorld(runtime::Point stagePoint) const;
   runtime::Point toStage(runtime::Point worldPoint) const;
-  runtime::Point cornerOf(int team) const;  // in the world: where beaten cards and rewards fly
+  // The screen corner to which defeated cards and rewards fly, in world coordinates
+  runtime::Point cornerOf(int team) const;
   void StageResized();
 
-  Entity* lastClickedEntity = nullptr;  // under the latest press or release, or selected by the hand
+  Entity* lastClickedEntity = nullptr;  // under the last press or release, or selected in the hand
 
-  // Pulses that many objects blink by
-  double tick = 0;                 // up to 1 and back, one a second
-  double cardMarkerGlowAlpha = 1;  // fades, then rests for 300 frames
-  double wind = 1;                 // moves the haze, and drops while the board is left alone
+  // Shared pulses for blinking objects
+  double tick = 0;                 // rises from 0 to 1 in a second, then falls back
+  double cardMarkerGlowAlpha = 1;  // falls from 1 to 0, then rests for 300 frames
+  double wind = 1;                 // moves the haze; drops to 0 while nobody plays
   bool isPaused = false;
 
  private:

@@ -1,4 +1,4 @@
-// What developers have logged last, above the lower edge of the screen.
+// Shows developers the latest log lines at the bottom of the screen.
 #pragma once
 
 #include <deque>
@@ -13,7 +13,7 @@ class ScreenLog : public runtime::TextField {
  public:
   explicit ScreenLog(runtime::FontPtr font);
   void Log(const std::vector<std::string>& values);
-  void PlaceAbove(double bottom);  // its last line ends a little above that
+  void PlaceAbove(double bottom);  // the log ends a little above `bottom`
 
  private:
   std::deque<std::string> lines_;

@@ -1,4 +1,4 @@
-// What lies behind and before the board: a picture, and particles that drift in two layers.
+// The picture behind the board, and two layers of drifting particles in front of it.
 #pragma once
 
 #include "runtime/container.h"
@@ -9,12 +9,12 @@ class Game;
 
 struct Surroundings {
   runtime::Container* background = nullptr;
-  runtime::Container* ambient1 = nullptr;  // stays on the screen
-  runtime::Container* ambient2 = nullptr;  // moves against the pan
+  runtime::Container* ambient1 = nullptr;  // fixed on the screen
+  runtime::Container* ambient2 = nullptr;  // moves in the opposite direction of a pan
 
   void Create(Game& game, runtime::Container& world);
   void Resize(const Game& game);
-  void Follow(runtime::Point focus);  // of a board too long for one view
+  void Follow(runtime::Point focus);  // for large boards: centres the particles on `focus`
   void Pan(int panX, int panY, int width, int height);
 };
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr double growthWhenPressed = 0.15;
 constexpr double longPress = 1;     // seconds
-constexpr double longestTap = 0.2;  // seconds, for a button that also knows a long press
+constexpr double longestTap = 0.2;  // seconds, for buttons that also have a long press
 
 }  // namespace
 
@@ -59,7 +59,7 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
 
   if (isTrigger) isTriggered = !isTriggered;
-  const auto call = callback;  // it may remove the button
+  const auto call = callback;  // copied, because the call may remove the button
   if (call && callCallback && (!isTrigger || isTriggered)) call();
 }
 
@@ -69,7 +69,7 @@ void UIButton::Update(double seconds) {
     setScale(std::max(baseScale_, scaleX - seconds));
     restedSeconds_ = 0;
   }
-  if (!isPressed || std::exchange(isNew_, false)) return;  // this frame's time has passed before the press
+  if (!isPressed || std::exchange(isNew_, false)) return;  // the press came at the end of this frame's time
   pressedSeconds_ += seconds;
   restedSeconds_ += seconds;
   if (restedSeconds_ < longPress) return;
@@ -92,7 +92,7 @@ void UIButtonVariantB::Added() {
 }
 
 void UIButtonVariantA::AddSkin(const char* picture, double textSize) {
-  constexpr double labelWidth = 300, labelHeight = 100;  // between the ornaments
+  constexpr double labelWidth = 300, labelHeight = 100;  // the space between the ornaments
   make<runtime::Image>(game.texture(picture)).center();
   AddText(buttonText, runtime::TextField::Style::centered(textSize, labelWidth, labelHeight))
       .setPosition({-labelWidth / 2, -labelHeight / 2});

@@ -1,4 +1,4 @@
-// Something to press. Cards are buttons too.
+// Buttons. Cards are buttons, too.
 #pragma once
 
 #include <functional>
@@ -13,13 +13,13 @@ class UIButton : public UIComponent {
  public:
   explicit UIButton(Game& game, double x = 0, double y = 0, runtime::TexturePtr texture = nullptr);
 
-  std::function<void()> callback;         // on a release over the button
-  std::function<void()> delayedCallback;  // while it is held, after a second
+  std::function<void()> callback;         // called when the button is released
+  std::function<void()> delayedCallback;  // called when the button has been held for a second
   runtime::Image* image = nullptr;
   bool isPressed = false;
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
   bool isFreezeSize = false;
-  bool isBlocked = false;  // a touch does nothing, but ends here
+  bool isBlocked = false;  // the button does nothing, but still catches touches
 
   void Pressed() override;
   void LetGo(bool overIt) override;
@@ -33,15 +33,15 @@ class UIButton : public UIComponent {
   runtime::TexturePtr texture_;
   double baseScale_ = 1;
   bool isNew_ = false;                             // pressed since the last frame
-  double pressedSeconds_ = 0, restedSeconds_ = 0;  // since the press, and since the finger has moved
-  bool hasCalledLong_ = false;                     // the release that follows does nothing
+  double pressedSeconds_ = 0, restedSeconds_ = 0;  // since the press, and since the finger last moved
+  bool hasCalledLong_ = false;                     // a long press was handled, so the release does nothing
 };
 
-// A green or a red button with a label, which is set before the button is added.
+// A green or red button with a label. Set the label before adding the button.
 class UIButtonVariantA : public UIButton {
  public:
   using UIButton::UIButton;
-  runtime::Rgb buttonColor = 0xFFFFFF;  // 0xFF0000: red
+  runtime::Rgb buttonColor = 0xFFFFFF;  // 0xFF0000 for red, anything else for green
   std::string buttonText;
 
   void Added() override;
@@ -50,7 +50,7 @@ class UIButtonVariantA : public UIButton {
   void AddSkin(const char* picture, double textSize);
 };
 
-// The only button of a window, with room for a longer word
+// For the only button of a window, with room for a longer label
 class UIButtonVariantB : public UIButtonVariantA {
  public:
   using UIButtonVariantA::UIButtonVariantA;

@@ -17,36 +17,36 @@ class UIComponent : public Entity {
 
   UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // here by default
   void Remove(UIComponent* component);
-  void Removed() override;  // with everything it holds
+  void Removed() override;  // also removes the parts it contains
   bool isOfInterface() const override { return true; }
 
  protected:
-  void Disown(UIComponent* component);  // it stays in the scene, but elsewhere
-  bool discardsParts = false;           // nobody keeps one, so each is freed with this component
+  void Disown(UIComponent* component);  // the part stays in the scene, but no longer belongs here
+  bool discardsParts = false;           // frees the parts, too: nothing else may refer to them
 
-  // A text in the battle's font, here or in a container of this component. In a box of fixed size the text
-  // size is an upper limit.
+  // Adds a text in the battle's font to this component, or to a container in it. In a box of fixed size,
+  // `size` is an upper limit.
   runtime::TextField& AddText(const std::string& text, const runtime::TextField::Style& style,
                               runtime::Container* container = nullptr);
   static void SetText(runtime::TextField& field, const std::string& text, double size);
-  runtime::Point screenCentre() const;  // without the parts that notches take
+  runtime::Point screenCentre() const;  // centre of the screen without the areas that notches cover
 
  private:
   std::vector<UIComponent*> components_;
 };
 
-// Opened and closed by its type, see GUI. A window class says for itself how it gets on with others:
+// Opened and closed by its type, see GUI. Each window class defines how it behaves with other windows:
 class Window : public UIComponent {
  public:
   explicit Window(Game& game) : UIComponent(game) { discardsParts = true; }
 
   virtual bool staysUnderMessageBox() const { return false; }
-  // An active window keeps cards from showing their description.
+  // While an active window is open, cards don't show their description.
   virtual bool countsAsActive() const { return true; }
 
  protected:
-  runtime::Image* AddDarkness();                             // for the whole screen
-  void CoverScreen(runtime::DisplayObject& darkness) const;  // after a change of its size
+  runtime::Image* AddDarkness();                             // darkens the whole screen
+  void CoverScreen(runtime::DisplayObject& darkness) const;  // resizes the darkness to the screen
 };
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// Marker words on a card, and the words of the special cards that leave them.
+// Words that mark cards. Most markers are left by the special card with the same word in its id.
 #pragma once
 
 #include <string>
@@ -16,6 +16,6 @@ inline constexpr const char* FROZEN = "frozen";
 inline constexpr const char* ANTIMAGIC = "antimagic";
 inline constexpr const char* SUICIDE = "suicide";
 inline constexpr const char* GHOST = "ghost";
-bool Equal(const std::string& cardID, const std::string& word);  // the id's third part is the word
+bool Equal(const std::string& cardID, const std::string& word);  // whether `word` is the third part of the id
 
 }  // namespace battle::Action

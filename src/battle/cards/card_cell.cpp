@@ -94,7 +94,7 @@ void CardCell::FindNeighbours() {
 void CardCell::UpdateState() {
   if (!neighboursKnown_) FindNeighbours();
 
-  // The direction is that between the cells: a card may tremble or still be on its way.
+  // Uses the direction between the cells, because cards may be shaking or still moving.
   influencePlayer.fill(0);
   influenceEnemy.fill(0);
   influencedByPlayer = influencedByEnemy = false;

@@ -15,8 +15,8 @@ class CardObject;
 class CardObjectSpell;
 class CardObjectUnit;
 
-// Directions are 0 up, 1 right, 2 down, 3 left, like the corners of a unit. The corner that faces back is
-// (direction + 2) % 4.
+// Directions are 0 up, 1 right, 2 down, 3 left, like the corners of a unit. The neighbour's corner that faces
+// this cell is (direction + 2) % 4.
 class CardCell : public Entity {
  public:
   CardCell(Game& game, double x, double y, int type, int team);
@@ -29,18 +29,19 @@ class CardCell : public Entity {
   CardObject* childCard = nullptr;
   runtime::Image* frame = nullptr;
 
-  // Surroundings, brought up to date by UpdateState; support cells have none.
+  // The cell's neighbourhood, updated by UpdateState. Support cells have none.
   std::array<CardCell*, 4> connections{};
   int connectionsCount = 0;
-  std::array<int, 4> influencePlayer{}, influenceEnemy{};  // facing corners of each side's neighbours
+  // By direction: the corner with which a neighbour of this side faces the cell
+  std::array<int, 4> influencePlayer{}, influenceEnemy{};
   bool influencedByPlayer = false, influencedByEnemy = false;
-  std::map<std::string, int> debuffs;  // element to the power of a spell within reach
+  std::map<std::string, int> debuffs;  // element -> power of a spell within reach
   std::vector<CardObjectSpell*> debuffCards;
   bool debuffed = false;
   void UpdateState();
 
-  // The light of a cell that the selected card may take. It lies above all cells, so that those are drawn
-  // once.
+  // The light of a cell in which the selected card can be placed. It is in front of all cells, so that they
+  // needn't be redrawn.
   void AddLight();
   void Glow(bool on);
   bool isGlowed() const { return glowing_; }
@@ -51,18 +52,19 @@ class CardCell : public Entity {
   void Update(double seconds) override;
 
  private:
-  void FindNeighbours();  // once: cells never move
+  void FindNeighbours();  // called once, because cells never move
 
   std::shared_ptr<runtime::Image> glow_;
-  runtime::Image* ground_ = nullptr;  // of an element that the cell has taken on
+  runtime::Image* ground_ = nullptr;  // the ground of the element given by SetElement
   runtime::Image* elementGlow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
 
-// The field of a map, in place of the last one; without a name the mode or the session chooses.
+// Replaces the board's cells with those of a map. Without a name, the mode or the session chooses the map.
 void LayCells(Game& game, const std::string& mapName = "");
 
-CardObjectUnit* unitOn(const CardCell* cell);                  // none also for no cell
-bool withinReach(const CardCell& one, const CardCell& other);  // for neighbours and spells
+CardObjectUnit* unitOn(const CardCell* cell);  // null if there is no unit or no cell
+// Whether they are neighbours, or one is within reach of a spell in the other
+bool withinReach(const CardCell& one, const CardCell& other);
 
 }  // namespace battle

@@ -20,7 +20,7 @@ namespace battle {
 
 namespace {
 
-constexpr double smoothing = 8;    // share of the way left that a smooth movement covers in a second
+constexpr double smoothing = 8;    // share of the remaining way that a smooth movement covers per second
 constexpr double longPress = 0.5;  // seconds
 constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
                                       Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};  // by kind
@@ -51,7 +51,7 @@ void CardObject::LeaveCell() {
   parentCell = nullptr;
 }
 
-// Life
+// Life cycle
 
 void CardObject::Added() {
   if (!parentHub) Register();
@@ -142,7 +142,7 @@ void CardObject::Use(CardCell*, const CardPlay&) {
 void CardObject::MoveToLayer(runtime::Container& layer, const CardPlay& play) {
   const runtime::Point onScreen = localToGlobal({});
   isReplacing = true;
-  moving_ = false;  // it may still have been sliding to its slot
+  moving_ = false;  // the card may still be moving to its place in the hand
   if (parentHub) parentHub->RemoveCard(this, play.canGetCardFromDeck, play.addedCardID);
   game.scene.Add(this, &layer);
   setPosition(layer.globalToLocal(onScreen));
@@ -246,7 +246,7 @@ void CardObject::CreateCover() {
                      game.colorOfElement(game.traits().has(FRAMES_BY_ELEMENT) ? cardInfo->element : element));
   }
   SkillContainerVisibility(false);
-  face->visible = false;  // feathers and horns would tell it
+  face->visible = false;  // otherwise feathers and horns would reveal the card
 }
 
 void CardObject::HideCover() {

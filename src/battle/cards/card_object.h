@@ -15,23 +15,23 @@ class CardCell;
 class CardObject;
 class Skill;
 
-// A hand, as its cards know it.
+// A hand's interface for its cards.
 class CardHand {
  public:
   virtual void SelectCard(CardObject* card) = 0;
   virtual void RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) = 0;
-  virtual runtime::Point slot(int index) const = 0;  // in the hand's own units
+  virtual runtime::Point slot(int index) const = 0;  // position of a card, in the hand's coordinates
 
  protected:
   ~CardHand() = default;
 };
 
-// How a card is played.
+// Options for playing a card.
 struct CardPlay {
-  std::string addedCardID = {};  // what the hand draws in its place; none: from the deck
+  std::string addedCardID = {};  // the card that replaces it in the hand; empty: one from the deck
   bool canGetCardFromDeck = true;
-  bool calcImmidiatly = true;              // start the resolution on arrival
-  std::function<void()> useCallback = {};  // on arrival
+  bool calcImmidiatly = true;              // resolve the board on arrival
+  std::function<void()> useCallback = {};  // called on arrival
 };
 
 class CardObject : public UIButton {
@@ -39,47 +39,47 @@ class CardObject : public UIButton {
   CardObject(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObject() override;
 
-  // What it is
+  // Identity and values
   const CardInfo* cardInfo;
-  Corners params{};  // a unit's corners; another card's power in the first
-  Corners grinds{};  // upgrades, likewise
-  int level = 1;     // the highest upgrade and 1
-  int team;          // 0 the player's, 1 the opponent's
-  int rank;  // order of making, counted from the side that moves first: equal in both modules of a duel
+  Corners params{};  // a unit's corners; for other cards the first value is their power
+  Corners grinds{};  // upgrades, in the same form
+  int level = 1;     // 1 + the highest upgrade
+  int team;          // 0: the player's card, 1: the opponent's
+  int rank;  // order of creation, counted from the side that moves first: the same in both modules of a duel
   bool isSkilled = false;
-  bool isClone = false;  // a copy doesn't ask the deck whether it is skilled
+  bool isClone = false;  // a copy; its isSkilled doesn't depend on the owner's skills
   std::shared_ptr<Skill> skill;
 
-  // Where it is
-  CardHand* parentHub = nullptr;  // the hand
-  int inHubID = 0;                // its place there, -1 once it has left
+  // Position
+  CardHand* parentHub = nullptr;  // the hand that contains the card
+  int inHubID = 0;                // the card's index in the hand, -1 once it has left
   CardCell* parentCell = nullptr;
-  int parentCellID() const;       // -1 outside any cell
-  void TakeCell(CardCell& cell);  // and leaves the last one
+  int parentCellID() const;       // -1 if it isn't in a cell
+  void TakeCell(CardCell& cell);  // also leaves the previous cell
   void LeaveCell();
 
-  // How it is
+  // State
   int hitPoints = 1;
   int damage = 1;  // a unit attacks only while this is above 0
   bool isDestroyed = false;
-  bool isShowing = false;           // an opponent's card without a cover
-  bool isReplacing = false;         // moves between layers: the next Added or Removed keeps everything
+  bool isShowing = false;    // the card is face up, even if it is the opponent's
+  bool isReplacing = false;  // the card moves to another layer: the next Added or Removed doesn't reset it
   bool isPreparedToRemove = false;  // about to leave the board
-  bool isTargeted = false;          // chosen by a skill: others pass it over
+  bool isTargeted = false;          // a skill has chosen it, so other skills ignore it
   bool canShowDescription = true, canShowHint = true;
-  bool callSupportPhase = true;  // a spell that settles uses up the support card of the phase
+  bool callSupportPhase = true;  // placing this spell counts as the phase's support card
   bool canBePlaced = true;       // false while blocked
 
-  // Playing. The kinds carry the card to its target.
+  // Plays the card. Subclasses move it to its target.
   virtual void Use(CardCell* targetCell, const CardPlay& play = {});
 
-  // Moving. A card that is on its way ignores a new destination, except in raids.
+  // Movement. A moving card ignores a new destination, except in raids.
   void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
-  void Redirect(runtime::Point place);  // a movement under way ends there instead
-  void StopMove();                      // arrives at once
+  void Redirect(runtime::Point place);  // changes the destination of a moving card
+  void StopMove();                      // moves the card to its destination at once
   bool isMoving() const { return moving_; }
   double movementSpeed = 5000;  // pixels a second
-  // Leaves the hand, or where it is, for a layer of the scene and keeps its place on the screen.
+  // Moves the card from its hand or layer to another layer. Its position on the screen doesn't change.
   void MoveToLayer(runtime::Container& layer, const CardPlay& play = {});
 
   // Marker words: "frozen", "ghost", "antimagic" and the words of the special cards
@@ -87,17 +87,17 @@ class CardObject : public UIButton {
   void RemoveAction(const std::string& word) { actions_.erase(word); }
   bool HasAction(const std::string& word) const { return actions_.contains(word); }
   const std::set<std::string>& actions() const { return actions_; }
-  std::string specialName;  // the marker that it carries
+  std::string specialName;  // word of the special card that marked it; empty: none
 
   // Looks
-  CardFace* face = nullptr;  // built when the card first reaches a display
+  CardFace* face = nullptr;  // created in Added
   virtual void CreateSkilledImages();
   void SkillContainerVisibility(bool visible);
   void CreateCover();
   void HideCover();
   bool isCovered() const;
   void Glow();
-  void Block();  // dark and not to be played
+  void Block();  // darkens the card, which can't be played then
   void Unblock();
 
   void Added() override;
@@ -108,15 +108,15 @@ class CardObject : public UIButton {
   virtual void Destroy() {}
 
  protected:
-  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas of its kind
-  virtual void CreateParams();                                 // the values, upgrades included
+  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas for this kind of card
+  virtual void CreateParams();  // sets and shows the values, including upgrades
 
  private:
   void Register();
   void TakeUpgrades();
   void Aim(runtime::Point place);
   void Move(double seconds);
-  void UpdateLongPress(double seconds);  // a long press opens a description
+  void UpdateLongPress(double seconds);  // opens the card's description after half a second
 
   std::set<std::string> actions_;
   bool moving_ = false, smooth_ = false;

@@ -15,14 +15,14 @@ namespace battle {
 namespace {
 
 constexpr double showingTime = 1000;  // milliseconds at the middle of the screen
-constexpr double uprighting = 10;     // share of the turn that is left, a second
+constexpr double uprighting = 10;     // share of the remaining rotation per second
 
 }  // namespace
 
 CardObjectSpecial::CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
 
-// Playing: to the middle of the screen, a moment there, then onto the target.
+// Playing: the card moves to the middle of the screen, waits there for a moment, then moves onto its target.
 
 void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
@@ -31,7 +31,7 @@ void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   targetCard_ = targetCell->childCard;
 
   rotation = FMath::RAD * 180;
-  isCollidable = false;  // windows below it can be used
+  isCollidable = false;  // so that windows below it can be used
   flightLayer_ = &game.hud.Darken(true);
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);

@@ -1,4 +1,4 @@
-// A golden card: shown to both players for a moment, it flies to its target and runs its rule.
+// A golden card. It is shown to both players for a moment, then flies to its target and applies its rule.
 #pragma once
 
 #include "battle/cards/card_object.h"
@@ -11,7 +11,7 @@ class CardObjectSpecial : public CardObject {
   CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
-  void CreateBlackFrame();  // the look of an upgraded one
+  void CreateBlackFrame();  // for upgraded cards
 
   void CreateSkilledImages() override;
   void StageResized() override;
@@ -23,9 +23,9 @@ class CardObjectSpecial : public CardObject {
   void ActivateEffect();
 
   CardObject* targetCard_ = nullptr;
-  runtime::Container* flightLayer_ = nullptr;  // until it leaves for its target
+  runtime::Container* flightLayer_ = nullptr;  // set until the card flies to its target
   runtime::DelayedCall delay_;
-  runtime::Container* shimmer_ = nullptr;  // of a gold card
+  runtime::Container* shimmer_ = nullptr;  // only for cards that aren't upgraded
   bool shimmerRises_ = true;
 };
 

@@ -47,7 +47,7 @@ void CardObjectSpell::SetupInCell(bool startCalcs) {
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
   face->addChildAt(glass, face->childIndex(face->values));
-  constexpr double rim = 114;  // of the glass; further out they would lie over the neighbours' corners
+  constexpr double rim = 114;  // edge of the glass; further out, values would cover the neighbours' corners
   for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
   EffectSpellSetup(*this, position());
   if (startCalcs) game.mode->StartCalcs();

@@ -1,4 +1,4 @@
-// A spell lies in a support cell and weakens the units around it that are not of its element.
+// A spell in a support cell weakens the units around it that aren't of its element.
 #pragma once
 
 #include <optional>
@@ -13,13 +13,13 @@ class CardObjectSpell : public CardObject {
  public:
   CardObjectSpell(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
-  std::optional<int> customParameter;          // a power given by the skill that made the spell
-  std::vector<CardObjectUnit*> debuffedUnits;  // who gets its corners back when the spell goes
+  std::optional<int> customParameter;          // the power, if the spell was created by a skill
+  std::vector<CardObjectUnit*> debuffedUnits;  // these get their corners back when the spell is removed
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(bool startCalcs = true);
-  void UpdateState(Done debuffCallback);  // weakens the units that are new within reach, one after another
+  void UpdateState(Done debuffCallback);  // weakens units that have come within reach, one after another
   void SpecialSelectorTarget(bool show, int allowedTeam = -1);
 
   void Added() override;

@@ -16,7 +16,7 @@ CardObjectUnit::CardObjectUnit(Game& game, const CardInfo& cardInfo, double x, d
     : UnitFigure(game, cardInfo, x, y, team) {}
 CardObjectUnit::~CardObjectUnit() = default;
 
-// Life
+// Life cycle
 
 void CardObjectUnit::Removed() {
   if (isReplacing) return;
@@ -30,7 +30,7 @@ void CardObjectUnit::Removed() {
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();
-  if (assistCallback_) game.next([this] { LinkNext(); });  // its chains call nobody
+  if (assistCallback_) game.next([this] { LinkNext(); });  // because its chains don't call back any more
   armed_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
   game.mode->UnitRemoved();
@@ -155,7 +155,7 @@ void CardObjectUnit::Destroy() {
   } else if (!isAutodefeated_ || alwaysCheckResults_) {
     game.mode->CheckComparingResults(this);
   }
-  game.scene.Remove(this);  // a pass waits for this too
+  game.scene.Remove(this);  // the resolution waits for this, too
 }
 
 void CardObjectUnit::Update(double seconds) {

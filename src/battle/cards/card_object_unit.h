@@ -1,4 +1,4 @@
-// The unit that fights: four corners, hits, defeat, and everything that changes it.
+// A fighting unit: its four corners, hits and defeat, and everything that changes it.
 #pragma once
 
 #include <map>
@@ -14,74 +14,76 @@ class CardObjectUnit : public UnitFigure {
   CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObjectUnit() override;
 
-  // Corners. Changes add up in place; taking one away subtracts exactly what it added.
+  // Corners. Changes are added to the current values; taking one back subtracts exactly what it added.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
                     const Corners* separated = nullptr);
-  // For one pass. Whoever takes the corners along ends this first.
+  // Raises the corners for one resolution. Call EndRaises before the corners are copied or the unit leaves.
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);
-  void EndRaises(Until until = Until::endStep);  // those of the comparison end with the others
-  void CacheParams(const Corners& corners);      // what the card has when it is built anew
+  void EndRaises(Until until = Until::endStep);  // endStep also ends the raises until the comparison
+  void CacheParams(const Corners& corners);      // corners for the next time it is added to the scene
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
-  int GetPower(bool onlybase = false) const;  // the sum
+  int GetPower(bool onlybase = false) const;  // the sum of all corners
 
-  // Hits. A hit on the last life queues the unit for its defeat; an attacked unit ignores further hits.
+  // Hits. A hit on the last life queues the unit for its defeat; further hits are ignored then.
   void TakeHit(CardObject* instigator, bool autoDefeat = false, bool alwaysCheckResults = false,
                int subtractedIndex = -1, int subtractableValue = 0);
   void Defeat(bool forced = false, bool restartCalcs = false);
-  void Destroy() override;  // costs its side health and reports
+  void Destroy() override;  // reduces its side's health and notifies the mode
   bool isAttacked = false;
   bool isImmune = false;
   bool isHealer = false;    // its destruction heals its side
   bool canHitOwner = true;  // its destruction changes its side's health
   bool canLooseAssistsOnTakingHit = true;
-  std::string instigatorElement;  // how it is destroyed
-  std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;  // a mine goes off
+  std::string instigatorElement;  // the attacker's element, which its burst shows
+  // Called when the unit is hit, for mines
+  std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
 
   // Spells
-  void Debuff(int value, const std::string& element, Done callback);  // after 500 ms
+  void Debuff(int value, const std::string& element, Done callback);  // takes effect after 500 ms
   void RemoveDebuff(int value, const std::string& element);
   void RemoveAllDebuffs();
-  std::map<std::string, bool> inflictedDebuffs;  // by element
+  std::map<std::string, bool> inflictedDebuffs;  // by element: whether such a spell weakens the unit
   const std::optional<Corners>& debuffValues() const { return debuffValues_; }
 
-  // Assist links between neighbours of one side, each worth 1 on all corners of both
+  // Assist links between neighbouring units of one side. Each link adds 1 to all corners of both units.
   void Assist(Done callback = {});
   void RemoveAllAssists();
   void RemoveAssisted(CardObjectUnit& partner);
-  void CompleteLink(const CardObjectUnit& partner, Done counted);  // its chain has swung shut
+  // Called when the chain to `partner` has closed. Raises the corners.
+  void CompleteLink(const CardObjectUnit& partner, Done counted);
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 
-  // One place for a weapon or a special's marker: putting one on takes the other off first
+  // A unit has one place for a weapon or a special card's marker: adding one removes the other first.
   void EquipWeapon(const CardInfo& weapon, int power);
   void RemoveWeapon(Done callback = {});
   int weaponPower = 0;
   std::string weaponName;
   struct Marker {
     std::string action;
-    std::function<void(CardObjectUnit& unit, Done undone)> undo = {};  // takes back what its card has changed
+    std::function<void(CardObjectUnit& unit, Done undone)> undo = {};  // reverts the special card's changes
   };
   void SetMarker(Marker marker, Done callback = {}, bool silent = false, bool showAnim = true);
   void CompleteMarkerEquiping();
   void RemoveMarker(Done callback = {});
-  void SetCoercionValues(const Corners& values);  // added to the corners, until the marker goes
+  void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed
   EffectUse frozenFx;
 
-  // Turning over. Who starts a flip says whether the side changes at its end.
-  enum class FlipTo { otherSide, sameSide, face };  // face: an opponent's covered card is shown
+  // Turning over. FlipTo decides whether the unit changes sides at the end.
+  enum class FlipTo { otherSide, sameSide, face };  // face: uncovers an opponent's card
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
 
-  void SwapCorners(int one, int other, Done callback);  // opposite ones; their values pass each other
+  void SwapCorners(int one, int other, Done callback);  // opposite ones; their values change places
 
   void SetGlobalEffect(GlobalEffect* effect);
   void RemoveGlobalEffect(GlobalEffect* effect = nullptr);
 
   // Looks
   void CreateSkilledImages() override;
-  void ShowParams(bool visible);  // hidden values don't tell about changes
+  void ShowParams(bool visible);  // while hidden, no effects show changes either
   bool areParamsShown() const { return face && face->values.visible; }
 
   void Removed() override;
@@ -98,22 +100,22 @@ class CardObjectUnit : public UnitFigure {
   void ShowArmed();
 
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
-  std::array<Corners, 2> raises_{};  // by their end
+  std::array<Corners, 2> raises_{};  // by the value of Until
   std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;
   GlobalEffect* globalEffect_ = nullptr;
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
 
-  // Links under way
+  // Links to partners
   struct Chain {
     EffectUse effect;
-    bool hasRaisedCorners = false;  // has raised the corners
+    bool hasRaisedCorners = false;
   };
   std::vector<Chain> assistChains_;  // one for each partner in `assisted`
   std::vector<CardObjectUnit*> toAssist_;
   CardObjectUnit* linking_ = nullptr;
   Done assistCallback_;
 
-  // Pictures in the upper layer
+  // Pictures in markersContainer
   runtime::Image* armed_ = nullptr;
   runtime::Image* marker_ = nullptr;
   runtime::Image* markerGlow_ = nullptr;

@@ -1,4 +1,4 @@
-// What lasts on a unit or changes it: spells, links, weapons, markers, flips.
+// Lasting changes of a unit: spells, links, weapons, markers, flips.
 #include <algorithm>
 #include <utility>
 
@@ -109,7 +109,8 @@ void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done counted) {
   ChangeParams(1, std::move(counted));
 }
 
-// A link that breaks while its chain still swings calls nobody, so the unit itself goes on with the next.
+// A chain that is removed while it is still closing doesn't call back, so the unit itself continues with the
+// next link.
 void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
   if (place == assisted.end()) return;
@@ -227,7 +228,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
-    const bool rises = specialName == Action::TOXIN;  // if all corners were equal, the values don't tell
+    const bool rises = specialName == Action::TOXIN;  // the values don't show it if all corners were equal
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();
@@ -245,7 +246,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
 }
 
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
-  // The two values walk along the line between them until they have passed each other.
+  // The two values move along the line between them until they have passed each other.
   constexpr double interval = 15, step = 10, distance = 2 * 142;
   const int steps = static_cast<int>(distance / step) + 1;
   for (int i = 1; i <= steps; ++i) {
@@ -299,7 +300,7 @@ void CardObjectUnit::ChangeTeam() {
   UpdateParamsTexts();
 }
 
-// Effects of the whole board
+// Effects on the whole board
 
 void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
 

@@ -1,4 +1,4 @@
-// A weapon flies to an own unit of its element and raises its corners.
+// A weapon flies to a unit of its own side and element, and raises the unit's corners.
 #pragma once
 
 #include "battle/cards/card_object.h"

@@ -49,7 +49,7 @@ constexpr const char* spellsAndSpecials[] = {"log_pass_icon", "log_skip_icon",  
                                              "corner_debuff", "corner_special",     "corner_special_black",
                                              "element_curse", "special_gold_effect"};
 
-// Pictures that cards need beside their own. In a dungeon the boss decides, elsewhere the card.
+// Pictures that a card needs besides its own. In the dungeon they depend on the boss, elsewhere on the card.
 struct Companion {
   const char* card;
   const char* boss;

@@ -1,4 +1,4 @@
-// Which pictures the two card atlases of a battle hold.
+// Lists the pictures for the battle's two card atlases.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@ class Game;
 
 class CardPictures {
  public:
-  explicit CardPictures(const Game& game);  // begins with those that every battle needs
-  void add(const CardInfo& card);           // of a deck, with the pictures that it brings along
+  explicit CardPictures(const Game& game);  // starts with the pictures that every battle needs
+  void add(const CardInfo& card);           // adds the card's picture and others that it needs
 
   // Each name once, in the order in which it was first needed
   std::vector<std::string> ATLAS_CLASSES_CARDS_UW;  // units and weapons

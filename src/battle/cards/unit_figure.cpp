@@ -16,11 +16,11 @@ namespace battle {
 namespace {
 
 constexpr double shaking = 5;    // pixels to each side
-constexpr double turnSpeed = 5;  // of the card's width, a second
+constexpr double turnSpeed = 5;  // card widths per second
 
 }  // namespace
 
-// Life
+// Life cycle
 
 void UnitFigure::Added() {
   CardObject::Added();
@@ -43,7 +43,7 @@ void UnitFigure::Removed() {
   CardObject::Removed();
 }
 
-// Onto the board
+// Placement
 
 void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
   if (!targetCell) return;
@@ -96,7 +96,7 @@ void UnitFigure::UpdateTurn(double seconds) {
   std::exchange(turned_, nullptr)();
 }
 
-// Off the board
+// Removal
 
 void UnitFigure::Fall(const std::string& element) {
   visible = false;
@@ -106,7 +106,7 @@ void UnitFigure::Fall(const std::string& element) {
 }
 
 void UnitFigure::FlyOff() {
-  StopMove();  // one that was on its way when it fell has arrived
+  StopMove();  // a unit that was still moving has to arrive first
   const runtime::Point corner = game.scene.cornerOf(team);
   SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
 }
@@ -154,7 +154,7 @@ void UnitFigure::Update(double seconds) {
     x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
     y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
   }
-  // Whose unit it is, and where the weapon may go, is never in doubt.
+  // These marks never fade out completely, because they always have to be visible.
   for (runtime::Container* mark : {enemyGlow_, weaponTarget_}) {
     if (mark) mark->alpha = (1 + game.scene.tick) / 2;
   }

@@ -1,5 +1,5 @@
-// A unit as a figure on the board: it is set down, glows, turns over, shakes and falls. What a fight does to
-// its corners is up to the unit that stands in it.
+// A unit's figure on the board: it can be placed, glow, turn over, shake and fall. What fights do to its
+// corners is up to the subclass.
 #pragma once
 
 #include "battle/cards/card_object.h"
@@ -10,7 +10,7 @@ class UnitFigure : public CardObject {
  public:
   using CardObject::CardObject;
 
-  // Onto the board
+  // Placement
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(bool silent = false, bool calcImmediately = true,
                    std::function<void()> setupCallback = {});
@@ -18,16 +18,16 @@ class UnitFigure : public CardObject {
   // Turning over
   void Turn(std::function<void()> midway, std::function<void()> turned);
 
-  // Off the board: bursts, and its ball flies to the corner of its side, where it is destroyed.
+  // Removal: the unit bursts, and its ball flies to the corner of its side, where the unit is destroyed.
   void Fall(const std::string& element);
-  bool isFalling() const { return !visible && !parentCell; }  // not yet paid for
+  bool isFalling() const { return !visible && !parentCell; }  // defeated, but its health isn't deducted yet
 
   // Looks
   virtual void CreateEnemyGlow();
   void RemoveEnemyGlow();
   void SpecialSelectorTarget(bool show, int allowedTeam = -1);
   void WeaponSelectorTarget(bool show);
-  void Desaturate();  // grey frame
+  void Desaturate();  // makes the frame grey
   bool isShaking = false;
   runtime::Container* effectsContainer = nullptr;
   runtime::Container* markersContainer = nullptr;
@@ -37,7 +37,7 @@ class UnitFigure : public CardObject {
   void Update(double seconds) override;
 
  protected:
-  virtual void PlacedOnBoard() {}  // set down, before the board is resolved
+  virtual void PlacedOnBoard() {}  // called before the board is resolved
   runtime::Container* enemyGlow_ = nullptr;
 
  private:
@@ -48,7 +48,7 @@ class UnitFigure : public CardObject {
   Half turning_ = Half::none;
   std::function<void()> midway_, turned_;
 
-  // Marks of what the selected card may go to
+  // Shown if the unit is a possible target of the selected card
   runtime::Image* specialTarget_ = nullptr;
   runtime::Container* weaponTarget_ = nullptr;
 };
