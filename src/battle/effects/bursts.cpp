@@ -1,4 +1,4 @@
-// The burst in which a card ends, in the element that beat it, and the spark of a hit.
+// The burst of a destroyed card, in the element that defeated it, and the spark of a hit.
 #include <vector>
 
 #include "battle/card_info.h"
@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 struct BurstLook {
-  const char* pieces;  // when the last of them has gone, the burst has ended
+  const char* pieces;  // the burst ends with the last of them
   const char* dust;
   const char* sound;
 };

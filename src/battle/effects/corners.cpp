@@ -1,4 +1,4 @@
-// What shows that the corners of a unit change.
+// Effects that show how a unit's corners change.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -11,17 +11,17 @@ namespace battle {
 
 namespace {
 
-constexpr double vertex = Game::MORV_SIZE / 2;  // of a card, from its centre
+constexpr double vertex = Game::MORV_SIZE / 2;  // distance from a card's centre to its corners
 constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr double quarterTurn = 90 * FMath::RAD;
 
-// Signs that grow at all four corners. Rules go on a second later, when they have almost faded.
+// Signs that grow at all four corners. They call back a second later, when they have almost faded.
 class CornerSigns : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   CardObject* cardOwner = nullptr;
-  bool isPositive = true;  // one pool for each
+  bool isPositive = true;  // each value has its own pool
 
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();

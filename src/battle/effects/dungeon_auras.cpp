@@ -1,4 +1,4 @@
-// What a skill or an ailment of the dungeon shows on a unit for as long as it lasts.
+// Effects that show a skill or an ailment on a unit of the dungeon while it lasts.
 #include <array>
 #include <cmath>
 
@@ -14,12 +14,12 @@ namespace {
 constexpr runtime::Rgb purple = 0xDC39FF;
 
 struct AuraLook {
-  // A picture on the unit; none: nothing but what rises from it
+  // A picture on the unit; null: only particles
   const char* picture = nullptr;
   double opacity = 1;
   runtime::Rgb tint = white;
   bool pulses = false;
-  // What rises from it or turns around it
+  // Particles that rise from the unit or turn around it
   const char* emitter = nullptr;
   runtime::Rgb emitterColor = white;
   Point emitterAt = {};
@@ -76,13 +76,13 @@ class Aura : public HeldEffect {
   EffectUse emitter_;
 };
 
-// Faint copies of the assassin flicker to both sides of him, one after another.
+// Faint copies of the assassin flicker on both sides of him, one after another.
 class FaintCopies : public Aura {
  public:
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double pause = 0.045, spin = -5;  // each third frame of 60
+    constexpr double pause = 0.045, spin = -5;  // `pause` is every third frame of 60
     Aura::Update(seconds);
     if (IRecycle* dust = emitter_.get()) dust->rotation += spin * seconds;
     time_ += seconds;
@@ -135,7 +135,7 @@ class CirclingArrow : public Aura {
 constexpr AuraLook circlingArrow{
     .emitter = "pierceSparks", .emitterAt = {orbit, 0}, .spin = 2, .sound = "card_weapon_set"};
 
-// A ball of lightning whose bolts are seen for moments only
+// A ball of lightning with flickering bolts
 class Thunderball : public Aura {
  public:
   using Aura::Aura;
@@ -168,7 +168,7 @@ class Thunderball : public Aura {
   void Start() override {
     Aura::Start();
     setScale(6);
-    alpha = 0.6;  // the hero stays to be seen
+    alpha = 0.6;  // so that the hero stays visible
     for (runtime::Image* bolt : bolts_) bolt->visible = false;
   }
 

@@ -1,4 +1,4 @@
-// Blows and shots of the dungeon, and the words that tell what became of them.
+// Blows and shots in the dungeon, and the texts that show their result.
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -19,7 +19,7 @@ void Strike(Game& game, Point at, bool isCrit) {
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
 }
 
-// Flies straight to its end and is there when no more than two steps are left.
+// Flies straight to its end, and arrives when at most two steps are left.
 class FlyingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -27,12 +27,12 @@ class FlyingArrow : public EffectBase {
   Point end;
   bool isCrit = false, isSaved = false;
   double speed = 0;
-  runtime::Rgb glow = 0;                 // 0: none
-  std::function<void(Point at)> onStep;  // a trap's arrow, poisoned
+  runtime::Rgb glow = 0;                 // 0: no glow
+  std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
 
   void Update(double seconds) override {
     if (!onStep) return Fly(speed * seconds);
-    constexpr double step = 1 / 60.0;  // whom it hits depends on no frame rate
+    constexpr double step = 1 / 60.0;  // fixed, so that the frame rate doesn't affect which units are hit
     for (time_ += seconds; time_ >= step && !isRecycled(); time_ -= step) {
       if (onStep) onStep(position());
       if (!isRecycled()) Fly(speed * step);
@@ -84,7 +84,7 @@ class FlyingArrow : public EffectBase {
 };
 constexpr double arrowSpeed = 3000;
 
-// A blade stabs out of the attacker's card into his opponent's and is drawn back.
+// A blade stabs from the attacker's card into the target, and is drawn back.
 class MeleeStrike : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -136,7 +136,7 @@ class MeleeStrike : public EffectBase {
 };
 
 struct ResultLook {
-  const char* text;  // none: the damage
+  const char* text;  // null: shows the damage
   runtime::Rgb color, glow;
   double scale;
 };
@@ -151,7 +151,7 @@ constexpr ResultLook resultLooks[] = {
 };
 static_assert(std::size(resultLooks) == static_cast<int>(HitResult::pass) + 1);
 
-// They stay with the unit that they tell of when it steps aside, and where it fell.
+// The text follows its unit when the unit moves, and stays where the unit fell.
 class RisingWords : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -174,7 +174,7 @@ class RisingWords : public EffectBase {
     glow_->setHeight(420);
     glow_->rotation = 90 * FMath::RAD;
     text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style{});
-    auto shade = std::make_shared<runtime::Glow>();  // is read on any card
+    auto shade = std::make_shared<runtime::Glow>();  // keeps the text readable on any card
     shade->color = 0;
     shade->blurX = shade->blurY = 4;
     shade->strength = 6;
@@ -190,7 +190,7 @@ class RisingWords : public EffectBase {
     const auto style = runtime::TextField::Style::centered(30, 600, 120);
     text_->setStyle(style);
     text_->setText(text);
-    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;  // hardly reaches over neighbours
+    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbours
     text_->shrinkToFit(widest / size / look->scale, style.boxHeight);
     text_->setScale(size);
     text_->setPosition({-style.boxWidth / 2 * size, -style.boxHeight / 2 * size});
@@ -204,7 +204,7 @@ class RisingWords : public EffectBase {
   double height_ = 0;
 };
 
-// Sparks that gather in whoever is healed.
+// Sparks that gather in a unit that is healed.
 class Healing : public EffectBase {
  public:
   using EffectBase::EffectBase;

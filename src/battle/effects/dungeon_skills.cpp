@@ -1,4 +1,4 @@
-// What heroes and bosses of the dungeon let fly, and the lights in which they change.
+// What heroes and bosses of the dungeon shoot, and the flashes in which they change.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -16,13 +16,13 @@ namespace {
 constexpr runtime::Rgb gold = 0xFFED8C;
 using runtime::BlendMode;
 
-// A picture that grows dim
+// A picture that fades out
 struct FlashLook {
   const char* picture;
   double scale;
   runtime::Rgb tint;
   BlendMode blend;
-  double fading, spin = 0;  // a second
+  double fading, spin = 0;  // per second
 };
 constexpr FlashLook vortex{"fire_vortex", 4, white, BlendMode::add, 1, -20},
     redFlash{"light_glow", 5, red, BlendMode::inherit, 2},
@@ -52,7 +52,7 @@ EffectUse PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {})
                      std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
 
-// Lightning out of whom a single blow has killed
+// Lightning from a unit that was killed by a single blow
 class DeadlyBlow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -72,12 +72,12 @@ class DeadlyBlow : public EffectBase {
   }
 };
 
-// Flies on past its target, in steps that no frame rate changes.
+// Flies on past its target, in steps that don't depend on the frame rate.
 class PiercingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Point way;  // of length 1
+  Point way;  // direction, of length 1
   std::function<void(Point at)> onStep;
 
   void Update(double seconds) override {
@@ -114,7 +114,7 @@ class PiercingArrow : public EffectBase {
   int life_ = 0;
 };
 
-// Fire closes in on the archer until the arrow flies.
+// Fire gathers around the archer until the arrow is shot.
 class Gathering : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -136,7 +136,7 @@ class Gathering : public EffectBase {
   double left_ = 0;
 };
 
-// A ball of ice grows about the mage for a second, bursts and passes over the whole room.
+// A ball of ice grows around the mage for a second, then bursts and spreads over the whole room.
 class IceBlast : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -225,7 +225,7 @@ class FrostSpray : public HeldEffect {
   }
 };
 
-// A circle of light rises about a unit, which then stands elsewhere, in a flash.
+// A circle of light rises around a unit, which then appears in another place with a flash.
 class Teleport : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -270,7 +270,7 @@ class Teleport : public EffectBase {
   bool declines_ = false;
 };
 
-// For two seconds the same circle grows bright; at its peak somebody becomes another, or rises again.
+// A circle of light grows brighter for two seconds. At its peak a unit is transformed, or rises again.
 class Transformation : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -318,7 +318,7 @@ class Transformation : public EffectBase {
   bool declines_ = false;
 };
 
-// A charge of the hero's flies to the boss who has taken it.
+// A skill charge flies from the hero to the boss who has stolen it.
 class StolenCharge : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -1,4 +1,4 @@
-// What all effects share: their way out of the pool, through a layer of the scene and back.
+// The base of all effects, which are taken from a pool, shown in a layer of the scene and returned.
 #pragma once
 
 #include <string>
@@ -18,31 +18,31 @@ class EffectBase : public IRecycle {
  public:
   explicit EffectBase(Game& game) : IRecycle(game) { touchable = false; }
 
-  // Set at every take; whatever else a use changes starts anew
-  runtime::Container* layer = nullptr;  // none: the world
+  // Set for each use. Everything else that a use changes is reset.
+  runtime::Container* layer = nullptr;  // null: the world
   Done callback;
 
   void Setup() override;
   void Added() override;
-  void Recycle() override;  // ends all that belongs to the effect and calls back last
+  void Recycle() override;  // ends everything that belongs to the effect, then calls back
 
  protected:
-  virtual void Build() {}  // pictures, once
-  virtual void Start() {}  // at every take
+  virtual void Build() {}  // creates the pictures; called once
+  virtual void Start() {}  // called for each use
   void FadeOut(double step);
-  void Finish();  // calls back even where Recycle doesn't
+  void Finish();  // calls back even in a HeldEffect, whose Recycle doesn't
 
   // A missing picture is logged and draws nothing.
   runtime::TexturePtr Picture(const std::string& name) const;
   std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int standIns = 1) const;
-  // These turn and scale about their middle.
+  // Images rotate and scale around their centre.
   runtime::Image& AddImage(const std::string& texture) { return AddImage(texture, *this); }
   runtime::Image& AddImage(const std::string& texture, runtime::Container& parent);
-  runtime::Image& AddCardImage(const std::string& texture);  // of the cards' own pictures
-  // Plays from its start at every take. Without pictures it still takes the time of so many frames.
+  runtime::Image& AddCardImage(const std::string& texture);  // from the card atlas
+  // Plays from its start at each use. Without pictures it takes the same time as a clip of `frames` frames.
   runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30, bool loop = false);
 
-  // Emitters and other effects that end with this one
+  // For emitters and other effects that end with this one
   EffectUse Own(EffectUse part) { return parts_.emplace_back(part); }
   void MoveParts(Point to);
 
@@ -52,7 +52,7 @@ class EffectBase : public IRecycle {
   bool isBuilt_ = false;
 };
 
-// Such an effect stays until its creator ends it, who then waits for nothing.
+// An effect that stays until its creator ends it. Ending it doesn't call back.
 class HeldEffect : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -62,8 +62,8 @@ class HeldEffect : public EffectBase {
   }
 };
 
-// Takes an effect from the pool of its class and look and plays it in the effects layer or that which
-// `set` names.
+// Takes an effect from the pool for its class and `pool`, and plays it in the effects layer, or in the layer
+// that `set` chooses.
 template <class Effect>
 EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
                const std::function<void(Effect&)>& set = {}) {
@@ -75,7 +75,7 @@ EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
   }));
 }
 
-// The same on a unit, behind whatever else it wears
+// Plays an effect on a unit, behind the unit's other effects
 template <class Effect>
 EffectUse PlayOn(UnitFigure& owner, const std::string& pool, Done done,
                  const std::function<void(Effect&)>& set) {

@@ -1,4 +1,4 @@
-// The ball of an element: it carries a beaten card off the board, or is thrown at one.
+// The ball of an element. It carries a defeated card off the board, or is thrown at a unit.
 #include <array>
 
 #include "battle/cards/card_object.h"
@@ -13,7 +13,7 @@ class ElementBall : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  std::string element;  // one pool for each
+  std::string element;  // each element has its own pool
 
   void Update(double) override {
     rotation += spin_;
@@ -31,7 +31,7 @@ class ElementBall : public EffectBase {
       const double width = AddClip("airball", 1, 30, true).width();
       for (runtime::Image*& bolt : bolts_) {
         bolt = &AddImage("thunderbolt");
-        bolt->pivotX = -0.4 * width;  // strikes from near the edge outwards
+        bolt->pivotX = -0.4 * width;  // the bolts start near the ball's edge
       }
     } else {
       AddClip("fireball", 1, 30, true);
@@ -55,7 +55,7 @@ class ElementBall : public EffectBase {
     }
   }
 
-  double spin_ = 0;  // radians in each update
+  double spin_ = 0;  // radians per update
   std::array<runtime::Image*, 3> bolts_{};
 };
 

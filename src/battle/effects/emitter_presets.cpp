@@ -1,4 +1,4 @@
-// Every emitter of the game. What a row doesn't name keeps its default.
+// All particle emitters of the game. Fields that a row doesn't set keep their default.
 #include <algorithm>
 
 #include "battle/effects/particle_emitter.h"
@@ -32,7 +32,7 @@ constexpr EmitterPreset presets[] = {
      .initialRotation = anyAngle, .count = 50, .life = {10, 30}, .spawn = {0, 100}, .direction = anyAngle,
      .speed = {15, 20}},
 
-    // Trails of the balls that carry a card off
+    // Trails of the balls that carry defeated cards away
     {.name = "iceBallDust", .picture = "ice_dust", .scale = {1, 2}, .initialRotation = anyAngle, .count = 50,
      .autoDestroy = false, .life = {10, 20}, .spawn = {0, 10}, .direction = anyAngle, .speed = {10, 15},
      .speedFade = {1, 1.5}},
@@ -57,7 +57,7 @@ constexpr EmitterPreset presets[] = {
     {.name = "hitSparks", .picture = "spark_red", .blend = add, .scale = {0.5, 1}, .count = 50,
      .life = {30, 60}, .spawn = {0, 10}, .direction = anyAngle, .speed = {5, 15}, .speedFade = {0.1, 0.25}},
 
-    // Spells that settle in their cell or leave it
+    // Spells that appear in their cell or leave it
     {.name = "fireSetup", .picture = "fire_spark_image", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 30, .life = {20, 60}, .spawn = {0, 100}, .direction = anyAngle,
      .speed = {10, 15}, .speedFade = {0, 0.5}},
@@ -76,7 +76,7 @@ constexpr EmitterPreset presets[] = {
      .rotateToDirection = true, .count = 30, .autoDestroy = false, .life = {3, 5}, .spawn = {0, 100},
      .direction = anyAngle, .speed = {30, 50}, .speedFade = {0, 0.5}},
 
-    // A unit that takes its place
+    // A unit is placed
     {.name = "pe_cardset", .picture = "dust", .opacity = 0.5, .scale = {1, 2}, .initialRotation = anyAngle,
      .count = 70, .life = {10, 30}, .spawn = {0, 70}, .radialPosition = {120, 160}, .spray = true,
      .speed = {4, 12}, .speedFade = {0.5, 1}},
@@ -117,7 +117,7 @@ constexpr EmitterPreset presets[] = {
      .count = 20, .autoDestroy = false, .isBlown = true, .life = {50, 120}, .fadeInSpeed = 0.025,
      .spawnScreens = 1.5, .direction = anyAngle, .speed = {10, 20}},
 
-    // The dungeon's skills, and what they leave on a unit
+    // Skills of the dungeon, and their lasting effects on a unit
     {.name = "healingSparks", .picture = "toxic_spark_image", .blend = add, .scale = {1, 2},
      .rotateToDirection = true, .count = 20, .autoDestroy = false, .life = {5, 15}, .burst = 100,
      .spawn = {0, 90}, .radialPosition = {180, 288}, .magnet = true, .speed = {7, 10},
@@ -163,7 +163,7 @@ constexpr EmitterPreset presets[] = {
      .count = 20, .autoDestroy = false, .life = {5, 15}, .radialPosition = {180, 288}, .magnet = true,
      .speed = {7, 10}},
 
-    // The dungeon: lights, what rises from the floor, and treasure
+    // The dungeon: lights, particles that rise from the floor, and treasure
     {.name = "fireLightSparks", .picture = "paralax_fire_", .blend = add, .scale = {0.75, 1.25},
      .rotateToDirection = true, .count = 5, .autoDestroy = false, .life = {50, 100}, .fadeInSpeed = 0.05,
      .spawn = {0, 126}, .direction = anyAngle, .speed = {0.5, 1}, .speedFade = {0, 0.005},

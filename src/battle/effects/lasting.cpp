@@ -1,4 +1,4 @@
-// What stays with a unit over several turns and shows how much of it is left.
+// Effects that stay on a unit for several turns and show how many are left.
 #include <algorithm>
 #include <array>
 
@@ -31,7 +31,7 @@ class Counter : public HeldEffect {
     count_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(size, box, box));
     count_->setPosition(at - Point{box / 2, box / 2});
   }
-  // Beside the middle, where the face and the corners of the unit stay readable
+  // Places the icon beside the centre, so that the unit's face and corners stay readable.
   runtime::Image& AddIcon(const char* picture, double x) {
     runtime::Image& icon = AddImage(picture);
     icon.setPosition({x, 0});
@@ -53,7 +53,7 @@ class Counter : public HeldEffect {
   runtime::TextField* count_ = nullptr;
 };
 
-// The sign of a unit that gathers its strength.
+// The sign on a unit that gathers its strength.
 class RitualSign : public Counter {
  public:
   using Counter::Counter;
@@ -90,7 +90,7 @@ class RitualSign : public Counter {
   runtime::Image* sign_ = nullptr;
 };
 
-// The same on a wreck that takes aim, with arrows that close in on its target.
+// The sign on a wreck that takes aim, with arrows that close in on its target.
 class Targeting : public RitualSign {
  public:
   using RitualSign::RitualSign;
@@ -128,10 +128,10 @@ class Targeting : public RitualSign {
   }
 
   std::array<runtime::Image*, 4> arrows_{};
-  double distance_ = 0;  // from the middle of the target
+  double distance_ = 0;  // from the centre of the target
 };
 
-// Thins out as it counts.
+// Ice that gets thinner with each count.
 class ThawingIce : public Counter {
  public:
   using Counter::Counter;
@@ -156,7 +156,7 @@ class ThawingIce : public Counter {
   runtime::Image* flake_ = nullptr;
 };
 
-// Reads 1 until it has caught a blow.
+// Shows 1 until it has absorbed a hit.
 class EnergyShield : public Counter {
  public:
   using Counter::Counter;
@@ -187,13 +187,13 @@ class EnergyShield : public Counter {
   runtime::Container* edges_ = nullptr;
 };
 
-// The element that a healer waits to beat.
+// Shows the element that a healer has to beat.
 class SoughtElement : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   CardObjectUnit* owner = nullptr;
-  std::string element;  // one pool for each
+  std::string element;  // each element has its own pool
 
   void Update(double) override {
     if (owner->isDestroyed) return Recycle();
@@ -207,7 +207,7 @@ class SoughtElement : public EffectBase {
   void Start() override { Update(0); }
 };
 
-// A copy that comes out of thin air.
+// Lets the copy of a unit fade in.
 class TakingShape : public EffectBase {
  public:
   using EffectBase::EffectBase;

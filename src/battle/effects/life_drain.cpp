@@ -13,7 +13,7 @@ namespace battle {
 
 namespace {
 
-// Soft clouds, different in red and green: they move the pixels of the picture to and fro.
+// Soft noise for a displacement map. Red and green differ, and move the picture's pixels in x and y.
 double cloud(double x, double y, unsigned seed) {
   const auto corner = [seed](double column, double row) {
     unsigned hash =
@@ -43,7 +43,7 @@ void paintClouds(runtime::Picture& picture) {
   }
 }
 
-// Rules go on when it is at its fullest.
+// Calls back when the effect is strongest.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -101,7 +101,7 @@ class LifeDrain : public EffectBase {
  private:
   struct Streak {
     runtime::Image* image;
-    int life, speed;  // updates, units in each
+    int life, speed;  // in updates; in units per update
   };
 
   void Restart(Streak& streak) {

@@ -10,7 +10,7 @@ namespace battle {
 
 namespace {
 
-// Swings shut and raises the corners of its own card. Each unit of a pair has one.
+// A chain that closes, then raises the corners of its own card. Each unit of a pair has one.
 class AssistChain : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -48,7 +48,7 @@ class AssistChain : public HeldEffect {
   runtime::Image* chain_ = nullptr;
 };
 
-// How a spell comes and goes.
+// How a spell appears and disappears.
 struct SpellLook {
   const char* element;
   const char* clip;
@@ -96,7 +96,7 @@ class SpellBurst : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const SpellLook* look = nullptr;  // one pool for each
+  const SpellLook* look = nullptr;  // each look has its own pool
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();

@@ -1,4 +1,4 @@
-// What marks a card while something holds it, or shows that this begins.
+// Effects that mark a card while something acts on it, or show that this begins.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -16,7 +16,7 @@ class Harness : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isReverse = false;  // one pool for each
+  bool isReverse = false;  // each value has its own pool
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();
@@ -32,7 +32,7 @@ class Harness : public EffectBase {
   runtime::Clip* clip_ = nullptr;
 };
 
-// Rules go on when the ice has covered the unit; it stays as long as the unit is frozen.
+// Calls back when the ice has covered the unit, and stays as long as the unit is frozen.
 class IceCover : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -58,7 +58,7 @@ class IceCover : public HeldEffect {
   }
 };
 
-// Arrows that point at a covered card of the titan's enemy from all sides.
+// Arrows that point from all sides at a covered card of the titan's enemy.
 class SelectionArrows : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -104,11 +104,11 @@ class SelectionArrows : public EffectBase {
 
   std::array<runtime::Image*, 4> arrows_{};
   static constexpr double arrowScale = 1.5;
-  double distance_ = 0;  // from the middle
-  int sign_ = 1;         // 1: they close in
+  double distance_ = 0;  // from the card's centre
+  int sign_ = 1;         // 1: the arrows move inwards
 };
 
-// Stands over its card until the fire has burnt down.
+// The sign of a mine, which stays above its card until the fire has burnt down.
 class MineSign : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -129,7 +129,7 @@ class MineSign : public EffectBase {
   double standing_ = 0;  // seconds
 };
 
-// Hovers over a unit that stays on the board after its end, while the unit itself pulses.
+// Hovers over a unit that stays on the board after its defeat, while the unit itself pulses.
 class Ghost : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -152,7 +152,7 @@ class Ghost : public EffectBase {
   }
 };
 
-// The throbbing curse on the target of a special card.
+// The pulsing curse on the target of a special card.
 class SpecialFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -189,7 +189,7 @@ class SpecialFlash : public EffectBase {
   double time_ = 0;  // frames
 };
 
-// What a card leaves behind on its way to another cell.
+// Pictures that a card leaves behind on its way to another cell.
 class Afterimages : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -13,11 +13,11 @@ namespace battle {
 namespace {
 
 constexpr double framesPerSecond = 60;
-constexpr double viewMargin = 1.05;  // of the view, for particles that leave it
+constexpr double viewMargin = 1.05;  // factor for the size of the view, for particles that leave it
 
 int degrees(Point way) { return static_cast<int>(std::atan2(way.y, way.x) * FMath::DEG); }
 
-// What can be seen, in the emitter's own space.
+// The visible area, in the emitter's coordinates.
 class View {
  public:
   explicit View(const ParticleEmitter& emitter) {
@@ -27,7 +27,7 @@ class View {
                                                           height * (1 - viewMargin) / 2, width * viewMargin,
                                                           height * viewMargin});
 
-    // Particles near their emitter live on, also when it stands a little outside.
+    // Particles near their emitter stay alive even if it is slightly outside the view.
     const Scene& scene = game.scene;
     const auto whole = [](double value) { return std::trunc(value); };
     const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
@@ -130,9 +130,10 @@ void ParticleEmitter::Spawn(Particle& particle) {
 }
 
 void ParticleEmitter::Update(double seconds) {
-  if (!preset->autoDestroy && !game.application.draws()) return;  // endless, and nobody sees it
+  if (!preset->autoDestroy && !game.application.draws()) return;  // an endless emitter that is never drawn
   if (!preset->isBlown) return Advance(seconds);
-  // Haze covers most of the view. So it moves 20 times a second, by all its steps since then at once.
+  // Haze covers most of the view. To save redraws, it only moves 20 times a second, then by all steps at
+  // once.
   constexpr double pace = 0.045, wide = 3;
   waited_ += seconds;
   blown_ += seconds * game.scene.wind;
@@ -167,7 +168,7 @@ void ParticleEmitter::Step(Particle& particle, double seconds, Point moved) {
   const double frames = seconds * framesPerSecond;
 
   if (p.burst > 0 && --p.burst == 0) p.isBurstCompleted = true;
-  if (preset->clipFrames > 0) {  // at its own pace, whatever the game's speed
+  if (preset->clipFrames > 0) {  // at its own speed, independent of the game's speed
     p.frame += seconds / game.gamespeed * preset->animationSpeed;
     if (p.frame >= static_cast<double>(pictures_.size())) p.isCompleted = true;
   }

@@ -14,53 +14,54 @@ struct Range {
   std::string toString() const;  // for the log
 };
 
-// How far from the emitter, to either side: the same on both axes, or a range for each
+// Distance from the emitter in either direction: one range for both axes, or one for each
 struct Spawn {
   constexpr Spawn(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
   constexpr Spawn(Range x, Range y) : x(x), y(y) {}
   Range x, y;
 };
 
-// What an emitter sends out; each particle draws its own values from the ranges. Time counts in frames of
-// 1/60 s. Directions are degrees: 0 is to the right, 90 down.
+// Describes the particles of an emitter. Each particle draws its own values from the ranges. Times are in
+// frames of 1/60 s. Directions are in degrees: 0 is right, 90 is down.
 struct EmitterPreset {
   std::string_view name;
 
-  // Pictures. A name that ends in "_" stands for several: each particle shows one of them, or plays them all.
+  // Pictures. A name that ends in "_" stands for several: each particle shows one of them, or plays all as a
+  // clip.
   std::string_view picture;
-  int clipFrames = 0;  // plays them: as long as so many frames if there are none
+  int clipFrames = 0;  // plays the pictures as a clip; if they are missing, for this many frames
   int animationSpeed = 30;
   runtime::BlendMode blend = runtime::BlendMode::inherit;
-  double opacity = 1;  // of the whole cloud
+  double opacity = 1;  // of all particles together
   Range alpha{1, 1};
   Range scale{1, 1};
-  bool randomScale = true;  // mirrored at random
+  bool randomScale = true;  // mirrors particles at random
   Range initialRotation{};  // degrees
   bool rotateToDirection = false;
 
-  // How many and how long
+  // Number and lifetime
   int count = 10;
-  bool autoDestroy = true;  // ends when all particles have; otherwise they come again until somebody ends it
-  double flowTime = 0;      // so long they come again all the same
-  bool isBlown = false;     // by the scene's wind, which drops while nobody plays
+  bool autoDestroy = true;  // ends after its last particle; otherwise they restart until it is ended
+  double flowTime = 0;      // for this time particles restart even with autoDestroy
+  bool isBlown = false;     // particles move with the scene's wind, which drops while nobody plays
   Range life{30, 30};
-  double fadeInSpeed = 0;  // life begins when the particle has faded in
-  int burst = -1;          // updates after which a particle comes again, whatever its life
+  double fadeInSpeed = 0;  // a particle's life begins when it has faded in
+  int burst = -1;          // updates after which a particle restarts, whatever its life; -1: never
 
-  // Where they start
+  // Start position
   Spawn spawn{};
-  double spawnScreens = 0;  // or anywhere up to so many screens away
-  Range radialPosition{};   // or on a ring
+  double spawnScreens = 0;  // instead of `spawn`: anywhere within this many screens
+  Range radialPosition{};   // instead of `spawn`: on a ring of this radius
 
-  // How they move
+  // Movement
   Range direction{};
-  bool magnet = false, spray = false;  // towards the emitter, away from it
+  bool magnet = false, spray = false;  // fly towards the emitter, or away from it
   Range speed{}, speedFade{};
   int directionSign = 1;                 // -1 flies backwards
-  Range turbulence{}, turbulenceFade{};  // turns the direction by so many degrees,
-  Range directionLimit{};                // in all by less than this
+  Range turbulence{}, turbulenceFade{};  // degrees by which the direction turns per frame
+  Range directionLimit{};                // largest total turn by turbulence
   Range gravityPower{}, gravityDirection{};
-  Range rotation{};  // whole radians
+  Range rotation{};  // radians per frame, truncated to an integer
   Range scaleFade{};
 };
 
@@ -69,7 +70,7 @@ class ParticleEmitter : public EffectBase {
   using EffectBase::EffectBase;
 
   const EmitterPreset* preset = nullptr;
-  bool spawnInstant = true;  // false: for now no particle comes again
+  bool spawnInstant = true;  // false: no particle restarts for now
 
   void Update(double seconds) override;
   void draw(runtime::Canvas& canvas) const override;
@@ -83,7 +84,7 @@ class ParticleEmitter : public EffectBase {
     double x, y, scaleX, scaleY, rotation, alpha, maxAlpha;
     double speed, speedFade, turbulence, turbulenceFade, gravityPower, gravityDirection, scaleFade;
     double life, frame;
-    // Cut to whole numbers, which is part of the motion
+    // Truncated to integers, which affects the movement
     int direction, startDirection, directionLimit, spin, baseLife;
     int picture, turbulenceSign, burst;
     bool visible, isFadedIn, isCompleted, isBurstCompleted;
@@ -91,16 +92,16 @@ class ParticleEmitter : public EffectBase {
 
   double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }
   int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
-  void InitParticle(Particle& particle);  // what a particle keeps while the emitter runs
-  void Spawn(Particle& particle);         // what each of its lives draws anew
+  void InitParticle(Particle& particle);  // sets what a particle keeps while the emitter runs
+  void Spawn(Particle& particle);         // sets what is drawn again for each of its lives
   void Advance(double seconds);
   void Step(Particle& particle, double seconds, Point moved);
 
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
-  double waited_ = 0, blown_ = 0;  // seconds since haze has moved, and those of them for which the wind blew
-  int steps_ = 0;                  // which it has to make
+  double waited_ = 0, blown_ = 0;  // seconds since the haze last moved, and the same multiplied by the wind
+  int steps_ = 0;                  // updates since then
   int previousX_ = 0, previousY_ = 0;
 };
 

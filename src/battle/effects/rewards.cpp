@@ -15,13 +15,13 @@ namespace battle {
 namespace {
 
 struct RewardLook {
-  const char* picture;  // one that ends in "_" spins
+  const char* picture;  // a name that ends in "_" is a spinning clip
   double size;
   const char* star;  // glows behind it
   const char* flash;
   runtime::Rgb color;  // of flash and sparks
-  Range velocity;      // of the pop, on each axis
-  double rotation;     // at most, radians in a frame
+  Range velocity;      // when it pops out, on each axis
+  double rotation;     // maximum, in radians per frame
   double swelling;
   const char* dropSound;
   const char* getSound;
@@ -40,10 +40,10 @@ class Reward : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const RewardLook* look = nullptr;  // one pool for each
-  int num = 0;                       // only the first of a drop sparkles
+  const RewardLook* look = nullptr;  // each look has its own pool
+  int num = 0;                       // only the first (0) of a drop sparkles
   int team = 0;
-  const CardObject* hero = nullptr;  // none: it goes to that team's corner
+  const CardObject* hero = nullptr;  // null: the reward flies to the corner of `team`
 
   void Update(double seconds) override {
     const double frames = 60 * seconds;
@@ -121,7 +121,7 @@ class Reward : public EffectBase {
     swelling_ -= growth * 3 * seconds;
   }
 
-  // The corner moves with the view, and a hero walks, so every step aims anew.
+  // Aims again at every step, because the corner moves with the view and heroes walk.
   void Fly(double frames) {
     if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
     const double speed = hero ? 50 : 100;
@@ -195,11 +195,11 @@ class Star {
   };
   runtime::Image* image_;
   std::array<Segment, 10> trail_{};
-  Point velocity_;                     // in a 25th of a second
+  Point velocity_;                     // per 25th of a second
   double life_ = 0, segmentLife_ = 0;  // in 25ths of a second
 };
 
-// Goes on until the battle is closed.
+// Continues until the battle is closed.
 class Fireworks : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -249,7 +249,7 @@ class Fireworks : public EffectBase {
   double pause_ = 0;  // 25ths of a second until the next burst
 };
 
-// Two rays cross over a treasure, and swell and fade.
+// Two crossed rays over a treasure, which swell and fade.
 class Glint : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -302,7 +302,7 @@ EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
 }
 
 EffectUse EffectChestDungeon(Game& game, Point at) {
-  // Beneath the cards: whoever steps onto the chest is seen.
+  // Below the cards, so that a unit on the chest stays visible.
   return Play<Glint>(game, "glint", at, {}, [&](Glint& glint) { glint.layer = game.scene.cellsContainer; });
 }
 

@@ -1,4 +1,4 @@
-// What single cards do on the board while their rule waits.
+// Effects of single cards on the board. The cards' rules wait for them.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -44,12 +44,12 @@ class GatheringSparks : public EffectBase {
   EffectUse sparks_;
 };
 
-// A sign that grows out of its card: rage, or spells that bounce off.
+// A sign that grows out of its card, for rage or for spells that bounce off.
 class GrowingFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isRage = false;  // one pool for each
+  bool isRage = false;  // each value has its own pool
 
   void Update(double seconds) override {
     setScale(scaleX + 3 * seconds);
@@ -63,7 +63,7 @@ class GrowingFlash : public EffectBase {
   }
 };
 
-// Arrows that stream towards an attacker until somebody ends them.
+// Arrows that stream towards an attacker until the effect is ended.
 class StreamingArrows : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -113,7 +113,7 @@ class Beam : public EffectBase {
     beam_->pivotX = 0;
   }
   void Start() override {
-    life_ = 60;  // updates, as long as a frame takes no more than 1/30 s
+    life_ = 60;  // in updates, if no frame takes longer than 1/30 s
     rotation = angleTo(position(), end);
     beam_->scaleX = 1;
     if (const double length = beam_->width(); length > 0) {
@@ -128,7 +128,7 @@ class Beam : public EffectBase {
   int life_ = 0;
 };
 
-// Rises out of the picture and comes down on its target.
+// Leaves the view at the top, then comes down on its target.
 class Rocket : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -199,7 +199,7 @@ class Rocket : public EffectBase {
   bool isFalling_ = false;
 };
 
-// Turns over a card that goes back to its hand, until a second after it has left its cell.
+// Arrows that rotate over a card while it returns to its hand, until a second after it has left its cell.
 class ReturnArrows : public EffectBase {
  public:
   using EffectBase::EffectBase;
