@@ -58,7 +58,7 @@ void AI::Move(const Placement& move) {
                                [this, move, target] { SafeUseCard(move, target); });
 }
 
-// Milliseconds that a human would take, by the time that a turn has.
+// The milliseconds that a human would take, depending on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const int shortest = 2000;
@@ -71,7 +71,8 @@ int AI::thinkingTime(bool hasIdea) const {
                                                : random.RandomInt(to, from);
 }
 
-// During the pause the card may have left the hand, the target the board, or another unit taken the cell.
+// During the pause the card may have left the hand, its target may have left the board, or another unit may
+// have taken the cell.
 void AI::SafeUseCard(Placement move, const CardObject* target) {
   Mode& mode = *game_.mode;
   if (mode.isEnded) return;

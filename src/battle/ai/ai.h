@@ -1,4 +1,5 @@
-// The computer opponent: plays side 1 as soon as its phase begins, or with the pauses and emotes of a human.
+// The computer opponent, which plays side 1. It moves as soon as its phase begins; as a bot it imitates the
+// pauses and emotes of a human.
 #pragma once
 
 #include <memory>
@@ -18,13 +19,13 @@ class AI {
   explicit AI(Game& game);
   ~AI();
 
-  bool isFakePlayer = false;  // poses as a human
-  bool canSandEmote = false;  // may answer the player's next one
-  bool isDisabled = false;    // a tool moves side 1 itself
+  bool isFakePlayer = false;  // a bot, which poses as a human player
+  bool canSandEmote = false;  // can answer the player's next emote
+  bool isDisabled = false;    // a tool plays side 1 itself
 
   void Init();        // at the start of the first turn
   void StartSolve();  // chooses one move and plays it
-  void StupidMove();  // any unit on any cell that takes it
+  void StupidMove();  // plays any unit on any cell that accepts it
   void AnswerToEmote(int emote);
   void Clear();
 
@@ -35,11 +36,11 @@ class AI {
   int thinkingTime(bool hasIdea) const;
 
   Game& game_;
-  std::unique_ptr<Mind> mind_;  // these two live from Init to Clear
+  std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
   runtime::DelayedCall move_;
   bool isSolving_ = false;   // a move is due, but an emote comes first
-  bool isFirstTurn_ = true;  // it hasn't played yet
+  bool isFirstTurn_ = true;  // the computer hasn't played yet
 };
 
 }  // namespace battle

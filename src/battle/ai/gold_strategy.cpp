@@ -1,4 +1,5 @@
-// Which golden card to play, and on what. But for antimagic, no other rule checks the computer's target.
+// Chooses a golden card and its target. Except for antimagic, nothing else checks whether the computer's
+// target is allowed.
 #include <algorithm>
 
 #include "battle/ai/strategies.h"
@@ -15,7 +16,7 @@ namespace {
 using Units = std::vector<CardObjectUnit*>;
 using Cells = std::vector<CardCell*>;
 
-// Terms of the rules
+// Conditions and measures for the rules
 
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
@@ -38,7 +39,7 @@ Cells cellsOf(const Units& units) {
   return cells;
 }
 
-// Those with the greatest measure of at least `least`
+// The units with the greatest measure, if it is at least `least`
 template <class Measure>
 Units greatest(Units units, Measure measure, int least = 0) {
   for (const auto* unit : units) least = std::max(least, measure(*unit));
@@ -50,7 +51,7 @@ bool touches(const CardObjectUnit& unit, int side) {
   return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
 }
 
-// Some unit beside this one is acceptable and fulfils the condition.
+// Whether any acceptable neighbour of this side fulfils the condition.
 template <class Condition>
 bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
   return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& other) {
@@ -68,16 +69,17 @@ int emptySidesOf(const CardObjectUnit& unit) { return emptySides(*unit.parentCel
 int powerOf(const CardObjectUnit& unit) { return unit.GetPower(); }
 int assistsOf(const CardObjectUnit& unit) { return static_cast<int>(unit.assisted.size()); }
 
-// What the spells around the cell would take from the unit
+// How much the spells around the cell would weaken the unit
 int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
   int total = 0;
   for (const auto& [element, power] : cell.debuffs) total += element == unit.cardInfo->element ? 0 : power;
   return total;
 }
 
-// The rules, each with the cells that are worth the card. A cell that comes twice is twice as likely.
+// The rules return the cells where their card is worth playing. A cell that is listed twice is twice as
+// likely.
 
-// Whoever shows the highest corner to a cell that the computer may want
+// The player's units with the highest corner towards an empty cell
 Cells forStrongest(const Situation& now) {
   Cells cells;
   int highest = 0;
@@ -92,7 +94,7 @@ Cells forStrongest(const Situation& now) {
   return cells;
 }
 
-// The strongest unit whose copy would hold every cell beside it
+// The strongest unit whose copy would be safe in each empty cell beside it
 Cells forClone(const Situation& now) {
   int highest = -1;
   for (const CardObjectUnit* unit : now.ownUnits) {
@@ -111,7 +113,7 @@ Cells forClone(const Situation& now) {
   }));
 }
 
-// The strongest spells on an own unit, if that matters in its fight
+// The strongest spells that weaken a unit of the computer, if that matters in the unit's fight
 Cells forEvaporate(const Situation& now) {
   Cells cells;
   for (const CardObjectUnit* unit : now.ownUnits) {
@@ -134,7 +136,8 @@ Cells forEvaporate(const Situation& now) {
   return cells;
 }
 
-// Whoever has the most open sides of those that tie with an opponent; without one, of the first that has any
+// The unit with the most open sides among those that tie with an opponent. The first unit with an open side
+// is a candidate, too, unless one that ties comes before it.
 Cells forBerserk(const Situation& now) {
   Units units;
   for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -149,7 +152,7 @@ Cells forBerserk(const Situation& now) {
   return mostOpen == units.end() || openSides(**mostOpen) == 0 ? Cells{} : Cells{(*mostOpen)->parentCell};
 }
 
-// Opponents that an own unit beats once their two corners on this line have changed places
+// Opponents that a unit of the computer beats after their two corners in this direction are swapped
 Cells forSwap(const Situation& now, int oneDirection) {
   Cells cells;
   for (const CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -166,7 +169,8 @@ Cells forSwap(const Situation& now, int oneDirection) {
 Cells forMirror(const Situation& now) { return forSwap(now, 1); }
 Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
 
-// It changes sides: an opponent that then holds against its former friends, else the strongest alone
+// Voodoo makes an opponent change sides. Chooses opponents that their former neighbours then can't beat,
+// otherwise the strongest that has no neighbours of its side.
 Cells forVoodoo(const Situation& now) {
   const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
@@ -182,7 +186,7 @@ Cells forVoodoo(const Situation& now) {
                           powerOf));
 }
 
-// It changes sides: an own unit that all its former friends then beat
+// Banish makes a unit of the computer change sides. Chooses those that all their former neighbours then beat.
 Cells forBanish(const Situation& now) {
   return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
@@ -192,7 +196,7 @@ Cells forBanish(const Situation& now) {
   }));
 }
 
-// The best corner towards an open side, among the most open units
+// The unit with the highest corner towards an open side, among those with the most open sides
 Cells forCloack(const Situation& now) {
   Cells best;
   int highest = 0;
@@ -206,7 +210,8 @@ Cells forCloack(const Situation& now) {
   return best;
 }
 
-// A weakened unit that wins its fight without the spells, else the one with the most room around
+// A weakened unit that wins its fight without the spells, otherwise the one with the most empty cells around
+// it
 Cells forAntimagic(const Situation& now) {
   const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
   const Units winners = acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
@@ -221,7 +226,7 @@ Cells forAntimagic(const Situation& now) {
   return cellsOf(roomiest);
 }
 
-// Pays with health for another unit, to finish the player
+// Offering costs health and allows another unit. It is only played to finish the player.
 Cells forOffering(const Situation& now) {
   if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
   Cells cells = cellsOf(acceptable(now.ownUnits));
@@ -229,10 +234,11 @@ Cells forOffering(const Situation& now) {
   return cells;
 }
 
-// It takes along who hits it: where most can come
+// Suicide also destroys the unit that hits this one, so it is best where many can attack.
 Cells forSuicide(const Situation& now) { return cellsOf(greatest(acceptable(now.ownUnits), emptySidesOf)); }
 
-// Gives a unit for health when little is left: one with nothing more to do, else one with weak corners
+// Sacrifice gives a unit for health when little is left. Chooses units with nothing left to do, otherwise
+// those with the most weak corners.
 Cells forSacrifice(const Situation& now) {
   if (now.game.enemy.health > 2) return {};
   const Units idle = acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
@@ -269,7 +275,7 @@ std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& c
   return rule == std::end(rules) ? Cells{} : rule->targets(now);
 }
 
-// One card by chance: if it finds no target, the others aren't tried.
+// Tries one random card. If it finds no target, the others aren't tried.
 Placement TryToUseGold(const Situation& now) {
   CardObject* card = now.pick(now.handGold);
   if (!card) return {};

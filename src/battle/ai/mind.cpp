@@ -14,7 +14,8 @@ struct Mind::Step {
   bool (*isDue)(Mind& mind);
 };
 
-// The first step that is due and hasn't been tried comes next. Supports are for the first phase.
+// The next step is the first that is due and hasn't been tried. Support cards are only played in the first
+// phase.
 // clang-format off
 const Mind::Step Mind::steps[] = {
     // strategy      when

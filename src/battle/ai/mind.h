@@ -1,4 +1,4 @@
-// Decides what to play: asks one strategy after another until one finds a move.
+// Decides what to play: tries one strategy after another until one finds a move.
 #pragma once
 
 #include <vector>
@@ -9,11 +9,12 @@ namespace battle {
 
 class Mind {
  public:
-  explicit Mind(Game& game);  // at the start of the battle: the more health, the bolder
+  // Created when the battle starts: the more health the computer has then, the bolder it plays
+  explicit Mind(Game& game);
 
-  // The card and cell for this phase. Without any idea left they are empty.
+  // The card and cell for this phase; both are null if no strategy finds a move.
   Placement Solve();
-  Placement StupidMove();  // any unit, and if it fits nowhere, what Solve hasn't tried yet
+  Placement StupidMove();  // any unit; if none fits, tries the strategies that Solve hasn't tried yet
 
   Situation look() const { return {game_, startHealth_}; }
 
@@ -23,13 +24,13 @@ class Mind {
   Placement Escalate();
   bool tried(Strategy strategy) const;
   bool isFirstPhase() const;
-  bool isFirstAttempt() const { return tried_.empty(); }  // nothing has been tried
+  bool isFirstAttempt() const { return tried_.empty(); }
   bool chance(double probability);
-  bool useDifficultCheck();  // rolls for the bolder choice: it passes oftener with more health at the start
+  bool useDifficultCheck();  // random; more often true if the computer started with more health
 
   Game& game_;
   const int startHealth_;
-  std::vector<Strategy> tried_;  // in this phase
+  std::vector<Strategy> tried_;  // strategies tried in this phase
 };
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// The board and the hand as the computer sees them when it decides. It plays side 1.
+// The board and the computer's hand at the time of a decision. The computer plays side 1.
 #pragma once
 
 #include <vector>
@@ -16,23 +16,24 @@ struct Situation {
   Situation(Game& game, int startHealth);
 
   Game& game;
-  const int startHealth;  // its own, when the battle began
+  const int startHealth;  // the computer's health when the battle began
 
-  // Cells, from the highest id down
+  // Cells, by descending id
   std::vector<CardCell*> emptyUnitsCells, emptySpellsCells;
-  std::vector<CardCell*> safeCells, dangerCells;       // empty ones, by whether a unit of the player is near
+  std::vector<CardCell*> safeCells, dangerCells;  // empty unit cells away from and beside the player's units
   std::vector<CardObjectUnit*> ownUnits, playerUnits;  // on the board, in the order of their cells
-  // Its hand, from the newest card on
+  // The computer's hand, newest card first
   std::vector<CardObjectUnit*> handUnits;
   std::vector<CardObject*> handSpells, handGold, handWeapons;
 
-  // Placing a unit without a thought
-  std::vector<CardObjectUnit*> placeableUnits() const;  // hand units that some empty cell admits
-  Placement placeAnywhere(CardObjectUnit* unit) const;  // empty without such a cell, or without a unit
+  // Placing units at random
+  std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
+  Placement placeAnywhere(CardObjectUnit* unit) const;  // empty if the unit is null or fits nowhere
 
-  bool CellProtectedByMyCards(const CardCell* cell) const;  // by corners worth all its health
+  // Whether the computer's corners that face the cell add up to startHealth or more
+  bool CellProtectedByMyCards(const CardCell* cell) const;
 
-  // One by chance; none of an empty list.
+  // A random item of the list, or a null one if the list is empty.
   template <class Item>
   Item pick(const std::vector<Item>& list) const {
     const int index = game.random.RandomIndex(list.size());
@@ -40,20 +41,20 @@ struct Situation {
   }
 };
 
-// A unit beside a cell, and the corner that it shows to the cell.
+// A unit in a neighbouring cell, and its corner that faces this cell.
 struct Neighbour {
   int direction;
   CardObjectUnit* unit;
   int corner;
 };
 std::vector<Neighbour> neighbours(const CardCell& cell, int side);
-int emptySides(const CardCell& cell);  // neighbouring cells without a card
+int emptySides(const CardCell& cell);  // number of neighbouring cells without a card
 
-// The corners of a hand unit once it lies in the cell: each neighbour of its side adds 1, spells of other
-// elements take their power.
+// The corners that a unit of the hand would have in this cell: each neighbour of its side adds 1, and spells
+// of other elements subtract their power.
 Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell);
 
-bool IsSafeCard(const CardObjectUnit* unit);  // it can't hurt, or there is none
+bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit can do no harm, or is null
 bool IsDangerousCard(const CardObjectUnit* unit);
 
 }  // namespace battle

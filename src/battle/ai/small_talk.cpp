@@ -13,7 +13,7 @@ namespace battle {
 
 namespace {
 
-constexpr double talkative = 0.25, occasion = 0.15;  // chances
+constexpr double talkative = 0.25, occasion = 0.15;  // probabilities
 constexpr int commentsMax = 2;
 
 }  // namespace
@@ -48,7 +48,7 @@ void SmallTalk::AnswerToEmote(int emote) {
   }
 }
 
-// One on its way isn't put off: a talking player would hold up the game.
+// A pending emote isn't delayed further, otherwise a player who keeps sending emotes would hold up the game.
 void SmallTalk::Schedule(runtime::DelayedCall& call, double latest, double soonest,
                          void (SmallTalk::*say)()) {
   isEmoting_ = true;

@@ -1,4 +1,4 @@
-// The emotes of an opponent that poses as a human. While one is on its way, it doesn't move.
+// The emotes of a bot, which doesn't move while one is pending.
 #pragma once
 
 #include <functional>
@@ -13,8 +13,8 @@ class SmallTalk {
  public:
   SmallTalk(Game& game, std::function<void()> shown);  // may greet the player
 
-  void MaybeCommentOnHealth();    // now and then
-  void AnswerToEmote(int emote);  // a greeting with a greeting, everything else with anything
+  void MaybeCommentOnHealth();
+  void AnswerToEmote(int emote);  // answers a greeting with a greeting, anything else with any emote
   bool isEmoting() const { return isEmoting_; }
 
  private:
@@ -28,7 +28,7 @@ class SmallTalk {
   const bool isTalkative_;  // in this battle
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool onlyHello_ = false, anyEmote_ = false;  // what an answer makes of the emote that is on its way
+  bool onlyHello_ = false, anyEmote_ = false;  // the pending emote is an answer: a greeting, or any emote
   int comment_ = 0;
   runtime::DelayedCall hello_, emote_;
 };

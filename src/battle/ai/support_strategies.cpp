@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// How many units of the list a spell of the element would weaken from the cell
+// The number of these units that a spell of this element would weaken from this cell
 auto countWeakened(const std::vector<CardObjectUnit*>& units, const std::string& element,
                    const CardCell& cell) {
   return std::ranges::count_if(units, [&](const CardObjectUnit* unit) {
@@ -30,7 +30,7 @@ std::vector<CardObjectUnit*> unitsToArm(const Situation& now) {
   return units;
 }
 
-// For the units that face the most opponents
+// Weapons for the units with the most opponents around them
 std::vector<Placement> GetWeaponForHit(const Situation& now) {
   std::vector<Placement> found;
   std::size_t most = 1;
@@ -46,7 +46,7 @@ std::vector<Placement> GetWeaponForHit(const Situation& now) {
   return found;
 }
 
-// For an unarmed unit with weak corners towards many empty cells
+// The strongest weapon for an unarmed unit that has weak corners towards many empty cells
 Placement GetWeaponForDefend(const Situation& now) {
   Placement best;
   int mostEmpty = -1, weakest = 9999;
@@ -78,7 +78,8 @@ Placement TryToUseWeapon(const Situation& now) {
   return forHit.enemyCard ? forHit : GetWeaponForDefend(now);
 }
 
-// Where it weakens the most opponents and none of its own, one that threatens an own unit among them
+// Finds the cell where a spell weakens the most opponents, but none of the computer's units. At least one of
+// the weakened opponents must threaten a unit of the computer.
 Placement TryToUseDebuff(const Situation& now) {
   Placement best;
   std::ptrdiff_t most = 0;

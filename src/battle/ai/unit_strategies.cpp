@@ -11,14 +11,14 @@ namespace {
 
 int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
 
-// A hand unit that can hold a cell, and its best corner there.
+// A unit in the hand that can hold a cell, and its best corner there.
 struct DefendData {
   CardCell* cell;
   CardObjectUnit* unit;
   int corner;
 };
 
-// `holds` judges each corner that faces a neighbouring cell. A unit needs all of them.
+// Finds the units that can hold a cell: `holds` must be true for each corner that faces a neighbouring cell.
 template <class Holds>
 std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCell*>& cells, Holds holds) {
   std::vector<DefendData> found;
@@ -54,7 +54,7 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::
   });
 }
 
-// Corners and edges of the board first, and beside own units
+// Prefers the corners and edges of the board, and cells beside the computer's units.
 std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
   std::vector<CardCell*> cells = now.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
@@ -67,8 +67,8 @@ std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCel
   return GetDefendData(now, besideOwn.empty() ? alone : besideOwn, altMethod);
 }
 
-// The best corner in the cells with the fewest neighbouring cells, and beside the player's units in those
-// that own units back least.
+// Chooses the best corner in the cells with the fewest neighbouring cells; beside the player's units, in
+// those that the computer's units support least.
 Placement leastExposed(const std::vector<DefendData>& data) {
   Placement best;
   int connections = 4, support = std::numeric_limits<int>::max(), corner = 0;
@@ -85,7 +85,7 @@ Placement leastExposed(const std::vector<DefendData>& data) {
   return best;
 }
 
-// The danger cells with the fewest of the player's units around, if possible beside own units
+// The danger cells with the fewest units of the player around them, if possible beside units of the computer
 std::vector<CardCell*> leastDangerous(const Situation& now) {
   const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
   std::size_t fewest = 4;
@@ -97,7 +97,7 @@ std::vector<CardCell*> leastDangerous(const Situation& now) {
   return besideOwn.empty() ? alone : besideOwn;
 }
 
-// Beside the threatened unit: an empty cell that danger doesn't surround itself
+// An empty cell beside the threatened unit that isn't itself surrounded by danger
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
@@ -110,13 +110,14 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
   return target;
 }
 
-// How many of the player's units a move beats, and the move.
+// A move, and how many of the player's units it beats.
 struct Attack {
   std::size_t beaten = 0;
   Placement move;
 };
 
-// The attack that beats the most, from the highest cell and with the newest unit that can.
+// The attack that beats the most units. If several do, the one in the cell with the highest id, with the
+// newest unit.
 template <class FindAttack>
 Placement strongestAttack(const Situation& now, FindAttack find) {
   Attack best;
@@ -131,8 +132,8 @@ Placement strongestAttack(const Situation& now, FindAttack find) {
   return best.move;
 }
 
-// All opponents fall or none. The first decides whether the unit comes at once, or after a spell that weakens
-// what the unit can't beat.
+// The attack only counts if it beats all opponents. The first of them decides whether the unit is played now,
+// or first a spell that weakens what the unit can't beat.
 Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);

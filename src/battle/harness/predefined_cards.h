@@ -1,4 +1,4 @@
-// Developers lay cards on the board before a duel of the harness.
+// Lets developers place cards on the board before a duel in the harness.
 #pragma once
 
 #include <optional>
@@ -13,16 +13,16 @@ class Game;
 
 struct PredefinedCard {
   std::string cardID;
-  int cell = 0;  // among the unit cells
+  int cell = 0;  // index among the unit cells
   int team = 0;
-  std::optional<Corners> corners{};  // none: those of the card
+  std::optional<Corners> corners{};  // not set: the card's own corners
 };
 
-// On both boards, if the player of that id is the one of this module.
+// Places the cards on both boards. Does nothing if `instigatorID` isn't the player of this module.
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID);
 
-// On this board. Throws std::runtime_error for a card that can't lie there.
+// Places a card on this board only. Throws std::runtime_error if it doesn't fit there.
 void PlacePredefined(Game& game, const PredefinedCard& predefined);
 
 }  // namespace battle

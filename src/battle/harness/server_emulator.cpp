@@ -6,7 +6,7 @@
 
 namespace battle {
 
-// One field of the text for each member, in this order
+// The fields of a message, in the order in which they are sent
 struct ServerEmulator::Message {
   std::string event{};
   unsigned turn = 0;
@@ -22,7 +22,7 @@ struct ServerEmulator::Message {
 
 ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game_(game), host_(host) {}
 
-// From this module
+// Messages from this module
 
 void ServerEmulator::SendToPeer(const Message& message) {
   const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
@@ -63,11 +63,11 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
 
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
   const auto next = static_cast<unsigned>(game_.mode->turn + 1);
-  answer(true);  // which goes on to that turn
+  answer(true);  // the mode continues with that turn
   SendToPeer({.event = "enemy_skip", .turn = next});
 }
 
-// The verdict goes to both modules, to each as it sees the battle.
+// Sends the result to both modules, to each from its point of view.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                              Answer answer) {
   const auto resultOf = [](unsigned mine, unsigned theirs) {
@@ -86,7 +86,7 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
   SendToPeer({.event = "endgame", .result = bridge::result::VICTORY});
 }
 
-// From the other module. Its emotes come one field further on than they are sent.
+// Messages from the other module. Emotes are expected one field later than SendToPeer sends them.
 
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
   const std::string& kind = fields.at(0);

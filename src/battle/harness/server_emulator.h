@@ -1,4 +1,4 @@
-// Stands in for the lobby in the developers' harness: sends the moves of a duel to the other module.
+// Replaces the lobby in the developers' harness: sends the moves of a duel to the other module.
 #pragma once
 
 #include <string>
@@ -12,9 +12,10 @@ class Game;
 
 class ServerEmulator : public bridge::LobbyConnection {
  public:
-  ServerEmulator(Game& game, bridge::LobbyConnection& host);  // the host hears of everything but the moves
+  // `host` still receives the other commands, such as the end of the battle
+  ServerEmulator(Game& game, bridge::LobbyConnection& host);
 
-  void Send(const std::vector<std::string>& fields);  // a move of the other module, to this one
+  void Send(const std::vector<std::string>& fields);  // passes a move of the other module to this one
 
   void LoadingProcess_OnStart(unsigned) override {}
   void LoadingProcess_OnResourceLoaded() override {}

@@ -54,7 +54,7 @@ void TCP::Send(const std::string& text) {
   }
 }
 
-// A relay may leave out the line break: then the silence after the text ends it.
+// A relay may omit the line break. In this case a message ends when no more bytes arrive for 100 ms.
 void TCP::Arrived(const std::string& bytes) {
   constexpr double silence = 100;
   partialMessage_ += bytes;
@@ -102,7 +102,8 @@ void TCP::Command(const std::vector<std::string>& fields) {
   }
 }
 
-// The other side has put a card into its hand: id, raise of its corners, whether it is skilled, its place.
+// The other module has put a card into its hand. The fields are id, raise of the corners, whether it is
+// skilled, and index in the hand.
 void TCP::DebugCard(const std::vector<std::string>& fields) {
   const CardInfo* info = game_.cards.find(fields.at(2));
   if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
@@ -111,7 +112,8 @@ void TCP::DebugCard(const std::vector<std::string>& fields) {
   replaceCard(hand, *old, *info, number(fields.at(3)), fields.at(4) != "0");
 }
 
-// What the other side has laid on the board, as it sees it: id, cell, side, corners.
+// The other module has placed cards on the board. Each entry has id, cell, side and corners, from that
+// module's point of view.
 void TCP::PredefineCards(const std::string& entries) {
   for (const std::string& entry : split(entries, "@")) {
     const auto parts = split(entry, "&");

@@ -1,4 +1,4 @@
-// The developers' harness: over a relay on this machine two battle modules play each other.
+// The developers' harness: two battle modules play each other over a relay on this machine.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ namespace battle {
 
 class Game;
 
-// What the relay deals before the battle, the player's cards first.
+// What the relay deals before the battle; the player's cards come first.
 struct Deal {
   struct Cards {
     std::vector<std::string> deck, hand;
@@ -22,10 +22,10 @@ struct Deal {
   std::array<unsigned, 2> playerIDs{};
 };
 
-// The module's link to the relay. Messages are texts that end with a line break.
+// The module's connection to the relay. Messages are texts that end with a line break.
 class TCP {
  public:
-  // `moved` gets the fields of the opponent's moves.
+  // `moved` is called with the fields of the opponent's moves.
   TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
       std::function<void(const std::vector<std::string>&)> moved);
 
@@ -43,7 +43,7 @@ class TCP {
   runtime::TcpClient client_;
   std::function<void(const Deal&)> dealt_;
   std::function<void(const std::vector<std::string>&)> moved_;
-  std::string partialMessage_;  // of a message
+  std::string partialMessage_;
   runtime::DelayedCall messageTimeout_;
 };
 

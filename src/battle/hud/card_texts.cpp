@@ -10,7 +10,7 @@ namespace {
 
 constexpr runtime::Rgb lockedGrey = 0xC0C0C0;
 
-// Red on brown can't be read, so only a hint of the element is left.
+// Only a light tint of the element's colour, because red on brown can't be read.
 runtime::Rgb lightTint(runtime::Rgb color) {
   runtime::Rgb light = 0;
   for (const int shift : {0, 8, 16}) light |= (0xFF - (0xFF - (color >> shift & 0xFF)) * 3 / 10) << shift;

@@ -1,4 +1,4 @@
-// What a card says, in the order in which a player needs it.
+// The texts of a card, the most important first.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ class Game;
 
 struct CardTexts {
   std::string rule;       // what the card does
-  std::string joke = {};  // of a unit; the others have none
+  std::string joke = {};  // only units have one
   runtime::Rgb ruleColor = 0xFFFFFF;
 };
 CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // in capitals

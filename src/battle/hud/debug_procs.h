@@ -1,4 +1,4 @@
-// Developers see which step of the resolution is running.
+// Shows developers which step of the resolution is running.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ class DebugProcs : public UIComponent {
   enum Stage { spells, assists, skills, comparison, endSkills, resolved, numStages };
 
   explicit DebugProcs(Game& game) : UIComponent(game) {}
-  void Switch(Stage stage = numStages);  // this one alone is lit
+  void Switch(Stage stage = numStages);  // lights only this stage; numStages: none
 
   void Added() override;
   void Removed() override;

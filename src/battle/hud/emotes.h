@@ -1,4 +1,4 @@
-// Six faces for the opponent to see.
+// Six emotes that players can send to each other.
 #pragma once
 
 #include "battle/hud/panel_window.h"
@@ -11,7 +11,7 @@ enum Emote { HELLO, ROFL, COOL, SAD, DIS, ANGRY, numEmotes };
 class UIMessage : public UIComponent {
  public:
   UIMessage(Game& game, double x, double y, int team);
-  void Show(int emote);  // an opponent may send anything: others are logged and ignored
+  void Show(int emote);  // unknown emotes are logged and ignored, because an opponent may send any number
 
   void Added() override;
   void Removed() override;
@@ -30,7 +30,7 @@ class WindowEmotes : public PanelWindow {
   void Added() override;
 
  private:
-  void ShowDialog(int emote);  // sends it, too
+  void ShowDialog(int emote);  // also sends it to the opponent
 };
 
 }  // namespace battle

@@ -25,7 +25,7 @@ namespace battle {
 
 namespace {
 
-// What hands, clock and tool bar take of the screen, on the layout's base
+// The space that hands, clock and tool bar need on a screen of the base size
 constexpr double handWidth = 312, clockHeight = 68, skillsHeight = 130, toolsHeight = 92;
 constexpr double dateWidth = 300, dateHeight = 40;
 
@@ -33,7 +33,7 @@ constexpr double dateWidth = 300, dateHeight = 40;
 
 GUI::GUI(Game& game) : game_(game) {}
 
-// Life
+// Life cycle
 
 void GUI::Create() {
   componentsLayer_ = &make<runtime::Container>();
@@ -55,7 +55,7 @@ void GUI::Create() {
   game_.mode->RebuildHubs();
   if (mode.has(TURN_CLOCK)) {
     turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
-    componentsLayer_->setChildIndex(*turnTime, 0);  // it always moves: so the hands above it are drawn once
+    componentsLayer_->setChildIndex(*turnTime, 0);  // at the back, so that the hands aren't redrawn with it
   }
   if (mode.has(REPLAYED)) {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
@@ -77,7 +77,7 @@ void GUI::CreateSide(int team) {
     (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   }
   if (game_.traits().has(EMOTES)) {
-    // Over the name: the cards and the log below and beside it are needed.
+    // Over the name, because the cards below it and the log beside it have to stay visible.
     messages[team] = Add(game_.make<UIMessage>(team == 0 ? 3 : -3, 42, team), layer);
   }
 }
@@ -174,7 +174,7 @@ bool GUI::HasAnyActiveWindow() const {
                      [](const Window* window) { return window->countsAsActive(); });
 }
 
-// What cards ask for
+// Requests from cards
 
 void GUI::CardHeld(CardObject& card) {
   if (!card.parentHub) {

@@ -27,10 +27,10 @@ class GUI : public runtime::Container, public Hud {
  public:
   explicit GUI(Game& game);
 
-  void Create();  // what the running mode shows
+  void Create();  // creates what the running mode shows
   void Clear();
   void StageResized();
-  // Where the board may lie: hands, clock and tool bar never cover this part of the stage.
+  // The part of the stage for the board. Hands, clock and tool bar never cover it.
   runtime::Rectangle freeRectangle() const;
 
   // Components
@@ -77,7 +77,7 @@ class GUI : public runtime::Container, public Hud {
   void CloseAllWindows(bool forMessageBox = false, const Window* except = nullptr);
   bool HasAnyActiveWindow() const;
 
-  // The sides; whatever a mode doesn't show is none
+  // The sides; null if the mode doesn't show them
   UICardsHub* myHub = nullptr;
   UICardsHub* enemyHub = nullptr;
   UIHealthBar* myHealth = nullptr;
@@ -90,7 +90,7 @@ class GUI : public runtime::Container, public Hud {
   UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
   UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
 
-  // What cards ask for
+  // Requests from cards
   void CardHeld(CardObject& card) override;
   runtime::Container& Darken(bool on) override;
   void HealthChanged(int team, int by) override;
@@ -100,22 +100,22 @@ class GUI : public runtime::Container, public Hud {
   void ClearPlayerLog();
   void ClearEnemyLog();
 
-  // Turn clock, tooltip, the touch of this frame
+  // Turn clock, tooltips, and the icon for an effect on the whole board
   void StartTurnTime(Done timeIsUp);
   void StopTurnTime();
   UITurnTime* turnTime = nullptr;
   void ShowTooltip(CardObject* card);
   void HideTooltip();
   bool isTooltipVisible() const;
-  CardObject* tooltipTarget() const;                    // until it has faded out
-  void AddGlobalEffectIcon(const std::string& cardID);  // of a skill that changes the whole board
+  CardObject* tooltipTarget() const;                    // null once the tooltip has faded out
+  void AddGlobalEffectIcon(const std::string& cardID);  // for a skill that changes the whole board
   void RemoveGlobalEffectIcon();
   void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();
   bool isGlobalEffectVisible() const;
   UIGlobalIcon* globalEffectTarget() const;
   void CreateDebug();
-  DebugProcs* debugProcs = nullptr;  // developers see it
+  DebugProcs* debugProcs = nullptr;  // null unless in debug mode
 
  private:
   void add(UIComponent* component, runtime::Container* container);

@@ -18,13 +18,13 @@ namespace battle {
 
 namespace {
 
-constexpr double hintFading = 10;           // a second
-constexpr double hintMargin = 15, low = 5;  // of the ground, beside its lines and above them
-constexpr double widestHint = 500;          // of a paragraph
-constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // of texts
+constexpr double hintFading = 10;           // per second
+constexpr double hintMargin = 15, low = 5;  // margins of the background, beside and above the lines
+constexpr double widestHint = 500;          // largest width of a paragraph
+constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // text sizes
 constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
 
-// A dark ground with soft edges
+// A dark background with soft edges
 runtime::TexturePtr softGround() {
   constexpr int size = 240, edge = 6;
   const auto paint = [](runtime::Picture& picture) {
@@ -56,10 +56,10 @@ void UIHint::Removed() {
   UIComponent::Removed();
 }
 
-// Its small texts don't shrink with the screen.
+// A hint doesn't shrink with the screen, because its texts are small.
 void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
-// Writing
+// Content
 
 void UIHint::Clear(double width) {
   lines_->removeChildren();
@@ -121,7 +121,7 @@ void UIHint::Update(double seconds) {
   Hidden();
 }
 
-// A card of the board
+// Tooltip for a card on the board
 
 void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
@@ -130,7 +130,8 @@ void UITooltip::Show(CardObject& card) {
   Write(card, widestHint);
   if (y >= height() / 2) return;
 
-  // Beside it there is room between the player's hand and the opponent's health.
+  // There is no room above the card, so it goes beside it, between the player's hand and the opponent's
+  // health.
   constexpr double healthWidth = 40, narrowest = 200;
   const double x = game.scene.toStage(card.position()).x, reach = reachOfCards();
   const double right =
@@ -186,7 +187,7 @@ double UITooltip::reachOfCards() const { return Game::MORV_SIZE / 2.0 * game.sce
 
 bool UITooltip::FollowTarget() {
   if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
-  // Above the card, where the finger doesn't cover it; without room there, beside it.
+  // Above the card, where the finger doesn't cover it, or beside the card if there is no room.
   const runtime::Point place = game.scene.toStage(target->position());
   const double halfWidth = width() / 2, halfHeight = height() / 2;
   x = std::clamp(place.x + side_ * (reachOfCards() + halfWidth), halfWidth,
@@ -195,7 +196,7 @@ bool UITooltip::FollowTarget() {
   return true;
 }
 
-// A change of the whole board
+// Skills that change the whole board
 
 static constexpr double iconScale = 0.5;
 
@@ -212,7 +213,7 @@ void UIGlobalIcon::Added() {
 
 void UIGlobalIcon::Update(double) {
   if (image) image->alpha = game.scene.tick;
-  setScale(iconScale * game.screenScaleFactor);  // also after a press has made it grow
+  setScale(iconScale * game.screenScaleFactor);  // set in every frame, because a press makes the button grow
 }
 
 void UIGlobalIcon::StageResized() {

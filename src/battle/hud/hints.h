@@ -1,4 +1,4 @@
-// Small panels that say something about what they point at, and fade when the touch ends.
+// Small panels that describe what they point at. They fade out when the touch ends.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -21,15 +21,16 @@ class UIHint : public UIComponent {
  protected:
   explicit UIHint(Game& game) : UIComponent(game) {}
 
-  // A hint is written anew each time: lines from top to bottom, each of texts and pictures side by side.
-  void Clear(double width);  // of its paragraphs
+  // The content is built again for each target: lines from top to bottom, each with texts and pictures side
+  // by side.
+  void Clear(double width);  // `width` limits the paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
   void AddParagraph(const std::string& words, double size, runtime::Rgb color);
   void Show();
 
-  virtual bool FollowTarget() = 0;  // moves to what it points at; false: that is gone
+  virtual bool FollowTarget() = 0;  // moves the hint to its target; false if the target is gone
   virtual void Hidden() = 0;
 
  private:
@@ -39,23 +40,24 @@ class UIHint : public UIComponent {
   bool isHidden_ = true;
 };
 
-// A card of the board that is held
+// Describes a card on the board while it is held
 class UITooltip : public UIHint {
  public:
   explicit UITooltip(Game& game) : UIHint(game) {}
   void Show(CardObject& card);
-  CardObject* target = nullptr;  // until it has faded out
+  CardObject* target = nullptr;  // null once the tooltip has faded out
 
  private:
   void Write(const CardObject& card, double width);
   void AddUnit(const CardObjectUnit& unit);
-  double reachOfCards() const;  // from their middle, on the screen
+  double reachOfCards() const;  // distance from a card's centre to its edge, in stage pixels
   bool FollowTarget() override;
   void Hidden() override { target = nullptr; }
-  int side_ = 0;  // of the card: before it, above it or behind it
+  int side_ = 0;  // -1: left of the card, 0: above it, 1: right of it
 };
 
-// A change of the whole board by a card's skill: its icon at the top of the screen, and what it does
+// The icon of a skill that changes the whole board, at the top of the screen. A tap shows what the skill
+// does.
 class UIGlobalIcon : public UIButton {
  public:
   UIGlobalIcon(Game& game, const CardInfo& card);

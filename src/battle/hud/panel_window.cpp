@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-constexpr double approach = 5, flight = 10;  // a second
+constexpr double approach = 5, flight = 10;  // per second
 
 }  // namespace
 
@@ -62,7 +62,7 @@ void PanelWindow::AddBody() {
 }
 
 void PanelWindow::AddFrame(double height) {
-  constexpr double width = 800, corner = 45;  // half of one
+  constexpr double width = 800, corner = 45;  // `corner` is half the size of a corner's picture
   AddImage("msbox_back_800x420", 0, 0).setHeight(height);
   for (const int side : {-1, 1}) {
     AddImage("msgbox_decor_bottom1", 0, side * height / 2).scaleY = -side;

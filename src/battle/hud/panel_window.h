@@ -1,5 +1,5 @@
-// What message box, emote window and card descriptions share: a panel in the middle of a darkened screen,
-// which takes every touch.
+// The base of message box, emote window and card descriptions: a panel in the middle of a darkened screen,
+// which receives all touches.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -13,10 +13,10 @@ class PanelWindow : public Window {
   void Removed() override;
   void Update(double seconds) override;  // the panel shrinks into place, or flies out to the corner
   void StageResized() override;
-  runtime::Container* backdrop = nullptr;  // between darkness and panel, its origin in the middle
+  runtime::Container* backdrop = nullptr;  // between darkness and panel; its origin is the screen's centre
 
  protected:
-  explicit PanelWindow(Game& game, double zoom = 1.5);  // of the panel at first
+  explicit PanelWindow(Game& game, double zoom = 1.5);  // `zoom` is the panel's initial scale
 
   // Parts of the panel, whose origin is its middle
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
@@ -31,9 +31,9 @@ class PanelWindow : public Window {
   }
   UIButton* AddCloseButton(std::function<void()> close, double y = 222, const char* word = TextBank::CLOSE);
 
-  void FlyOut();  // and close
+  void FlyOut();  // then closes the window
   bool isLeaving() const { return isLeaving_; }
-  virtual void Settled() {}  // the panel stands still
+  virtual void Settled() {}  // called when the panel has stopped moving
 
   UIComponent* panel_ = nullptr;
   runtime::Image* darkness_ = nullptr;

@@ -16,10 +16,10 @@ namespace battle {
 namespace {
 
 constexpr double barWidth = 35, barHeight = 235;
-constexpr double nameWidth = 235;  // the log's first card reaches over the end of the strip
+constexpr double nameWidth = 235;  // shorter than the strip, because the log's first card covers its end
 constexpr double glowSpeed = 2, avatarGlow = 0.5;
 
-// Turns a text of a mirrored component back, in place.
+// Makes a text in a mirrored component readable again, in the same place.
 void mirrorBack(runtime::TextField& text, double boxWidth) {
   text.scaleX = -1;
   text.x += boxWidth;
@@ -34,7 +34,7 @@ struct UIHealthBar::Column {
     runtime::Image* filled;
     runtime::Image* frame;
   };
-  std::vector<Piece> pieces;  // from the lowest up
+  std::vector<Piece> pieces;  // lowest first
   runtime::Container* layer = nullptr;
   runtime::TextField* number = nullptr;
   runtime::Image* glow = nullptr;
@@ -60,7 +60,8 @@ void UIHealthBar::Removed() {
   UIComponent::Removed();
 }
 
-// One piece for each point that the bar has ever held; above fourteen they move closer together.
+// Shows one piece for each point of health that the bar has ever shown. If there are more than eleven, they
+// move closer together.
 void UIHealthBar::Show() {
   Column& column = *column_;
   const int points = game.side(team_).health.value_or(0);
@@ -116,7 +117,7 @@ void UIAvatar::Added() {
     image.x = side * 35;
     image.y = 35;
   }
-  // Between the picture and the first card of the hand
+  // The rating, between the picture and the first card of the hand
   constexpr double ratingX = 170, ratingWidth = 58, ratingHeight = 24, ratingY = 38;
   constexpr double frameWidth = 90, frameHeight = 36;
   auto& frame = make<runtime::Image>(game.texture("timer_field")).center();
@@ -168,13 +169,13 @@ void UIPlayerName::Added() {
   if (team_ != 0) scaleX = -1;
   const auto field = game.texture("hud_element_name_field");
   if (field) {
-    // The strip goes on from a phone's inset to the edge of its screen, as one column of its pixels.
+    // On phones with a notch, one column of the strip's pixels is stretched to the edge of the screen.
     const runtime::Rectangle column{0, 0, 1, field->height()};
     extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
   }
   make<runtime::Image>(field);
 
-  // The lobby draws names in every alphabet, the opponent's mirrored.
+  // The lobby sends names as pictures, which can show every alphabet. The opponent's is mirrored already.
   const auto& images = game.session.gameplayImages;
   const auto drawn = images.find(team_ == 0 ? "my_name" : "enemy_name");
   if (drawn != images.end()) {
@@ -199,7 +200,7 @@ void UIPlayerName::StageResized() {
   extension_->x = -width;
 }
 
-// Count of the power trial
+// Counter of the power trial
 
 UICounter::UICounter(Game& game, double x, double y) : UIComponent(game, x, y) { touchable = false; }
 

@@ -1,4 +1,4 @@
-// What stands in the upper corners: health, avatar and name of each side, and the count of the power trial.
+// The upper corners of the screen: health, avatar and name of each side, and the counter of the power trial.
 #pragma once
 
 #include "battle/board/ui_component.h"
@@ -7,12 +7,12 @@
 
 namespace battle {
 
-// Shows the health that lies in the side's record.
+// Shows the health that is stored in the side's User.
 class UIHealthBar : public UIComponent {
  public:
   UIHealthBar(Game& game, double x, double y, int team);
 
-  void ShowChange(int change);  // which has just happened
+  void ShowChange(int change);  // called after the health has changed
 
   void Added() override;
   void Removed() override;
@@ -30,7 +30,7 @@ class UIAvatar : public UIComponent {
  public:
   UIAvatar(Game& game, double x, double y, int team);
 
-  void ActivateGlow();  // the player's turn
+  void ActivateGlow();  // marks the player's turn
   void DeactivateGlow();
 
   void Added() override;

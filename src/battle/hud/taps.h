@@ -1,4 +1,4 @@
-// What a press or a tap hits, and where the selected card may go.
+// Finds what a tap hits, and shows where the selected card can be played.
 #pragma once
 
 #include <vector>
@@ -19,11 +19,11 @@ class Taps {
  public:
   explicit Taps(Game& game) : game_(game) {}
 
-  // The topmost entity there that takes taps. Whatever else is drawn lets them through.
+  // The topmost entity at this point that takes taps. Everything else lets them through.
   static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
   void HandlePointer(const runtime::PointerEvent& event);
-  void StageTouched(Entity* tapped);  // a tap has ended: may play the selected card on this entity
-  void Forget(const Entity& entity);  // it is about to be freed
+  void StageTouched(Entity* tapped);  // called after a tap; plays the selected card on `tapped` if possible
+  void Forget(const Entity& entity);  // called before an entity is freed
   void Clear() { pressed_ = nullptr; }
   // Lights the cells and marks the cards on which the selected card may be used.
   void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
@@ -34,7 +34,7 @@ class Taps {
 
   Game& game_;
   Entity* pressed_ = nullptr;
-  bool isDown_ = false;  // the press began here, not in what stood on the stage before the battle
+  bool isDown_ = false;  // the press began in the battle, not before it opened
 };
 
 }  // namespace battle

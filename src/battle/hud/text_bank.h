@@ -1,4 +1,5 @@
-// The battle's fixed texts by key, each as "English;Russian". Game::Text gives one to show.
+// The battle's fixed texts by key, each as "English;Russian". Game::Text returns one in the player's
+// language.
 #pragma once
 
 #include <string>
@@ -11,9 +12,9 @@ namespace battle {
 class TextBank {
  public:
   explicit TextBank(runtime::Application& application);
-  const std::string& find(const std::string& key) const;  // an unknown one is logged and gives nothing
+  const std::string& find(const std::string& key) const;  // logs an unknown key and returns an empty text
 
-  // The keys that code names
+  // The keys that are used in the code
   // clang-format off
 #define TEXT(key) static constexpr const char* key = #key;
   TEXT(CARD_ELEMENT_BLACK) TEXT(CARD_LEVEL) TEXT(CARD_SKILL) TEXT(CARD_SKILL_LOCKED) TEXT(CARD_NO_SKILL)
@@ -47,14 +48,14 @@ class TextBank {
 #undef TEXT
       // clang-format on
 
-      // Beginnings of others
-      static constexpr const char* CARD_ELEMENT = "CARD_ELEMENT_";  // and the element in capitals
-  static constexpr const char* CARD_TYPES = "CARD_TYPES_";          // and the card's kind
-  static constexpr const char* EMOTION = "EMOTION_";                // and the emote's name in capitals
-  static constexpr const char* DUNGEON_CLASS = "DUNGEON_CLASS_";    // and its number
+      // Prefixes of further keys
+      static constexpr const char* CARD_ELEMENT = "CARD_ELEMENT_";  // + the element in capitals
+  static constexpr const char* CARD_TYPES = "CARD_TYPES_";          // + CardInfo::Kind
+  static constexpr const char* EMOTION = "EMOTION_";                // + the emote's name in capitals
+  static constexpr const char* DUNGEON_CLASS = "DUNGEON_CLASS_";    // + the number of the class
   static constexpr const char* DUNGEON_SKILL_OF =
-      "DUNGEON_SKILL_";  // class, "_", number, "_NAME" or "_DESCR"
-  static constexpr const char* DUNGEON_BOSS_SKILL = "DUNGEON_BOSS_SKILL_";  // and the boss's word in capitals
+      "DUNGEON_SKILL_";  // + class, "_", number, and "_NAME" or "_DESCR"
+  static constexpr const char* DUNGEON_BOSS_SKILL = "DUNGEON_BOSS_SKILL_";  // + the boss's word in capitals
 
  private:
   runtime::Log& log_;

@@ -1,4 +1,4 @@
-// A small card of the log: one that was played, or the sign of a pass or a skipped turn.
+// A small card in the log: a played card, or the symbol of a pass or a skipped turn.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -6,7 +6,7 @@
 
 namespace battle {
 
-// The face of a card away from the board, with its side's upgrades
+// Shows a card outside the board, with the upgrades of its side
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
 class UICardLoged : public UIButton {
@@ -14,12 +14,12 @@ class UICardLoged : public UIButton {
   UICardLoged(Game& game, const CardInfo* cardInfo, double x, double y, int team, bool isSkilled,
               bool isSkipped);
 
-  const CardInfo* const cardInfo;  // none for a pass or a skipped turn
+  const CardInfo* const cardInfo;  // null for a pass or a skipped turn
   const int team;
   const bool isSkilled, isSkipped;
 
   void Added() override;
-  void Pressed() override;  // shows it large
+  void Pressed() override;  // opens a large view
 };
 
 }  // namespace battle

@@ -67,7 +67,7 @@ void UICardsHub::Added() {
     const int index = static_cast<int>(list.size());
     PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
   }
-  // What found no place goes back, so that the two lists stay in step.
+  // Cards that found no place return to the deck, so that `list` and the owner's hand match.
   for (; owner->hand->size() > list.size(); owner->hand->pop_back()) {
     if (const CardInfo* info = game.cards.find(owner->hand->back())) owner->ReturnCardToDeck(*info);
   }
@@ -129,7 +129,7 @@ void UICardsHub::SelectionFrameVisibility(bool visible) {
   if (selectionFrame_) selectionFrame_->visible = visible;
 }
 
-// Cards come and go
+// Adding and removing cards
 
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, {}); }
 
@@ -227,7 +227,7 @@ void UICardsHub::Block(bool supportsOnly) {
 }
 
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
-  // An offering costs health: the last point can't be offered.
+  // An offering costs a point of health, so it can't be played with the last one.
   const auto canBePaid = [&](const CardObject& card) {
     if (!game.isDuel()) return true;
     const int health = owner->health.value_or(0);
@@ -241,9 +241,9 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   SelectionFrameVisibility(true);
   isBlocked = false;
 
-  if (team != 0) return;  // a card that the player holds stays the last one touched
+  if (team != 0) return;  // the opponent's hand must not replace the card that the player touched last
 
-  // Begin with a card that can be played, so that its cells light up at once.
+  // If possible, selects a card that can be played, so that its cells light up at once.
   const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);
   CardObject* selected = currentSelected;
   const bool isFree = !selected || (!selected->canBePlaced && !selected->isPressed);

@@ -1,4 +1,4 @@
-// One side's hand. Its list and the ids in its owner's record change only here, and only together.
+// One side's hand. Its `list` and the ids in its owner's User::hand only change here, and always together.
 #pragma once
 
 #include <functional>
@@ -18,7 +18,7 @@ class UICardsHub : public UIComponent, public CardHand {
 
   const int team;
   User* owner = nullptr;
-  std::vector<CardObject*> list;  // a card's place here is its inHubID, by which moves name it
+  std::vector<CardObject*> list;  // a card's index here is its inHubID, which moves refer to
   CardObject* currentSelected = nullptr;
   bool isBlocked = false;
   std::string lastAdded;  // id of the card that the last placement or pass drew; empty when nothing was drawn
@@ -33,7 +33,7 @@ class UICardsHub : public UIComponent, public CardHand {
     bool isClone = false;
     const Corners* customParams = nullptr;
   };
-  CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // none: drawn from the deck, if that has any
+  CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // null: draws one from the deck, if there is any
   CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
@@ -41,7 +41,7 @@ class UICardsHub : public UIComponent, public CardHand {
   void Block(bool supportsOnly = false);
   void Unlock(bool unitsOnly = false, int singleID = -1);
   void UpdateCardsPositions();
-  void PullOutCards();  // for a new order of drawing
+  void PullOutCards();  // takes the cards out; PullInCard adds them in a new drawing order
   void PullInCard(CardObject* card);
   void SelectionFrameVisibility(bool visible);
 
@@ -56,7 +56,7 @@ class UICardsHub : public UIComponent, public CardHand {
   void Renumber();
 
   runtime::Container* cardsLayer_ = nullptr;
-  runtime::Container* selectionFrame_ = nullptr;  // the player's only
+  runtime::Container* selectionFrame_ = nullptr;  // only in the player's hand
 };
 
 }  // namespace battle

@@ -10,10 +10,10 @@ namespace battle {
 
 namespace {
 
-constexpr double sweep = 10;  // share of the way left, a second
+constexpr double sweep = 10;  // share of the remaining way per second
 constexpr double widestStretch = 10;
 
-constexpr double bandHeight = 160, bandY = -10;  // keeps the words apart from the board
+constexpr double bandHeight = 160, bandY = -10;  // a band that separates the texts from the board
 constexpr double messageWidth = 900, turnHeight = 70;
 constexpr double turnY = -80, phaseY = 10;  // upper edges of the two lines
 constexpr double onlyLineY = bandY - turnHeight / 2;
@@ -27,7 +27,7 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y) : UICompone
 
 void UINextTurnMessage::Added() {
   UIComponent::Added();
-  // What still happens behind it stays to be seen.
+  // The band is transparent, so that the board behind it stays visible.
   auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(bandHeight);
@@ -44,9 +44,9 @@ void UINextTurnMessage::Added() {
   StageResized();
 }
 
-// The ornament keeps its size; its plain bar runs on to both edges of the display.
+// The ornament keeps its size. Its plain bar is extended to both edges of the screen.
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double width) {
-  constexpr double bar = 20;  // begins there, behind the rounded end
+  constexpr double bar = 20;  // the plain bar begins at this x, behind the rounded end
   for (const int side : {-1, 1}) {
     auto& line = make<runtime::Container>();
     line.y = bandY + side * bandHeight / 2;

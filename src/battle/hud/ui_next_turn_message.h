@@ -13,7 +13,7 @@ class UINextTurnMessage : public UIComponent {
  public:
   explicit UINextTurnMessage(Game& game, double x = 0, double y = 0);
 
-  // A second Show takes the place of the first, which then calls nobody.
+  // A second Show replaces the first, whose `shown` is never called.
   void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
             double milliseconds, Done shown);
   bool isShowing() const { return shows_; }

@@ -11,12 +11,12 @@ namespace battle {
 
 namespace {
 
-constexpr double barRest = 0.13;  // what stays of a bar when the time is up
+constexpr double barRest = 0.13;  // share of a bar that remains when the time is up
 constexpr int blinkFrom = 10;     // seconds left
-constexpr double lighting = 2;    // of a lamp, a second
+constexpr double lighting = 2;    // how fast a lamp lights up, per second
 constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
 
-// Below the middle of the screen's upper edge
+// Positions, from the middle of the screen's upper edge
 constexpr double plateY = 10, barY = 20, middleY = 27, lampY = 40;
 constexpr double firstLampX = 75, lampPitch = 28;
 constexpr double timeWidth = 130, timeHeight = 54;

@@ -1,4 +1,4 @@
-// The turn clock: the time that is left, and a lamp for each phase.
+// The turn clock: the remaining time, and a lamp for each phase.
 #pragma once
 
 #include <array>
@@ -12,11 +12,11 @@ class UITurnTime : public UIComponent {
  public:
   explicit UITurnTime(Game& game, double x = 0, double y = 0);
 
-  void Start(Done timeIsUp);  // unless somebody stops it first
+  void Start(Done timeIsUp);  // calls `timeIsUp` unless the clock is stopped first
   void Stop();
   void Pause();
   void Resume();
-  runtime::Timer turnTimer;  // its count: the seconds elapsed
+  runtime::Timer turnTimer;  // counts the elapsed seconds
 
   void Added() override;
   void Removed() override;
@@ -24,7 +24,7 @@ class UITurnTime : public UIComponent {
 
  private:
   void Tick();
-  void Shrink(double seconds);  // the mover's bar
+  void Shrink(double seconds);  // shortens the bar of the side whose turn it is
   double share() const { return maximum_ > 0 ? double(remaining_) / maximum_ : 0; }
 
   struct Side {
@@ -35,7 +35,7 @@ class UITurnTime : public UIComponent {
   };
   std::array<Side, 2> sides_;
   runtime::TextField* text_ = nullptr;
-  runtime::Image* circle_ = nullptr;  // turns while somebody is waited for
+  runtime::Image* circle_ = nullptr;  // rotates while the clock is stopped
   double startedAt_ = 0;
   int maximum_ = 0, remaining_ = 0;
   bool fades_ = true;

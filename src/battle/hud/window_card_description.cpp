@@ -16,14 +16,14 @@ namespace battle {
 
 namespace {
 
-constexpr double panelFading = 5, flightSpeed = 16;                             // shares a second
-constexpr double left = -15, top = -102, bottom = 172, descriptionWidth = 380;  // of the texts
+constexpr double panelFading = 5, flightSpeed = 16;                             // shares per second
+constexpr double left = -15, top = -102, bottom = 172, descriptionWidth = 380;  // area for the texts
 constexpr double largest = 30, jokeSize = 20, jokeHeight = 110, gap = 16;
 constexpr runtime::Rgb ruleGrey = 0xCCCCCC;
 
 }  // namespace
 
-// What both share
+// The common base
 
 void CardPlaque::Added() {
   PanelWindow::Added();
@@ -72,7 +72,7 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
           {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_)
       .setPosition({left, -140});
 
-  // The rule takes the room that the joke leaves.
+  // The rule gets the space that the joke leaves.
   const CardTexts texts = textsOf(game, info, isSkilled);
   double ruleHeight = bottom - top;
   if (!texts.joke.empty()) {
@@ -124,7 +124,7 @@ void CardPlaque::Update(double seconds) {
   fading_ > 0 ? Shown() : Hidden();
 }
 
-// A card of the hand
+// Description of a card in the hand
 
 void WindowCardDescription::Added() {
   CardPlaque::Added();
@@ -157,7 +157,7 @@ void WindowCardDescription::Close() {
 
 void WindowCardDescription::Hidden() { game.gui.CloseWindow(this); }
 
-// A card of the log
+// Description of a card in the log
 
 void WindowCardLogDescription::Added() {
   CardPlaque::Added();

@@ -1,4 +1,4 @@
-// What a card is and does, large: for a card of the hand and for one of the log.
+// Large descriptions of a card in the hand or in the log.
 #pragma once
 
 #include "battle/cards/card_look.h"
@@ -9,7 +9,7 @@ namespace battle {
 class CardObject;
 class UICardLoged;
 
-// What the two share: a picture on the left, texts on the right, and how they come and go.
+// The base of both: a picture on the left, texts on the right, and how they fade in and out.
 class CardPlaque : public PanelWindow {
  public:
   virtual void Close() = 0;
@@ -24,7 +24,7 @@ class CardPlaque : public PanelWindow {
   explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
   void Fill(const CardInfo& info, int team, bool isSkilled);
   void Show();  // the panel fades in
-  void Hide();  // the picture goes, the panel fades out
+  void Hide();  // removes the picture and fades out the panel
   virtual void Shown() {}
   virtual void Hidden() = 0;
 
@@ -57,7 +57,7 @@ class WindowCardDescription : public CardPlaque {
   bool isFlying_ = false;
 };
 
-// Hides instead of closing, and waits for the next card of the log.
+// Hides instead of closing, so that it can show the next card of the log.
 class WindowCardLogDescription : public CardPlaque {
  public:
   explicit WindowCardLogDescription(Game& game) : CardPlaque(game) {}

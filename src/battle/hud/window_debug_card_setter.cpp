@@ -20,7 +20,7 @@ namespace {
 
 constexpr double tilePitch = 180;
 constexpr int columns = 4;
-constexpr double tapTolerance = 10;  // pixels that a finger may slide
+constexpr double tapTolerance = 10;  // pixels that a finger may move during a tap
 
 Corners raisedCorners(const CardInfo& info, int level) {
   Corners corners = info.params;
@@ -137,7 +137,7 @@ void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) 
   }
 }
 
-// Its face lies below its buttons.
+// The card's face is drawn behind the tile's buttons.
 void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (auto* last = tile.button->childByName("face")) last->removeFromParent();
   auto picture = std::make_shared<runtime::Container>();
@@ -147,7 +147,7 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (tile.info->id == CardInfo::ID_FIGHTER) face.tintFrame(game.colorOfElement(tile.info->element));
   if (tile.isSkilled) face.showSkilled();
   face.showValues(tile.values);
-  const auto& images = game.session.cardImages;  // of all cards; the atlas holds those of the decks
+  const auto& images = game.session.cardImages;  // contains all cards; the atlas only has those of the decks
   if (const auto image = images.find(tile.info->name); !face.portrait.texture && image != images.end()) {
     face.portrait.texture = std::make_shared<runtime::Texture>(image->second);
     face.portrait.center();

@@ -1,4 +1,4 @@
-// Developers put any card of the game into a hand.
+// Lets developers put any card of the game into a hand.
 #pragma once
 
 #include <vector>
@@ -10,7 +10,7 @@ namespace battle {
 
 class UICardsHub;
 
-// In place of one that the hand holds. A unit's corners are its card's, raised by the level.
+// Replaces a card in the hand. The new card's corners are raised by `level`.
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
 
 class WindowDebugCardSetter : public Window {
@@ -39,7 +39,7 @@ class WindowDebugCardSetter : public Window {
   const int team_;
   UIComponent* tiles_ = nullptr;
   std::vector<std::unique_ptr<Tile>> shown_;
-  double scrolled_ = 0;  // since the press began
+  double scrolled_ = 0;  // distance since the press began
   int lastY_ = 0;        // of the pointer
 };
 

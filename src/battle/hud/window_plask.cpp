@@ -16,7 +16,7 @@ namespace {
 
 constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 190;
 constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
-constexpr double betweenCracks = 225;      // of the defeat's header
+constexpr double betweenCracks = 225;      // width for the title in the header of a defeat
 constexpr double autoclosingDelay = 5000;  // milliseconds
 
 enum class Header { plain, victory, defeat };
@@ -51,7 +51,7 @@ void WindowPlask::Added() {
       .setPosition({-plaskWidth / 2, -plaskHeight / 2});
 
   AddButtons();
-  // What ends a battle comes unasked: a tap may still have been meant for the board.
+  // The end of a battle is unexpected, so a tap may still be meant for the board.
   if (const int delay = settings.useAutoclosing ? 600 : settings.buttonsBlockDelay; delay > 0) {
     ShowButtons(false);
     buttonsDelay_ = runtime::DelayedCall(game.timers, delay, [this] { ShowButtons(true); });
@@ -156,7 +156,7 @@ void WindowPlask::Removed() {
 
 namespace {
 
-constexpr double darkening = 5, brightening = 10;  // a second
+constexpr double darkening = 5, brightening = 10;  // per second
 
 }  // namespace
 

@@ -12,17 +12,17 @@ namespace battle {
 
 class WindowPlask : public PanelWindow {
  public:
-  // Texts are shown as given. A new box takes its settings over when it opens.
+  // Texts are shown unchanged. The settings can't change once the box exists.
   struct Settings {
     std::string titleText = {}, descriptionText = {};
-    std::string titleType = {};  // a label of its purpose: "waiting" or the result of the battle
+    std::string titleType = {};  // the box's purpose: "waiting" or the battle's result
     bool noHeader = false;
-    bool isInfoPlask = false;                    // one button instead of yes and no
-    bool isExitButton = false;                   // that button reads "Exit" instead of "close"
-    bool useAutoclosing = false;                 // 5 s after it has settled; its buttons wait a moment
-    int buttonsBlockDelay = 0;                   // milliseconds before the buttons appear
-    std::function<void()> confirmCallback = {};  // after the one below
-    std::function<void()> cancelCallback = {};   // however the player or the time closes it
+    bool isInfoPlask = false;     // one button instead of yes and no
+    bool isExitButton = false;    // that button is labelled "Exit" instead of "Close"
+    bool useAutoclosing = false;  // closes 5 s after the panel has settled; the buttons appear after 600 ms
+    int buttonsBlockDelay = 0;    // milliseconds before the buttons appear
+    std::function<void()> confirmCallback = {};  // called after cancelCallback
+    std::function<void()> cancelCallback = {};   // called when the player or the timeout closes the box
   };
   WindowPlask(Game& game, Settings settings);
 
@@ -35,12 +35,12 @@ class WindowPlask : public PanelWindow {
 
  private:
   void AddHeader();
-  void AddGlow();  // of a victory
+  void AddGlow();  // for a victory
   void AddButtons();
   void ShowButtons(bool visible);
   void Confirm();
   void Settled() override;
-  void ShowNewestOnly();  // boxes below the newest wait, unseen and untouched
+  void ShowNewestOnly();  // hides all boxes except the newest, and blocks their buttons
 
   std::vector<UIButton*> buttons_;
   runtime::DelayedCall buttonsDelay_, autoclosing_;
@@ -54,7 +54,7 @@ class WindowDarkScreen : public Window {
   void Added() override;
   void Update(double seconds) override;
   void StageResized() override;
-  bool HitTest(int mx, int my) const override;  // not where a window below it takes the tap
+  bool HitTest(int mx, int my) const override;  // false where another window takes the tap
 
  private:
   bool closing_ = false;

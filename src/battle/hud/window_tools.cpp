@@ -18,9 +18,9 @@ namespace battle {
 
 namespace {
 
-constexpr double toolPitch = 200;                          // of the buttons
-constexpr double passTextGap = 80, passTextHeight = 84;    // above the button
-constexpr double passTextStands = 1, passTextRises = 100;  // seconds; a second
+constexpr double toolPitch = 200;                          // distance between buttons
+constexpr double passTextGap = 80, passTextHeight = 84;    // of the text above the Pass button
+constexpr double passTextStands = 1, passTextRises = 100;  // seconds it stays; speed at which it then rises
 
 }  // namespace
 
@@ -191,7 +191,7 @@ void WindowTools::SwitchSound() {
   (void)game.lobby.Send(&Lobby::Commands::set_sound_on, on);
 }
 
-// Questions
+// Confirmations
 
 void WindowTools::Ask(const std::string& name, const char* titleType, const char* title, const char* text,
                       std::function<void()> confirmed) {

@@ -13,22 +13,22 @@ class WindowTools : public Window {
  public:
   explicit WindowTools(Game& game);
 
-  // A blocked button does nothing; whether it looks dark is another matter.
+  // Blocked buttons do nothing. BlockAll and UnblockButtons don't change how the buttons look, the others do.
   void BlockAll();
   void UnblockButtons();
   void BlockPass();
-  void UnblockPass();  // tells the player, unless a pass isn't due
+  void UnblockPass();  // shows that the player can pass; does nothing if a pass isn't due
   void BlockEmotions();
   void UnlockEmotions();
   void BlockPlay();
   void UnblockPlay();
-  void BlockZoom();  // not in a replay
+  void BlockZoom();  // does nothing in a replay
   void UnblockZoom();
   void ResetZoomStep();
   bool canPass() const;
 
-  void Surrender();  // asks first; also the back key
-  void Retreat();    // leaves the battle
+  void Surrender();  // asks for confirmation; also called for the back key
+  void Retreat();    // leaves the battle at once
 
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
@@ -38,7 +38,7 @@ class WindowTools : public Window {
   void StageResized() override;
 
  private:
-  UIButton* button(const std::string& name) const;  // none that the mode doesn't have
+  UIButton* button(const std::string& name) const;  // null if the mode doesn't have this button
   void Block(const std::string& name);
   void Unblock(const std::string& name);
   void AddTool(const char* name, const char* picture, std::function<void()> press);
@@ -54,9 +54,9 @@ class WindowTools : public Window {
   runtime::Image* soundOff_ = nullptr;
 
   int zoomStep_ = 0;
-  double zoomBase_ = 1;  // at step 0
+  double zoomBase_ = 1;  // the scene's zoom at step 0
 
-  // Rise from the Pass button when it becomes available
+  // Shown above the Pass button when it becomes available
   runtime::Image* passGlow_ = nullptr;
   runtime::Container* passText_ = nullptr;
   double passTextStands_ = 0;

@@ -16,7 +16,7 @@ namespace battle {
 
 namespace {
 
-constexpr double startRate = 60, stopRate = 15, slowing = 25;  // frames a second, and what they lose in one
+constexpr double startRate = 60, stopRate = 15, slowing = 25;  // frames per second, and their loss per second
 constexpr double glowSize = 440;
 constexpr int playersFace = 9, enemysFace = 3;
 constexpr double waiting = 1.2, fadingAway = 2, shakeTime = 0.2, shake = 3;
@@ -67,7 +67,7 @@ void WindowTurnSelection::ChooseByKey() {
   for (int side : {0, 1}) {
     if (!game.input.pressed('1' + side)) continue;
     if (game.sendToPeer) {
-      game.sendToPeer("COMMAND*T*" + std::to_string(side));  // comes back to both modules
+      game.sendToPeer("COMMAND*T*" + std::to_string(side));  // the relay returns it to both modules
     } else {
       SetTurnSide(side);
     }
@@ -81,7 +81,7 @@ void WindowTurnSelection::Spin(double seconds) {
     coin_->frameRate = std::max(stopRate, coin_->frameRate - slowing * seconds);
     return;
   }
-  // A face that was passed between two frames counts as reached.
+  // A face that was skipped between two frames counts as reached.
   const auto since = [&](int face) { return (face - left - 1 + 2 * faces) % faces; };
   if (faces > face_ && since(face_) > since(shownFace_)) return;
   coin_->setCurrentFrame(face_);

@@ -1,4 +1,4 @@
-// The coin toss: who begins.
+// The coin toss that decides who begins.
 #pragma once
 
 #include "battle/board/ui_component.h"
@@ -8,9 +8,9 @@ namespace battle {
 
 class WindowTurnSelection : public Window {
  public:
-  WindowTurnSelection(Game& game, Done ended);  // once it has closed, however that came
+  WindowTurnSelection(Game& game, Done ended);  // `ended` is called whenever the window closes
 
-  void SetTurnSide(int side);  // the toss ends on that side
+  void SetTurnSide(int side);  // decides the result
 
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
@@ -21,7 +21,7 @@ class WindowTurnSelection : public Window {
 
  private:
   void Spin(double seconds);
-  void ChooseByKey();  // developers do with a key
+  void ChooseByKey();  // for developers, with the keys 1 and 2
 
   Done ended_;
   runtime::Image* darkness_ = nullptr;
