@@ -191,7 +191,7 @@ TEST_F(HeroSkillsTest, anAssassinsHitsHealHimOrKillAtOnce) {
   units[0]->block = 0;
   auto& boss = mode().room->AddUnit(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, 1, cell(0, 1));
   boss.health = 800;
-  game->random.always = 0.3;  // lets a chance of one half succeed
+  game->random.always = 0.3;  // so that a chance of one half succeeds
   arm(fourth);
   tap(*units[0]);
   EXPECT_THAT(mode().room->enemyUnitsList, ElementsAre(&boss));

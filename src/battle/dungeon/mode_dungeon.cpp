@@ -31,7 +31,8 @@ constexpr double nearestZoom = 0.5;
 constexpr double weaponBonus = 0.5;  // share of the hero's power for each weapon
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // at most one of them is tried for each room
+// Rooms with riddles, of which at most one is tried when the next room is drawn
+const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};
 constexpr const char* summoned = "c_yellow_vampire";
 
 const runtime::Record& configurationOf(const Game& game) {

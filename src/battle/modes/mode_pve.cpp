@@ -112,8 +112,7 @@ void ModePVE::EmoteSent(int emote) {
 
 // End
 
-// The player loses a full field with as many units as the opponent, and a tie in health, too; only the record
-// says "draw".
+// A full field with equally many units is lost, and so is a tie in health; only the record says "draw".
 bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;

@@ -56,7 +56,7 @@ class Healer : public Skill {
   }
 
  private:
-  // Units that are falling count, too, since they have yet to cost their side health.
+  // True if the side has lost health, or will lose some for units that are still falling.
   bool isHurt() const {
     const int team = owner()->team;
     const User& side = game.side(team);

@@ -84,7 +84,7 @@ class DrainRitual : public RitualOnFoe {
       target.EndRaises();
       const Corners drained = target.params;
       target.ChangeParams(-9999, {}, false);
-      owner()->ChangeParams(+1, {}, true, &drained);  // +1 only shows it as a rise
+      owner()->ChangeParams(+1, {}, true, &drained);  // +1 only makes the effect show a rise
       Finish(hold);
     }));
   }

@@ -48,7 +48,7 @@ class Skill {
  protected:
   void Spend();                   // marks the skill as used, also on its card
   void Finish(const Hold& hold);  // removes the skill from its card and resolves the board again
-  // A countdown counts each phase in which the board is resolved, once.
+  // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
   bool CountPhase();  // called in every pass; true if a new phase has begun
   // The opponent's unit in the next cell of that direction, or null.
@@ -58,7 +58,7 @@ class Skill {
   std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on the board, except those passed over
 
   Game& game;
-  EffectUse sign;  // a picture that ends with the skill
+  EffectUse sign;  // an effect that is shown until the skill ends
   Mode& mode() const;
 
  private:

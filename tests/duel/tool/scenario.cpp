@@ -425,7 +425,7 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
                   const std::filesystem::path& film) {
   Machine machine;
   machine.film = film;
-  if (!film.empty()) machine.frame = 50;  // milliseconds, since every frame is drawn
+  if (!film.empty()) machine.frame = 50;  // milliseconds; fewer frames, since each is drawn
   if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
     machine.random = runtime::toUnsigned(seed);
   }

@@ -106,7 +106,7 @@ class DungeonLight : public Entity {
   }
 
   double intensity_ = 1, strength_ = 1;
-  double bound_ = 0;  // the strength at which the flicker turns
+  double bound_ = 0;  // the strength at which the light starts to fade or to brighten
   bool rises_ = false;
   runtime::Image *flare_ = nullptr, *glow_ = nullptr;
 };

@@ -38,7 +38,7 @@ class WindowDungeonCardSelect : public DungeonCard {
   runtime::Image* shade_ = nullptr;     // under a dimmed SELECT, so that the frame doesn't shine through
   runtime::Container* hire_ = nullptr;  // explains why SELECT is dimmed
   int slide_ = 0;                       // 1 to the right, -1 to the left
-  double offset_ = 0;                   // of the card from its place
+  double offset_ = 0;                   // distance of the card from its place
   bool isBack_ = false;
 };
 
