@@ -193,7 +193,7 @@ void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
   constexpr double untilTheBoardStands = 2000;
-  // Returns the memory that loading needed to the system.
+  // Frees the memory that was only needed for loading.
   if (!game_->isDestroyed()) game_->after(untilTheBoardStands, [] { malloc_trim(0); });
 }
 

@@ -226,7 +226,7 @@ Cells forAntimagic(const Situation& now) {
   return cellsOf(roomiest);
 }
 
-// Offering costs health and allows another unit. It is only played to finish the player.
+// Offering costs a point of health and gives an extra phase. It is only played to finish the player.
 Cells forOffering(const Situation& now) {
   if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
   Cells cells = cellsOf(acceptable(now.ownUnits));

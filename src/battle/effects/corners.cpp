@@ -21,7 +21,7 @@ class CornerSigns : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObject* cardOwner = nullptr;
-  bool isPositive = true;  // each value has its own pool
+  bool isPositive = true;  // effects are pooled separately for each value
 
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();

@@ -13,7 +13,7 @@ class ElementBall : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  std::string element;  // each element has its own pool
+  std::string element;  // effects are pooled separately for each element
 
   void Update(double) override {
     rotation += spin_;

@@ -193,7 +193,7 @@ class SoughtElement : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObjectUnit* owner = nullptr;
-  std::string element;  // each element has its own pool
+  std::string element;  // effects are pooled separately for each element
 
   void Update(double) override {
     if (owner->isDestroyed) return Recycle();

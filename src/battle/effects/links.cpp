@@ -96,7 +96,7 @@ class SpellBurst : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const SpellLook* look = nullptr;  // each look has its own pool
+  const SpellLook* look = nullptr;  // effects are pooled separately for each look
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();

@@ -16,7 +16,7 @@ class Harness : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isReverse = false;  // each value has its own pool
+  bool isReverse = false;  // effects are pooled separately for each value
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();

@@ -40,7 +40,7 @@ class Reward : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const RewardLook* look = nullptr;  // each look has its own pool
+  const RewardLook* look = nullptr;  // effects are pooled separately for each look
   int num = 0;                       // only the first (0) of a drop sparkles
   int team = 0;
   const CardObject* hero = nullptr;  // null: the reward flies to the corner of `team`

@@ -49,7 +49,7 @@ class GrowingFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isRage = false;  // each value has its own pool
+  bool isRage = false;  // effects are pooled separately for each value
 
   void Update(double seconds) override {
     setScale(scaleX + 3 * seconds);

@@ -9,7 +9,8 @@ namespace battle {
 class CardObject;
 class UICardLoged;
 
-// The base of both: a picture on the left, texts on the right, and how they fade in and out.
+// The base of both description windows: a picture on the left, texts on the right, and how they fade in and
+// out.
 class CardPlaque : public PanelWindow {
  public:
   virtual void Close() = 0;
