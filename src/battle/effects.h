@@ -135,8 +135,7 @@ EffectUse EffectCardReturn(CardObject& owner, Done done = {});
 EffectUse EffectCardRitual(CardObject& owner, Done done = {});
 EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
 EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int count);
-void DecreaseCount(
-    const EffectUse& counter);  // for ritual, targeting and freezing; at 0 the ritual is complete
+void DecreaseCount(const EffectUse& counter);  // for ritual, aiming and freezing; at 0 the ritual is complete
 EffectUse EffectEnergyShield(CardObjectUnit& owner);  // lasts until the unit has no hit points left
 EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
 EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy fades in
