@@ -39,7 +39,8 @@ TEST_F(FiguresTest, lobbyConfigurationReplacesTheDefaults) {
 TEST_F(FiguresTest, wrongConfigurationIsReported) {
   EXPECT_TRUE(dungeon({{"boss", "c_red_nobody"}, {"boss_encounter_room", 1}}).bossName.empty());
   EXPECT_THAT(log, ElementsAre(testing::HasSubstr("c_red_nobody")));
-  for (const runtime::Record& wrong : {runtime::Record{{"hp", -1}}, {{"hp", 2'000'000}}, {{"difficulty", -1}}}) {
+  for (const runtime::Record& wrong :
+       {runtime::Record{{"hp", -1}}, {{"hp", 2'000'000}}, {{"difficulty", -1}}}) {
     EXPECT_THROW(dungeon(wrong), std::runtime_error) << wrong;
   }
 }

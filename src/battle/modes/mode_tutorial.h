@@ -35,7 +35,7 @@ class ModeTutorial : public ModeBase {
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;
 
-  bool isReported_ = false;  // the action of this step has been reported
+  bool isReported_ = false;   // the action of this step has been reported
   Entity* object_ = nullptr;  // the hand card or cell that the arrow points at
   CardObjectUnit* pirate_ = nullptr;
   runtime::Listener frames_;

@@ -14,9 +14,8 @@ namespace battle {
 class Game;
 struct RoomObject;
 
-void AddTile(Game& game,
-             const RoomObject& tile);  // with its light, and the smoke or flame that rises from it
-void AddRock(Game& game);              // as far as a wide display reaches, with a kerb around the room
+void AddTile(Game& game, const RoomObject& tile);  // with its light, and its smoke or flame
+void AddRock(Game& game);  // as far as a wide display reaches, with a kerb around the room
 void AddGlow(Game& game, const runtime::Rectangle& room);
 void AddDust(Game& game);  // over the whole floor, and in the air
 
