@@ -3,7 +3,9 @@
 #include <map>
 
 #include "lobby/client.h"
+#include "runtime/picture.h"
 #include "runtime/program.h"
+#include "runtime/window.h"
 
 static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   lobby::Client::Options options;
@@ -24,9 +26,18 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   return options;
 }
 
+static void showIcon(runtime::Application& application) {
+  constexpr int size = 128;
+  application.errors.guard([&] {
+    const auto coin = runtime::Picture::load(application.file("assets/ui/coin0009.png"));
+    application.window()->setIcon(coin->scaled(size, size));
+  });
+}
+
 int main(int count, char** words) {
   runtime::outliveBrokenOutput();
   return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
+    showIcon(application);
     return std::make_shared<lobby::Client>(application, optionsOf(arguments));
   });
 }

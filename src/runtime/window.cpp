@@ -24,6 +24,7 @@ struct Window::Surface {
   virtual bool pollEvents(Stage&) { return false; }
   virtual bool hasEvents() { return false; }
   virtual bool visible() const { return true; }
+  virtual void setIcon(const PicturePtr&) {}
   virtual void show() {}  // what has been drawn
   virtual void renewContext() = 0;
 
@@ -115,6 +116,14 @@ struct Window::Screen : Window::Surface {
   void makeCurrent() override { SDL_GL_MakeCurrent(window, context); }
   bool visible() const override {
     return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+  }
+  void setIcon(const PicturePtr& icon) override {
+    const std::unique_ptr<SDL_Surface, decltype(&SDL_FreeSurface)> surface(
+        SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels(), icon->width(), icon->height(), 32,
+                                           icon->width() * static_cast<int>(sizeof(Picture::Pixel)),
+                                           SDL_PIXELFORMAT_ARGB8888),
+        SDL_FreeSurface);
+    SDL_SetWindowIcon(window, surface.get());
   }
   void show() override { SDL_GL_SwapWindow(window); }
   void renewContext() override {
@@ -300,6 +309,8 @@ bool Window::pollEvents(Stage& stage) { return surface_->pollEvents(stage); }
 bool Window::hasEvents() { return surface_->hasEvents(); }
 
 bool Window::isVisible() const { return surface_->visible(); }
+
+void Window::setIcon(const PicturePtr& icon) { surface_->setIcon(icon); }
 
 bool Window::draw(const Stage& stage, double now) {
   if (!isVisible()) return false;

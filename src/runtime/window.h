@@ -28,7 +28,8 @@ class Window {
   bool hasEvents();               // for pollEvents
   // False: nothing had changed, so nothing was drawn. The time is the stage's, in milliseconds.
   bool draw(const Stage& stage, double now);
-  bool isVisible() const;  // false: it is minimised
+  bool isVisible() const;                // false: it is minimised
+  void setIcon(const PicturePtr& icon);  // in its title bar and the system's lists of windows
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Bytes for pictures that the stage shows or has shown. Where they take more, those that weren't shown for
   // some seconds are decoded again when they come back.
