@@ -83,7 +83,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         client_.gui.sounds.Play("gui_cancel");
         return end(nullptr);
       }
-      if (!answer && !refused) return void(request_ = {});
+      if (!answer && !refused) {
+        request_ = {};  // no longer sent(), so `watch` sends it again
+        return;
+      }
       unanswered_.found();
       if (refused) unanswered_.renew();
       hear(answer, refused);
