@@ -245,20 +245,22 @@ void Duel::move(int side, const Record& request) {
 void Duel::tellMoves(int side) {
   if (setup.againstComputer || isAway_[side]) return;
   const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
-  int next = 0;
-  std::size_t number = 0;
+  int turnsOver = 0;
+  std::size_t opponentsMoves = 0;
   for (const auto& [mover, event] : readMoves(log_, mover_)) {
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);
-    next += !move || move->enemy_turn_is_over;
-    if (mover == side || ++number <= told_[side]) continue;
+    if (!move || move->enemy_turn_is_over) ++turnsOver;
+    if (mover == side) continue;
+    ++opponentsMoves;
+    if (opponentsMoves <= told_[side]) continue;
     ++told_[side];
     if (!move) {
-      tell(side, "enemy_skip", {{"turn", next}});
+      tell(side, "enemy_skip", {{"turn", turnsOver}});
       continue;
     }
     const bool passes = move->card_id.empty();
     tell(side, "enemy_turn",
-         {{"turn", next},
+         {{"turn", turnsOver},
           {"turn_is_over", move->enemy_turn_is_over},
           {passes ? "pass_card_id" : "card_id", orNull(passes ? move->pass_card_id : move->card_id)},
           {"card_index", passes ? move->pass_card_index : move->card_index},
