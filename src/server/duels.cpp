@@ -103,23 +103,28 @@ void Duels::leave(const std::string& player, bool saysSo) {
   duel->leave(duel->sideOf(player), saysSo);
 }
 
-// The computer waits for a day, and longer if nobody else comes who needs the room: whoever goes looks after
-// two who have gone before him. Meanwhile the duel lies in the database alone.
+// Duels against the computer are suspended: until the player comes back, only the database contains them.
 void Duels::await(const std::string& player, bool saysSo) {
   const Running* running = runningOf(player);
   if (!running || !running->duel->setup.againstComputer) return leave(player, saysSo);
   save(*running);
-  const Running resting = forget(running->duel->uuid);
-  game_.unlessSaved([this, resting] { keep(resting); });
+  const Running suspended = forget(running->duel->uuid);
+  game_.unlessSaved([this, suspended] { keep(suspended); });
+  endAbandonedDuels();
+}
 
+// Ends suspended duels whose players have been away for more than a day. Each call only checks the next two
+// players, which is enough to keep the table small.
+void Duels::endAbandonedDuels() {
   static constexpr const char* last[] = {"saved"};
-  std::vector<std::string> others = game_.database.next(Table::runningDuels, lookedAfter_, 2);
-  if (others.empty()) others = game_.database.next(Table::runningDuels, "", 2);
-  lookedAfter_ = others.back();  // he himself is there
-  for (const std::string& other : others) {
-    if (fighters_.contains(other)) continue;  // his runs, however the machine's clock has been set
-    const double saved = toNumber(game_.database.values(Table::runningDuels, other, last)[0]);
-    if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(other);
+  std::vector<std::string> players = game_.database.next(Table::runningDuels, lastChecked_, 2);
+  if (players.empty()) players = game_.database.next(Table::runningDuels, "", 2);
+  if (players.empty()) return;
+  lastChecked_ = players.back();
+  for (const std::string& player : players) {
+    if (fighters_.contains(player)) continue;  // running, even if a changed clock makes it look old
+    const double saved = toNumber(game_.database.values(Table::runningDuels, player, last)[0]);
+    if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(player);
   }
 }
 

@@ -68,6 +68,7 @@ class Duels {
   };
 
   void pairUp();
+  void endAbandonedDuels();
   void keep(const Running& running);
   Running forget(const std::string& uuid);        // in memory
   Running release(const std::string& uuid);       // it is over
@@ -86,7 +87,7 @@ class Duels {
   std::map<std::string, Running> duels_;         // by their ids
   std::map<std::string, std::string> fighters_;  // in which one each player is
   std::set<std::string> changed_;                // their ids, until they are saved
-  std::string lookedAfter_;                      // the last player whose duel may have been forgotten
+  std::string lastChecked_;                      // the last player whom endAbandonedDuels has checked
 };
 
 }  // namespace server
