@@ -180,8 +180,12 @@ Duels::Running Duels::release(const std::string& uuid) {
   return running;
 }
 
-Duels::Running* Duels::runningOf(const std::string& player) {
+void Duels::loadSuspended(const std::string& player) {
   if (!fighters_.contains(player)) goOn(player);
+}
+
+Duels::Running* Duels::runningOf(const std::string& player) {
+  loadSuspended(player);
   const auto fighter = fighters_.find(player);
   return fighter == fighters_.end() ? nullptr : &duels_.at(fighter->second);
 }
@@ -407,7 +411,7 @@ Duel::Ended Duels::endOf(const Duel::Setup& setup) {
 
 Record Duels::command(const std::string& player, const Record& request) {
   const std::string uuid = toText(member(request, "uuid"));
-  runningOf(player);  // it may have rested
+  loadSuspended(player);
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
   if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
@@ -447,7 +451,7 @@ Record Duels::command(const std::string& player, const Record& request) {
 }
 
 void Duels::comeBack(const std::string& player, const Record& reports) {
-  runningOf(player);  // it may have rested
+  loadSuspended(player);
   for (const Record& report : reports) {
     const auto running = duels_.find(toText(member(report, "uuid")));
     if (running == duels_.end() || !runtime::holds(running->second.duel->players, player)) continue;

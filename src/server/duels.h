@@ -73,6 +73,7 @@ class Duels {
   Running forget(const std::string& uuid);        // in memory
   Running release(const std::string& uuid);       // it is over
   Running* runningOf(const std::string& player);  // none: he isn't in a duel
+  void loadSuspended(const std::string& player);  // his duel, if he has one
   void save(const Running& running);
   void goOn(const std::string& player);  // with what the database holds
   Duel::Ended endOf(const Duel::Setup& setup);
