@@ -39,7 +39,9 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
                    client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    client_.frame.showModalDialog(dialog_);
+    // These follow a dialog or a map: during a transition, the screen below would be visible.
+    const bool instantly = isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
+    client_.frame.showModalDialog(dialog_, {}, instantly);
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
     if (data_.kind == BattleKind::TUTORIAL) {

@@ -107,13 +107,14 @@ void OpponentWait::play(BattleData data) {
   const User& user = client_.session->user;
   data.stupid_move_chance =
       (user.league() == LeagueType::NOVICES ? 0.4 : 0) + core::remap(user.MMR(), 0, 300, 0.5, 0);
-  client_.frame.closeModalDialog(kind->dialog, [this, kind, data = std::move(data)] {
+  const auto launch = [this, kind, data = std::move(data)] {
     if (kind->on_duel) kind->on_duel();
     client_.battles.bootstrapGameplayModule(data, [this, uuid = data.session_uuid](const BattleEnd& end) {
       client_.duels.queryAndShowDuelResults(uuid, {}, end.extra);
       client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
     });
-  });
+  };
+  client_.frame.closeModalDialog(kind->dialog, launch, true);
 }
 
 std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {

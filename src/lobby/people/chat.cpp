@@ -290,8 +290,8 @@ void Chat::watch(const ChatMessage& message) {
       [this, uuid = message.arena_uuid](const RecordPtr& answer) {
         if (!answer || member(*answer, "duel").is_null()) return;
         const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Chat>(),
-                                       [this, duel] { launchReplay(client_, duel); });
+        client_.frame.closeModalDialog(
+            client_.dialogs.get<Dialog_Chat>(), [this, duel] { launchReplay(client_, duel); }, true);
       });
 }
 
