@@ -149,6 +149,7 @@ void ClanHall::purchase(const std::string& sku, const Requests::Price& price, co
         }
         const auto& kind = *client_.items.find<InventoryBuildingSKU>(sku);
         clan->putNewInventoryBuilding(kind);
+        client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
         client_.gui.sounds.Play("gui_purchase_complete");
         clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
         client_.gui.sounds.Play("construction", {.volume = 0.75});

@@ -71,6 +71,7 @@ void Buildings::build(const std::string& type, const Requests::Price& price,
         client_.requests.applyTotals(*answer);
         for (const auto& [resource, amount] : price)
           client_.track.Purchase("build_building", resource, amount);
+        home_.updateLobby();
         client_.gui.sounds.Play("construction", {.volume = 0.75});
         client_.requests.showNoticeBox(client_.language.tr(captions::success),
                                        builtText(*client_.session, *kind), on_close);
