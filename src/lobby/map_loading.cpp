@@ -6,7 +6,9 @@
 namespace lobby {
 
 void showMapLoading(Client& client, std::function<void()> on_tick) {
-  client.frame.showScreen(client.screens.get<Screen_WorldMapLoading>(), {.on_tick = std::move(on_tick)});
+  Screen_WorldMapLoading& screen = client.screens.get<Screen_WorldMapLoading>();
+  screen.wg_panel.visible = true;
+  client.frame.showScreen(screen, {.on_tick = std::move(on_tick)});
 }
 
 void closeMapLoading(Client& client) {

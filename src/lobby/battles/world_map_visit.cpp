@@ -46,6 +46,7 @@ void WorldMapVisit::showWorldMap(bool reenter) {
 }
 
 void WorldMapVisit::load(bool reenter) {
+  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
   const std::optional<double> lost_to = client_.options.lost_to;
   if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
@@ -143,6 +144,8 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     });
   };
   frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = [this] { putAway(); }});
+  // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
+  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
 
 // Exploring

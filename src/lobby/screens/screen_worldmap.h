@@ -38,6 +38,8 @@ class Screen_WorldMapLoading : public Screen {
  public:
   explicit Screen_WorldMapLoading(Gui& gui) : Screen(gui, "asset_dlg_loading_worldmap") {}
   std::optional<std::string_view> title() const override { return ""; }
+
+  DisplayObject& wg_panel = child("wg_panel");  // hidden unless a map is loading
 };
 
 }  // namespace lobby
