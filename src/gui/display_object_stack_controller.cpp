@@ -51,6 +51,7 @@ void DisplayObjectStackController::show(Element& element, Showing showing, doubl
   ASSERT(objectOnTop() != &element, "it is shown already");
   const auto coming = std::make_shared<StackElement>(hold(element), std::move(showing));
   fill(coming);
+  keepsShade_ = duration_ * timescale_ == 0 && changedAt_ == gui_.loop.clock.now();
   timescale_ = timescale;
   if (stack_.empty()) {
     raiseTint();
@@ -167,7 +168,7 @@ void DisplayObjectStackController::update() {
   for (const auto& role : {upper_, lower_}) {
     if (role) pose(*role, progress);
   }
-  if (stack_.empty()) updateTint(state_ == State::show ? progress : 1 - progress);
+  if (stack_.empty()) updateTint(state_ == State::hide ? 1 - progress : keepsShade_ ? 1 : progress);
   if (progress < 1) return;
   upper_.reset();
   lower_.reset();

@@ -114,6 +114,7 @@ class DisplayObjectStackController {
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
+  bool keepsShade_ = false;  // since the last element was hidden in this frame, without a transition
   double changeSeenAt_ = 0;  // milliseconds of the program's clock: after a sleep the game's runs fast
   std::optional<Role> upper_, lower_;
   Entry coming_, leaving_;  // during a transition
