@@ -151,7 +151,7 @@ void Database::setPatience(int milliseconds) { sqlite3_busy_timeout(connection_.
 void Database::bringUpToDate(int form) {
   if (form < 2) {  // players were searched by reading all of them
     run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
-    run("INSERT INTO ratings SELECT id, "
+    run("INSERT INTO ratings (id, rating) SELECT id, "
         "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
     run("CREATE INDEX ratings_by_value ON ratings (rating, id)");
   }
@@ -320,7 +320,7 @@ void Database::save(Table table, const std::string& id, const runtime::Record& r
             " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
         {id, text});
     if (table == Table::players && (!known || ratingOf(record) != formerRating)) {
-      run("INSERT INTO ratings VALUES (?, ?) ON CONFLICT DO UPDATE SET rating = excluded.rating",
+      run("INSERT INTO ratings (id, rating) VALUES (?, ?) ON CONFLICT DO UPDATE SET rating = excluded.rating",
           {id, std::to_string(ratingOf(record))});
     }
     known ? resize(*known, text.size()) : remember(key, record, text.size());
@@ -339,7 +339,7 @@ void Database::remove(Table table, const std::string& id) {
 // Scores
 
 void Database::saveScore(const std::string& list, const Score& score, const char* value) {
-  run("INSERT INTO scores VALUES (?, ?, ?, CAST(? AS INTEGER)) "
+  run("INSERT INTO scores (list, id, name, value) VALUES (?, ?, ?, CAST(? AS INTEGER)) "
       "ON CONFLICT DO UPDATE SET name = excluded.name, value = " +
           std::string(value) + " WHERE name != excluded.name OR value != " + value,
       {list, score.id, score.name, std::to_string(score.value)});
