@@ -405,7 +405,9 @@ void RandomPlayer::sleepAtHome() {
 bool RandomPlayer::homeStays() const {
   const Client& client = this->client();
   const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
-  const bool isMidnight = std::fmod(clock->unixTime() / 1000 + 120, 24 * 3600) < 120;  // when events begin
+  // Events begin at midnight. The game asks about them after a random delay.
+  constexpr double before = 120, after = 240;
+  const bool isMidnight = std::fmod(clock->unixTime() / 1000 + before, 24 * 3600) < before + after;
   const auto ends = [&](const auto& item) {
     const auto* building = dynamic_cast<const InventoryBuilding*>(item.second.get());
     return building && building->upgrade_end_time && *building->upgrade_end_time < soon;
