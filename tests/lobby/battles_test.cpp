@@ -335,8 +335,7 @@ struct DuelsTest : BattlesTest {
 
 // Also if answers get lost: that both have loaded, and some moves
 TEST_F(DuelsTest, endAlikeForBoth) {
-  int lost = 0;
-  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+  server->sessions.leaving = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
     lost += isLost;
     exchange->answer(isLost ? "" : std::move(answer));
@@ -447,7 +446,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
 TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
-  int restarts = 0, lost = 0;
+  int restarts = 0;
   for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
     play(5000 + 15000 * random.next());
     mendLines();
@@ -459,8 +458,8 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
     server.reset();
     play(30000 * random.next());
     startServer();
-    lost = 0;  // everybody comes back at once, and may have to try twice
-    server->sessions.leaving = [&lost](const auto& exchange, std::string answer) {
+    // Everybody comes back at once, and may have to try twice.
+    server->sessions.leaving = [lost = 0](const auto& exchange, std::string answer) mutable {
       const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
       exchange->answer(isLost ? "" : std::move(answer));
     };
