@@ -1,4 +1,4 @@
-# Makes a number of all headers that the battle module shares with whoever opens it:
+# Computes a version number from all headers that the battle module shares with the program that opens it:
 # `cmake -DHEADERS=... -DFILE=... -P interface_version.cmake`
 foreach(header ${HEADERS})
   file(MD5 ${header} hash)
