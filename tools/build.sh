@@ -4,14 +4,14 @@
 missing_packages() {
   local wanted installed
   wanted=$(grep -v '^#' packages.txt | sort)
-  # The list names each package once, so what dpkg knows as installed drops out.
+  # One name a line, without the architecture
   installed=$(dpkg-query -W -f '${binary:Package} ${db:Status-Status}\n' 2>/dev/null |
     sed -n 's/^\([^: ]*\)[^ ]* installed$/\1/p' | sort -u)
   comm -23 <(echo "$wanted") <(echo "$installed")
 }
 
 install_packages() {
-  command -v apt-get >/dev/null || return 0  # other systems have other packages
+  command -v apt-get >/dev/null || return 0  # other systems name their packages differently
   local packages as_root=()
   packages=$(missing_packages)
   [ -n "$packages" ] || return 0
@@ -30,11 +30,11 @@ build_morvane() {
   cmake --build build "$@"
 }
 
-# Builds what ./run starts, unless that would harm a game that runs, or can't be. Handle 7 is the build
-# folder, and ends with a lock on it that others can share.
+# Builds the programs that ./run starts, unless a game is running or the build folder is read-only. File descriptor 7
+# is the build folder; it has a shared lock on it afterwards.
 build_game() {
   local closed
-  until flock -w 0.7 7; do  # a game server ends a moment after its last game
+  until flock -w 0.7 7; do  # waits, since a game server ends a moment after its last game
     if flock -n -s 7; then
       [ -x build/morvane ] || break
       echo "Another game runs, so this one starts as it was built."
@@ -47,7 +47,7 @@ build_game() {
   if [ -x build/morvane ] && [ -n "$closed" ]; then
     echo "$closed can't be written to, so the game starts as it was built."
   else
-    build_morvane --target game 7>&-  # nothing that it starts may keep the lock
+    build_morvane --target game 7>&-  # no program that it starts may keep the lock
   fi
   flock -s 7
 }
