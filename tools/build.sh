@@ -15,7 +15,7 @@ install_packages() {
   local packages as_root=()
   packages=$(missing_packages)
   [ -n "$packages" ] || return 0
-  echo "Installing:" $packages
+  echo "Installing missing packages:" $packages
   if [ "$(id -u)" -ne 0 ]; then
     as_root=(sudo)
   fi
@@ -37,15 +37,15 @@ build_game() {
   until flock -w 0.7 7; do  # waits, since a game server ends a moment after its last game
     if flock -n -s 7; then
       [ -x build/morvane ] || break
-      echo "Another game runs, so this one starts as it was built."
+      echo "Another game is running, so this one starts without a rebuild. Close all games to rebuild."
       return
     fi
-    echo "Another ./run builds the game; this one waits for it."
+    echo "Another ./run is building the game; waiting for it."
     flock -s 7
   done
   closed=$(find build ! -type l ! -writable -print -quit)
   if [ -x build/morvane ] && [ -n "$closed" ]; then
-    echo "$closed can't be written to, so the game starts as it was built."
+    echo "No write access to $closed, so the game starts without a rebuild."
   else
     build_morvane --target game 7>&-  # no program that it starts may keep the lock
   fi
