@@ -15,7 +15,7 @@ void main() {
   if (texture(stage0, coordinates).a < 0.5) discard;
 #endif
 #ifdef GROUND
-  // 0 is its colour, 1 that of the distance into which it fades, which begins at the last number.
+  // 0 is the ground's colour, 1 the colour into which it fades with the distance, completely at the radius w.
   float distant = smoothstep(0.25, 1.0, length(place.xz) / pixelConstants[1].w);
   pixel = vec4(mix(pixelConstants[0].rgb, pixelConstants[1].rgb, distant), 1.0);
 #else

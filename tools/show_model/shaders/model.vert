@@ -9,8 +9,9 @@
 //! attribute 6 POSITION2 MORPHED
 //! attribute 7 NORMALQ2 MORPHED
 #version 300 es
-// Matrices lie here column by column: 0 to the screen, 4 into the world, 7 for normals, 10 for the texture.
-// 12 has the shares of a frame and the next one. From 14 on three for each bone of the chunk.
+// Matrices by their first constant, column by column: 0 to the screen, 4 to the world, 7 for normals, 10 for the
+// texture. 12 contains the weights of an animation's frame and the next one. From 14 on, each bone of the chunk has
+// three constants.
 layout(std140) uniform VertexConstants { vec4 vertexConstants[128]; };
 layout(location = 0) in vec3 position;
 layout(location = 1) in vec3 normal;
@@ -49,6 +50,6 @@ void main() {
   coordinates = vec2(dot(vec3(texture1, 1.0), vertexConstants[10].xyz),
                      dot(vec3(texture1, 1.0), vertexConstants[11].xyz));
   vec4 shown = vec4(through(point, 0), dot(point, vertexConstants[3]));
-  // Depths come from 0 to 1, and the first row of a texture that is drawn into is its top.
+  // Depths range from 0 to 1, and the first row of a texture that is drawn into is its top.
   gl_Position = vec4(shown.x, -shown.y, 2.0 * shown.z - shown.w, shown.w);
 }
