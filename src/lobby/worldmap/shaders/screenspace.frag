@@ -5,7 +5,7 @@
 //! stage 1 USE_TEX2
 #version 300 es
 precision highp float;
-uniform highp sampler2D stage0;  // at a lower precision software drivers miss their faster way
+uniform highp sampler2D stage0;  // software drivers are slower at a lower precision
 uniform highp sampler2D stage1;
 in vec4 color;
 in vec2 place1;
