@@ -23,7 +23,7 @@ struct Table {
 
   Table() {
     session.map_filename = "l1_morv_5x5";
-    lobby.heard = [this](const std::string& command, const auto&) {
+    lobby.commandReceived = [this](const std::string& command, const auto&) {
       finished |= command == "loading.finish";
     };
   }

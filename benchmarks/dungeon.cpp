@@ -41,7 +41,7 @@ struct Table {
   std::unique_ptr<battle::Main> main;
 
   explicit Table(const char* mode) : session(sessions.make(mode)) {
-    lobby.heard = [](auto&, auto&) {};
+    lobby.commandReceived = [](auto&, auto&) {};
   }
   battle::Game& start() {
     main = std::make_unique<battle::Main>(application, application.stage, lobby, session, assets);

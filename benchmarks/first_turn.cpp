@@ -42,7 +42,7 @@ static void firstTurn(benchmark::State& state) {
     application.random.seed(1);
     const bridge::Session session = host::Sessions(application).make();
     host::WillingLobby lobby(application);
-    lobby.heard = [](const std::string&, const runtime::Record&) {};
+    lobby.commandReceived = [](const std::string&, const runtime::Record&) {};
     bridge::BattleAssets assets;
     const auto turn = [&] {
       const auto start = Clock::now();

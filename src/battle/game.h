@@ -145,7 +145,9 @@ class Game : public runtime::Container {
   // Time. Pending calls are cancelled when the battle ends.
   double gamespeed = 1;  // speed of the scene; 1 is normal
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
-  void next(std::function<void()> call) { calls_.next(std::move(call)); }  // in the next turn of the loop
+  void next(std::function<void()> call) {
+    calls_.inNextTurn(std::move(call));
+  }  // in the next turn of the loop
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
   const std::shared_ptr<Done::Guard>& guard() const { return guard_; }
 

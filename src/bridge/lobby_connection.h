@@ -56,8 +56,8 @@ using Event = std::variant<OpponentBootstrapped, EnemyTurn, Endgame, Chat, Enemy
 // them, and does so inside the closing ones (marked). What it is handed it may keep as long as it likes.
 class LobbyConnection {
  public:
-  using Answer = Callback<bool>;
-  using Events = Callback<const Event&>;
+  using AnswerCallback = Callback<bool>;
+  using EventCallback = Callback<const Event&>;
 
   virtual ~LobbyConnection() = default;
   virtual bool isEmulation() const { return false; }  // nobody hears the commands
@@ -65,7 +65,7 @@ class LobbyConnection {
   // Loading
   virtual void LoadingProcess_OnStart(unsigned resources) = 0;
   virtual void LoadingProcess_OnResourceLoaded() = 0;
-  virtual void LoadingProcess_OnFinish(Events events) = 0;  // the battle stands, and takes events
+  virtual void LoadingProcess_OnFinish(EventCallback events) = 0;  // the battle stands, and takes events
   virtual bool enemyBootstrapAlreadyFinished() = 0;
   virtual void MultiplayerPvPSession_BootstrapFinished() = 0;
 
@@ -87,11 +87,11 @@ class LobbyConnection {
     unsigned cardIndex = 0;
     std::string drawnCardID;
   };
-  virtual void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) = 0;
-  virtual void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) = 0;
-  virtual void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) = 0;
+  virtual void MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) = 0;
+  virtual void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) = 0;
+  virtual void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) = 0;
   virtual void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                                       Answer answer) = 0;
+                                                       AnswerCallback answer) = 0;
   virtual void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() = 0;
   virtual void MultiplayerPvPSession_Chat(int emote) = 0;
   virtual void MultiplayerPvPSession_Retreat() = 0;
@@ -124,14 +124,16 @@ class DetachedLobby : public LobbyConnection {
 
   void LoadingProcess_OnStart(unsigned) override {}
   void LoadingProcess_OnResourceLoaded() override {}
-  void LoadingProcess_OnFinish(Events) override {}
+  void LoadingProcess_OnFinish(EventCallback) override {}
   bool enemyBootstrapAlreadyFinished() override { return true; }
   void MultiplayerPvPSession_BootstrapFinished() override {}
 
-  void MultiplayerPvPSession_MyMove(const Move&, Answer answer) override { answer(true); }
-  void MultiplayerPvPSession_PassMyTurn(const PassedTurn&, Answer answer) override { answer(true); }
-  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override { answer(true); }
-  void MultiplayerPvPSession_CheckEndgameState(unsigned, unsigned, Answer answer) override { answer(true); }
+  void MultiplayerPvPSession_MyMove(const Move&, AnswerCallback answer) override { answer(true); }
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn&, AnswerCallback answer) override { answer(true); }
+  void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) override { answer(true); }
+  void MultiplayerPvPSession_CheckEndgameState(unsigned, unsigned, AnswerCallback answer) override {
+    answer(true);
+  }
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {}
   void MultiplayerPvPSession_Chat(int) override {}
   void MultiplayerPvPSession_Retreat() override {}

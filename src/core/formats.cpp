@@ -162,10 +162,10 @@ std::string TruncateName(std::string_view first_name, std::string_view last_name
   const bool hasFirst = runtime::length(first_name) >= 2, hasLast = runtime::length(last_name) >= 2;
   if (hasLast) {
     std::string withInitial(last_name);
-    if (hasFirst) withInitial += " " + runtime::cut(first_name, 0, 1) + ".";
+    if (hasFirst) withInitial += " " + runtime::substring(first_name, 0, 1) + ".";
     if (runtime::length(withInitial) < max_len) return withInitial;
   }
-  return runtime::cut(hasLast ? last_name : first_name, 0, max_len - 3) + "...";
+  return runtime::substring(hasLast ? last_name : first_name, 0, max_len - 3) + "...";
 }
 
 std::string TruncateCompositeName(std::string_view name, std::size_t max_len) {

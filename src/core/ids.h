@@ -23,7 +23,7 @@ class ObjectIds {
 };
 
 // Texts that tell things apart on all devices. Anybody may guess them; for secrets there is
-// runtime::randomDigits.
+// runtime::randomHexDigits.
 class Guids {
  public:
   Guids(runtime::Random& random, const runtime::Clock& clock);

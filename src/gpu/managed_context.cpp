@@ -26,7 +26,7 @@ bool Resource::makeCurrent() const { return context_.makeCurrent(); }
 ManagedContext3D::ManagedContext3D(runtime::Application& application, Options options)
     : application_(application), options_(options) {
   if (!application_.window()) return;
-  device_ = application_.window()->device();
+  device_ = application_.window()->deviceNumber();
   makeCurrent();
   makeDevice();
 }
@@ -48,7 +48,7 @@ ManagedContext3D::~ManagedContext3D() {
 
 bool ManagedContext3D::makeCurrent() const {
   runtime::Window* window = application_.window();
-  if (!window || window->device() != device_) return false;
+  if (!window || window->deviceNumber() != device_) return false;
   window->makeCurrent();
   return true;
 }
@@ -67,7 +67,7 @@ void ManagedContext3D::makeDevice() {
 
 // Names of the lost device mean nothing now, or something else.
 void ManagedContext3D::recover() {
-  device_ = application_.window()->device();
+  device_ = application_.window()->deviceNumber();
   makeCurrent();
   width_ = height_ = 0;
   drawn_ = shown_ = {};

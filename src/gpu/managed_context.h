@@ -33,7 +33,7 @@ class ManagedContext3D {
 
   std::function<void()> recreated;  // the device was lost, and all is there again
 
-  bool isLost() const { return application_.window() && application_.window()->device() != device_; }
+  bool isLost() const { return application_.window() && application_.window()->deviceNumber() != device_; }
 
   // A frame begins with Clear. Present shows it beneath the stage until the next one; meanwhile nobody else
   // may draw in the window's context.

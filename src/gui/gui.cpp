@@ -25,7 +25,8 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       layouts(*this) {
   application.stage.addChild(displayList.container());
   constexpr int beforeLessons = 1;  // which go on when the right thing has been clicked
-  taps_ = application.stage.filter.add([this](runtime::PointerEvent& event) { hear(event); }, beforeLessons);
+  taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { hear(event); },
+                                              beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
   frames_ = application.stage.frame.add([this](double) { beginPauses(); }, last);
 }

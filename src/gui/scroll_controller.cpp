@@ -282,7 +282,7 @@ void ScrollController::press(Point position) {
 void ScrollController::move(Point position) {
   if (mayTap_) {
     const Point way = position - finger_;
-    const double rest = gui_.application.stage.unsteadiness();
+    const double rest = gui_.application.stage.tapTolerance();
     if (way.length() <= rest) return;
     mayTap_ = false;
     lastFinger_ = finger_ + way * (rest / way.length());  // or the list would jump

@@ -28,7 +28,7 @@ void TextField::fit() {
   runtime::TextField::setText(whole_);
   if (overflow_ == Overflow::smaller) shrinkToFit(style.boxWidth, style.boxHeight);
   for (std::size_t length = runtime::length(whole_); length > 1 && !fits(); --length) {
-    runtime::TextField::setText(runtime::cut(whole_, 0, length - 1) + "...");
+    runtime::TextField::setText(runtime::substring(whole_, 0, length - 1) + "...");
   }
 }
 

@@ -89,11 +89,11 @@ bridge::Session loadFiles(runtime::Application& application,
       application.log.write(error.what());
     }
   }
-  const auto standIn = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
+  const auto placeholder = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
   const auto complete = [&](const auto& cards) {
     for (const bridge::CardEntry& card : cards) {
       const bool hasPicture = bridge::kindOf(card.id) >= 0;
-      if (hasPicture && session.cardImages.try_emplace(card.id, standIn).second)
+      if (hasPicture && session.cardImages.try_emplace(card.id, placeholder).second)
         application.log.write("there is no picture assets/cards/" + card.id + ".png");
     }
   };

@@ -7,7 +7,7 @@
 namespace host {
 
 WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
-  heard = [](const std::string& command, const runtime::Record& arguments) {
+  commandReceived = [](const std::string& command, const runtime::Record& arguments) {
     if (command == "loading.resource_loaded") return;  // comes for each of 400 files
     std::string line = command;
     for (const auto& argument : arguments) {
@@ -25,11 +25,11 @@ template <class... Values>
 void WillingLobby::say(const char* command, const Values&... values) {
   runtime::Record arguments = runtime::Record::array();
   (arguments.push_back(values), ...);
-  heard(command, arguments);
+  commandReceived(command, arguments);
 }
 
-void WillingLobby::agree(Answer answer) {
-  calls_.next([answer = std::move(answer)] { answer(true); });
+void WillingLobby::agree(AnswerCallback answer) {
+  calls_.inNextTurn([answer = std::move(answer)] { answer(true); });
 }
 
 void WillingLobby::push(const bridge::Event& event) { events_(event); }
@@ -46,7 +46,7 @@ void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
   say("loading.start", resources);
 }
 void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }
-void WillingLobby::LoadingProcess_OnFinish(Events events) {
+void WillingLobby::LoadingProcess_OnFinish(EventCallback events) {
   events_ = std::move(events);
   say("loading.finish");
 }
@@ -58,27 +58,27 @@ void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { say("bootstrap.fi
 
 // A duel against a player
 
-void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
+void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
   say("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
       move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOf(move.extra));
   agree(std::move(answer));
 }
-void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
+void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
   say("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
   agree(std::move(answer));
 }
-void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
+void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   say("multiplayerpvp.skip_turn");
   agree(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                                           Answer answer) {
+                                                           AnswerCallback answer) {
   say("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   agree(std::move(answer));
   const char* type = myHealth == enemyHealth  ? bridge::result::DRAW
                      : myHealth > enemyHealth ? bridge::result::VICTORY
                                               : bridge::result::DEFEAT;
-  calls_.next([this, type] { push(bridge::Endgame{type}); });  // the server's verdict
+  calls_.inNextTurn([this, type] { push(bridge::Endgame{type}); });  // the server's verdict
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }

@@ -13,22 +13,22 @@ class WillingLobby : public bridge::LobbyConnection {
   explicit WillingLobby(runtime::Application& application);
 
   // Each command with its arguments; prints them unless somebody else listens.
-  std::function<void(const std::string& command, const runtime::Record& arguments)> heard;
+  std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
   std::function<void()> closed;  // after a closing command has been printed; destroys the battle
 
   void push(const bridge::Event& event);  // to the battle, if there is one
 
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
-  void LoadingProcess_OnFinish(Events events) override;
+  void LoadingProcess_OnFinish(EventCallback events) override;
   bool enemyBootstrapAlreadyFinished() override;
   void MultiplayerPvPSession_BootstrapFinished() override;
 
-  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override;
-  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override;
-  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override;
+  void MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) override;
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) override;
+  void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) override;
   void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                               Answer answer) override;
+                                               AnswerCallback answer) override;
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override;
   void MultiplayerPvPSession_Chat(int emote) override;
   void MultiplayerPvPSession_Retreat() override;
@@ -48,7 +48,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void LogToConsole(const std::string& text) override;
 
  protected:
-  virtual void agree(Answer answer);
+  virtual void agree(AnswerCallback answer);
 
  private:
   template <class... Values>
@@ -57,7 +57,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void runStep(bridge::FirstDuelStep step);
 
   runtime::DelayedCalls calls_;
-  Events events_;
+  EventCallback events_;
   bool soundOn_ = true;
   bridge::Callback<bridge::FirstDuelStep> nextStep_;
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;

@@ -126,12 +126,12 @@ Client::Client(runtime::Application& application, Options options)
   };
   funnel.NewStage(MainFunnelStages::APPMAIN);
 
-  application.stage.staysAwake = true;
+  application.stage.keepsScreenOn = true;
   application.frameRate = platform::StaticConfig::LOBBY_FRAMERATE;
   application.errors.handler = [this](const std::string& message) { reportError(message); };
   listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
   listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
-  listeners_.push_back(application.stage.filter.add([this](const runtime::PointerEvent& event) {
+  listeners_.push_back(application.stage.pointerFilter.add([this](const runtime::PointerEvent& event) {
     using Event = runtime::PointerEvent;
     if (event.kind == Event::over || event.kind == Event::out)
       return;  // things come and go by themselves, too

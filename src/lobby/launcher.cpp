@@ -198,7 +198,7 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
         explain({"", ""});
         *isIn = true;
         if (former.account && former.account != login_.account) former.account->login_api->logout();
-        later_.next([user = login_.user, answer] { answer(user); });
+        later_.inNextTurn([user = login_.user, answer] { answer(user); });
       },
       [=, this](const std::string& error) {
         unreachable_.cancel();
@@ -227,7 +227,7 @@ void Launcher::refused(const std::string& error, const Login& former, const Logg
     }
     return;
   }
-  later_.next([=, this] {
+  later_.inNextTurn([=, this] {
     login_ = {};
     if (!former.account) return answer({});
     connect(former, [=, this](const std::optional<User>& user) {

@@ -35,7 +35,7 @@ static void showIcon(runtime::Application& application) {
 }
 
 int main(int count, char** words) {
-  runtime::outliveBrokenOutput();
+  runtime::ignoreOutputSignals();
   return runtime::runProgram(count, words, "Morvane", [](auto& application, const auto& arguments) {
     showIcon(application);
     return std::make_shared<lobby::Client>(application, optionsOf(arguments));

@@ -32,7 +32,7 @@ void Preparation::collect() {
   const runtime::TexturePtr background = gui.picture(Frame::background);
   for (const runtime::TexturePtr& texture : gui.picturesInUse()) {
     if (std::ranges::count(preloaders, texture) > 0 && texture != background) continue;
-    texture->picture()->staysReady = true;
+    texture->picture()->staysInGraphicsMemory = true;
     if (sizeOf(texture) > large) pictures_.push_back(texture);
   }
   std::ranges::sort(pictures_, {}, sizeOf);

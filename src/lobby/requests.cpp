@@ -134,7 +134,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     shade();
     show();
     runtime::Stage& stage = client_.application.stage;
-    filter_ = stage.filter.add([this](runtime::PointerEvent& event) {
+    filter_ = stage.pointerFilter.add([this](runtime::PointerEvent& event) {
       const auto holds = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };

@@ -17,7 +17,7 @@ static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
   const auto side = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
   const auto paint = [picture](runtime::Picture& small) {
     small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
-    picture->forget();
+    picture->freePixels();
   };
   return std::make_shared<runtime::Picture>(side(picture->width()), side(picture->height()), paint, true);
 }

@@ -25,7 +25,7 @@ void LongPollingTransport::poll(Envelope envelope, double patience) {
   start(&LongPollingTransport::poll_, std::move(envelope), maxNetworkDelay + patience);
 }
 
-void LongPollingTransport::sendLast(const Envelope& envelope) { client_.send(request(envelope)).letGo(); }
+void LongPollingTransport::sendLast(const Envelope& envelope) { client_.send(request(envelope)).detach(); }
 
 runtime::HttpRequest LongPollingTransport::request(const Envelope& envelope) const {
   runtime::HttpRequest request{.url = envelope.url,

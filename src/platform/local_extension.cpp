@@ -61,7 +61,7 @@ static std::string readIdentity(const std::filesystem::path& file) {
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
   if (folder) flock(dirfd(folder.get()), LOCK_EX);
   if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
-  identity = runtime::randomDigits();
+  identity = runtime::randomHexDigits();
   runtime::writeDurably(file, identity + "\n");
   return identity;
 }
@@ -133,7 +133,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
     const Record& result = runtime::member(answer, textOf(arguments.at(1)));
     if (result.is_null()) return nullptr;
     const std::string id = "result" + std::to_string(++results_);
-    events_.next([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
+    events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
     return id;
   } else if (call->success && !answers_->contains(name) && store &&
              store(name, arguments, [this, call](const std::string* carried) {
@@ -149,7 +149,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
 }
 
 void LocalExtension::tell(const char* code, std::string carried) {
-  events_.next(
+  events_.inNextTurn(
       [this, code, carried = std::move(carried)] { status.dispatch(application_.errors, code, carried); });
 }
 

@@ -136,7 +136,7 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
 void TestStore::pay(const std::string& product, const std::string& payload, const Answer& answer) {
   try {
     std::filesystem::create_directories(folder_);
-    const std::string id = runtime::randomDigits();
+    const std::string id = runtime::randomHexDigits();
     const std::filesystem::path receipt = folder_ / (id + ".receipt");
     runtime::writeDurably(receipt, Record{{"id", id}, {"product", product}, {"payload", payload}}.dump());
     book(receipt, [answer] {

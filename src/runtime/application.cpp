@@ -84,7 +84,7 @@ Application::Application(Options options)
 
 Application::~Application() {
   stage.removeChildren();
-  freeEnded();
+  freeReleased();
 }
 
 void Application::turn() {
@@ -101,15 +101,15 @@ void Application::turn() {
   stage.frame.dispatch(errors, seconds);
   mixer.completeFinished();
   if (window_) errors.guard([&] { framesDrawn_ += window_->draw(stage, now); });
-  freeEnded();
+  freeReleased();
 }
 
 void Application::serve() {
   network.serve();
-  loading.dispatch(errors);
+  poll.dispatch(errors);
 }
 
-void Application::freeEnded() {
+void Application::freeReleased() {
   while (!released_.empty()) std::exchange(released_, {}).clear();
   for (const auto& call : std::exchange(afterRelease_, {})) errors.guard(call);
 }

@@ -94,7 +94,7 @@ class Application {
   Network network;
   // For loads and answers that arrive bit by bit: dispatched first in each turn, and between two turns as
   // soon as something has come.
-  Signal<> loading;
+  Signal<> poll;
   // An iPhone's push service has named this device.
   Signal<const std::string& /*token*/> pushSubscribed;
 
@@ -103,7 +103,7 @@ class Application {
 
  private:
   void serve();
-  void freeEnded();
+  void freeReleased();
 
   std::filesystem::path folder_, userFolder_;
   int framesDrawn_ = 0;

@@ -32,7 +32,7 @@ void Assets::load(std::function<void(double)> progress, std::function<void(const
   progress_ = std::move(progress);
   loaded_ = std::move(loaded);
   done_ = 0;
-  loading_ = std::make_shared<Listener>(application_.loading.add([this] { loadSome(); }));
+  loading_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
 }
 
 void Assets::loadSome() {

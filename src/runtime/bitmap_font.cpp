@@ -29,7 +29,7 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
   }
 }
 
-FontPtr BitmapFont::standIn() {
+FontPtr BitmapFont::placeholder() {
   pugi::xml_document description;
   description.load_string(R"(
       <font><info size="16"/><common lineHeight="20"/><chars>

@@ -16,7 +16,7 @@ class BitmapFont : public Font {
   };
 
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
-  static FontPtr standIn();  // shows a box for every character
+  static FontPtr placeholder();  // shows a box for every character
 
   const Character* character(char32_t code) const;  // none for an unknown one
   double kerning(char32_t first, char32_t second) const;

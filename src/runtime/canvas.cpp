@@ -85,7 +85,7 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
 }
 
 void Canvas::fill(const Ground& ground, int width, int height) {
-  const TexturePages::Place& white = pages_.find(*white_);
+  const TexturePages::Place& white = pages_.findOrUpload(*white_);
   const auto part = ground.texture ? std::array<float, 4>{0, 0, 1, 1} : white.part({0.5, 0.5, 0, 0});
   now_.open({.blend = Batch::opaque, .page = {ground.texture ? ground.texture : white.page, Page::sharp}});
   for (const int x : {-ground.left, width - ground.left}) {
@@ -118,7 +118,7 @@ void Canvas::draw(const DisplayObject& child) {
 }
 
 void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha) {
-  const TexturePages::Place& page = pages_.find(*white_);
+  const TexturePages::Place& page = pages_.findOrUpload(*white_);
   const auto middle = page.part({0.5, 0.5, 0, 0});
   Quad quad;
   for (int i = 0; i < 4; ++i) {
@@ -136,7 +136,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle box{-texture.frame().x * unit, -texture.frame().y * unit, region.width * unit,
                       region.height * unit};
   const Matrix toStage = state_.place * place;
-  const TexturePages::Place& page = pages_.find(texture, smoothing ? halvingsFor(toStage, unit) : 0);
+  const TexturePages::Place& page = pages_.findOrUpload(texture, smoothing ? halvingsFor(toStage, unit) : 0);
   // Where a pixel of the stage lies between two of a sharp picture, rounding must not choose: it may differ
   // in each part that is painted anew.
   const double aside = smoothing ? 0 : 0.01;
@@ -241,7 +241,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
 
   // The map lies over the object's top left corner.
   const Texture& map = *filter.map;
-  const TexturePages::Place& page = pages_.find(map);
+  const TexturePages::Place& page = pages_.findOrUpload(map);
   const Rectangle region = map.region();
   const Rectangle onMap{region.x - (reachX + filter.mapOffset.x) * map.scale(),
                         region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),

@@ -26,7 +26,7 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   child->parent_ = this;
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
   const auto added = *children_.insert(place, std::move(child));  // it may leave when it hears of the stage
-  if (Stage* stage = this->stage()) added->tellStage(*stage, true);
+  if (Stage* stage = this->stage()) added->notifyStageChange(*stage, true);
 }
 
 void Container::removeChild(DisplayObject& child) {
@@ -36,7 +36,7 @@ void Container::removeChild(DisplayObject& child) {
   children_.erase(children_.begin() + index);
   Stage* const stage = this->stage();
   kept->parent_ = nullptr;
-  if (stage) kept->tellStage(*stage, false);
+  if (stage) kept->notifyStageChange(*stage, false);
 }
 
 void Container::removeChildren() {
@@ -137,11 +137,12 @@ void Container::draw(Canvas& canvas) const {
 }
 
 // Whoever hears of the change may change the tree in turn.
-void Container::tellStage(Stage& stage, bool reached) {
-  DisplayObject::tellStage(stage, reached);
+void Container::notifyStageChange(Stage& stage, bool reached) {
+  DisplayObject::notifyStageChange(stage, reached);
   const auto children = children_;
   for (const auto& child : children) {
-    if (child->parent_ == this && (this->stage() != nullptr) == reached) child->tellStage(stage, reached);
+    if (child->parent_ == this && (this->stage() != nullptr) == reached)
+      child->notifyStageChange(stage, reached);
   }
 }
 

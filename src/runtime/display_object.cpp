@@ -29,7 +29,7 @@ void DisplayObject::removeFromParent() {
   if (parent_) parent_->removeChild(*this);
 }
 
-void DisplayObject::tellStage(Stage& stage, bool reached) {
+void DisplayObject::notifyStageChange(Stage& stage, bool reached) {
   if (!reached) stage.forget(*this);
   if (!reached && stage.focus.lock().get() == this) stage.focus.reset();
   if (signals_) (reached ? signals_->reachedStage : signals_->leftStage).dispatch(stage.errors_);

@@ -81,7 +81,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   friend class Stage;
   struct Signals;
   Signals& signals();
-  virtual void tellStage(Stage& stage, bool reached);
+  virtual void notifyStageChange(Stage& stage, bool reached);
 
   Container* parent_ = nullptr;
   std::unique_ptr<Signals> signals_;

@@ -29,7 +29,7 @@ struct Done::State {
 };
 
 Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
-    : state_(std::allocate_shared<State>(Memory<State>(guard), guard, std::move(call))) {}
+    : state_(std::allocate_shared<State>(Allocator<State>(guard), guard, std::move(call))) {}
 
 void Done::operator()() const {
   if (!*this) return;

@@ -22,18 +22,18 @@ class Done {
   };
   // For what every pass makes anew: it uses the guard's memory again, and keeps it that long.
   template <class T>
-  struct Memory {
+  struct Allocator {
     using value_type = T;
-    explicit Memory(std::shared_ptr<Guard> guard) : guard(std::move(guard)) {}
+    explicit Allocator(std::shared_ptr<Guard> guard) : guard(std::move(guard)) {}
     template <class Other>
-    Memory(const Memory<Other>& other) : guard(other.guard) {}
+    Allocator(const Allocator<Other>& other) : guard(other.guard) {}
     T* allocate(std::size_t count) {
       return static_cast<T*>(guard->memory.allocate(count * sizeof(T), alignof(T)));
     }
     void deallocate(T* place, std::size_t count) {
       guard->memory.deallocate(place, count * sizeof(T), alignof(T));
     }
-    bool operator==(const Memory&) const = default;
+    bool operator==(const Allocator&) const = default;
     std::shared_ptr<Guard> guard;
   };
 

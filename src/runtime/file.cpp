@@ -62,7 +62,7 @@ void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
   throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(errno));
 }
 
-std::string randomDigits() {
+std::string randomHexDigits() {
   std::array<unsigned char, 16> bits;
   if (getrandom(bits.data(), bits.size(), 0) != static_cast<ssize_t>(bits.size())) {
     throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));

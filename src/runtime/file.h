@@ -14,6 +14,6 @@ void writeFile(const std::filesystem::path& file,
 // The same, and it outlasts a power cut once this has returned. Nobody but the user may read the file.
 void writeDurably(const std::filesystem::path& file, std::string_view bytes);
 
-std::string randomDigits();  // 32 that nobody can guess, of 0 to f: names what never repeats
+std::string randomHexDigits();  // 32 that nobody can guess, of 0 to f: names what never repeats
 
 }  // namespace runtime

@@ -40,7 +40,7 @@ void FrameChanges::find(const Frame& last, const Frame& now) {
   }
 }
 
-bool FrameChanges::isMost() const {
+bool FrameChanges::isMostlyNew() const {
   return std::count(isNew.begin(), isNew.begin() + now->numQuads, true) > now->numQuads * 9L / 10;
 }
 

@@ -10,7 +10,7 @@ namespace runtime {
 struct FrameChanges {
   // Both have to last as long as this is used.
   void find(const Frame& last, const Frame& now);
-  bool isMost() const;  // hardly a quad stays
+  bool isMostlyNew() const;  // hardly a quad stays
 
   const Frame *last = nullptr, *now = nullptr;
   std::vector<int> places;  // of the last one's quads in the new one, in rising order; -1: it has gone

@@ -40,7 +40,7 @@ class HttpCall {
   ~HttpCall() { cancel(); }
 
   void cancel();
-  void letGo() { exchange_.reset(); }  // the request goes on, and its answer is still told
+  void detach() { exchange_.reset(); }  // the request goes on, and its answer is still told
 
  private:
   friend class HttpClient;

@@ -21,10 +21,10 @@ InputField::InputField(FontPtr font, std::string text, Style style)
 
 void InputField::listen(Stage& stage) {
   constexpr int first = 1;  // other listeners don't take what is typed for a command
-  onStage_.push_back(stage.filter.add([this](PointerEvent& event) { hear(event); }));
-  onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { hear(event); }, first));
+  onStage_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
+  onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, first));
   onStage_.push_back(stage.typed.add([this](const std::string& text) {
-    if (isWaiting()) write(text);
+    if (receivesKeys()) write(text);
   }));
   onStage_.push_back(stage.frame.add([this](double seconds) { sinceMove_ += seconds; }));
 }
@@ -49,7 +49,7 @@ void InputField::dropFocus() {
   if (hasFocus()) stage()->focus.reset();
 }
 
-bool InputField::isWaiting() const {
+bool InputField::receivesKeys() const {
   for (const DisplayObject* object = this; object; object = object->parent()) {
     if (!object->visible) return false;
   }
@@ -103,10 +103,10 @@ void InputField::select(std::size_t first, std::size_t last) {
 
 std::string InputField::selectedText() const {
   const auto [first, last] = std::minmax(anchor_, caret_);
-  return cut(text(), first, last - first);
+  return substring(text(), first, last - first);
 }
 
-void InputField::hear(PointerEvent& event) {
+void InputField::handle(PointerEvent& event) {
   const bool isOwn = event.target == this;
   if (event.kind == PointerEvent::press) {
     isHeld_ = isOwn;
@@ -140,8 +140,8 @@ std::size_t InputField::wordEnd(std::size_t place, int direction) const {
 
 // Keys
 
-void InputField::hear(KeyEvent& event) {
-  if (!isWaiting()) return;
+void InputField::handle(KeyEvent& event) {
+  if (!receivesKeys()) return;
   const auto self = shared_from_this();  // whoever hears of it may end this object
   if (event.code != keyBack) event.stop();
 

@@ -38,11 +38,11 @@ class InputField : public TextField {
 
  private:
   void listen(Stage& stage);
-  bool isWaiting() const;  // for what is typed
+  bool receivesKeys() const;  // for what is typed
   void focusNext(bool backwards);
 
-  void hear(PointerEvent& event);
-  void hear(KeyEvent& event);
+  void handle(PointerEvent& event);
+  void handle(KeyEvent& event);
   void edit(int code);  // copy, paste and the like
   void write(const std::string& text);
   void replaceSelection(std::u32string_view characters);

@@ -147,7 +147,7 @@ void Mixer::keepDevice() {
     if (opening_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
     isOpen_ = opening_.get();
     if (!isOpen_) return;
-    for (const auto& channel : playing_) goOn(*channel);
+    for (const auto& channel : playing_) resume(*channel);
   }
   if (isOpen_ && lostDevice()) {
     isOpen_ = false;
@@ -212,7 +212,7 @@ void Mixer::playOnDevice(SoundChannel& channel) {
 }
 
 // What repeats begins anew; the rest goes on where it would be by now.
-void Mixer::goOn(SoundChannel& channel) {
+void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;
   const double length = channel.sound().seconds() - channel.start_, passed = (now - channel.begunAt_) / 1000,

@@ -83,7 +83,7 @@ class Mixer {
   static void amplify(int channel, void* stream, int bytes, void* gain);
   void begin(SoundChannel& channel, double start, int repeats);
   void playOnDevice(SoundChannel& channel);
-  void goOn(SoundChannel& channel);  // on a new device
+  void resume(SoundChannel& channel);  // on a new device
   void keepDevice();
   bool openDevice();
   bool lostDevice() const;

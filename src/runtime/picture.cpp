@@ -310,7 +310,7 @@ const Picture::Pixel* Picture::pixels() const {
       paint(const_cast<Picture&>(*this));
     } catch (...) {
       paint_ = std::move(paint);
-      forget();
+      freePixels();
       throw;
     }
     if (paintsAgain_) paint_ = std::move(paint);
@@ -324,7 +324,7 @@ Picture::Pixel* Picture::pixels() {
   return pixels_.data();
 }
 
-void Picture::forget() const {
+void Picture::freePixels() const {
   if (paint_) std::vector<Pixel>().swap(pixels_);
 }
 

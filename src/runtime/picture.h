@@ -23,7 +23,7 @@ class Picture {
   using Paint = std::function<void(Picture&)>;
 
   Picture(int width, int height, Pixel fill = 0);
-  // Paints itself at the first look at a pixel, or again after each forget.
+  // Paints itself at the first look at a pixel, or again after each freePixels.
   Picture(int width, int height, Paint paint, bool paintsAgain = false);
 
   // PNG and JPEG, told by their first bytes. What is broken or too large throws std::runtime_error naming it.
@@ -37,8 +37,8 @@ class Picture {
   Pixel pixel(int x, int y) const;
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
-  void forget() const;  // frees the pixels if they can be painted again
-  bool staysReady = false;  // its copy in the graphics memory never makes room for others
+  void freePixels() const;             // frees the pixels if they can be painted again
+  bool staysInGraphicsMemory = false;  // its copy in the graphics memory never makes room for others
 
   void fill(Pixel color);
   void fill(int x, int y, int width, int height, Pixel color);

@@ -79,7 +79,7 @@ void end(Application& application, std::shared_ptr<void> owner) {
   application.network.finish(patience);
 }
 
-int draw(StartOptions options, const Scene& scene) {
+int draw(StartOptions options, const SceneFactory& scene) {
   constexpr double turn = 1000 / 60.;
   const auto clock = std::make_shared<ManualClock>();
   clock->startedAt = SystemClock().unixTime();
@@ -119,7 +119,7 @@ std::string inLines(std::string text) {
   return text;
 }
 
-int play(StartOptions options, const Scene& scene) {
+int play(StartOptions options, const SceneFactory& scene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
   Application application(options.application);
@@ -144,11 +144,11 @@ static constexpr char startOptions[] = R"(
 )";
 
 // Programs that this one starts don't inherit a handler, as they would a signal that is ignored.
-void outliveBrokenOutput() {
+void ignoreOutputSignals() {
   for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
 }
 
-int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help) {
+int runProgram(int argc, char** argv, const std::string& title, const SceneFactory& scene, const char* help) {
   if (std::any_of(argv + 1, argv + argc, [](const char* word) { return !std::strcmp(word, "--help"); })) {
     std::cout << help << startOptions;
     return 0;

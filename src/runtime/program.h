@@ -13,7 +13,7 @@ namespace runtime {
 
 // Makes what the program shows and returns its owner, who lives until the program ends. Gets the arguments
 // that are no start options.
-using Scene =
+using SceneFactory =
     std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
 
 // Whoever writes options reads the answer in the same place.
@@ -31,10 +31,11 @@ struct WrongOption : std::runtime_error {
 //   --system, --manufacturer, --language     play another device
 //   --dpi 320             with this many dots per inch
 //   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
-int runProgram(int argc, char** argv, const std::string& title, const Scene& scene, const char* help = "");
+int runProgram(int argc, char** argv, const std::string& title, const SceneFactory& scene,
+               const char* help = "");
 
 // Who reads the log may go away, and a file may grow as long as the system lets it. Then writing fails, which
 // would otherwise end the program.
-void outliveBrokenOutput();
+void ignoreOutputSignals();
 
 }  // namespace runtime

@@ -55,7 +55,7 @@ static void append(std::string& json, const Record& record) {
   }
 }
 
-std::string write(const Record& record) {
+std::string toJson(const Record& record) {
   std::string json;
   append(json, record);
   return json;
@@ -122,7 +122,7 @@ std::string toText(const Record& value) {
       return std::to_string(static_cast<std::int64_t>(number));
     }
   }
-  return write(value);
+  return toJson(value);
 }
 
 }  // namespace runtime

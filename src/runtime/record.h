@@ -53,7 +53,7 @@ RecordPtr share(Record record);
 // Records of JSON texts. Here the parser is compiled once, not with every source that needs it.
 Record parse(std::string_view json);        // throws if the text is broken
 Record parseOrNull(std::string_view json);  // a broken text gives null
-std::string write(const Record& record);    // as its `dump` does, in a third of the time
+std::string toJson(const Record& record);   // as its `dump` does, in a third of the time
 
 const Record& member(const Record& record, std::string_view key);  // an absent key gives null
 

@@ -228,7 +228,7 @@ void Renderer::upload(const Frame& frame) {
 
 void Renderer::paintAfter(const Frame& last, double now) {
   const Frame& frame = canvas_.now();
-  if (now < compares_) return paint(frame, layer(0));
+  if (now < compareAgainAt_) return paint(frame, layer(0));
   changes_.find(last, frame);
   stills_.follow(changes_);
   for (StillPictures::Still& still : stills_.stills()) {
@@ -236,9 +236,9 @@ void Renderer::paintAfter(const Frame& last, double now) {
   }
   const Frame &shown = stills_.shorten(frame, pages_), &cut = patches_.cut(changes_, shown);
   paint(cut, layer(0));
-  if (&cut == &shown && changes_.isMost()) {
+  if (&cut == &shown && changes_.isMostlyNew()) {
     constexpr double pause = 333;
-    compares_ = now + pause;
+    compareAgainAt_ = now + pause;
     stills_.forget();
   }
 }

@@ -26,7 +26,7 @@ class Renderer {
   bool draw(const Stage& stage, double now, std::size_t pictureMemory);
   // An object's content as a picture. `place` leads from its own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
-  void redraw() { isLost_ = true; }  // next time in any case: the window has lost its content
+  void requestRedraw() { isLost_ = true; }  // next time in any case: the window has lost its content
   void setBackdrop(unsigned texture, int left, int top);  // see Window
 
  private:
@@ -55,9 +55,9 @@ class Renderer {
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool follows_ = false;  // the next frame on the stage's last one, which the first layer still shows
-  bool isLost_ = false;   // what the window showed
-  double compares_ = 0;   // from then on with the last frame; until then most of it changes
+  bool follows_ = false;       // the next frame on the stage's last one, which the first layer still shows
+  bool isLost_ = false;        // what the window showed
+  double compareAgainAt_ = 0;  // from then on with the last frame; until then most of it changes
   int width_ = 0, height_ = 0;
   Canvas::Ground backdrop_;
 

@@ -13,7 +13,7 @@ Rest::Rest(Application& application, double frameRate)
     lively_ = application_.clock->milliseconds();
     end();
   };
-  listeners_.push_back(application.stage.filter.add(wake, first));
+  listeners_.push_back(application.stage.pointerFilter.add(wake, first));
   listeners_.push_back(application.stage.keyDown.add(wake, first));
 }
 

@@ -73,7 +73,7 @@ void Stage::deliver(const Input& input) {
   constexpr int mouse = 0;
   const auto meet = [this](Point position) -> DisplayObject& {
     position_ = position;
-    if ((position - pressedAt_).length() > unsteadiness()) pressed_.clear();
+    if ((position - pressedAt_).length() > tapTolerance()) pressed_.clear();
     enter(hit(position));
     return entered_.empty() ? *this : *entered_.front();
   };
@@ -81,21 +81,22 @@ void Stage::deliver(const Input& input) {
     case Input::press:
       if (down_) cutOff();
       down_ = input.id;
-      tell(PointerEvent::press, meet(pressedAt_ = input.position));
+      dispatchPointer(PointerEvent::press, meet(pressedAt_ = input.position));
       break;
     case Input::move:
-      if (input.id == down_.value_or(mouse)) tell(PointerEvent::move, meet(input.position));
+      if (input.id == down_.value_or(mouse)) dispatchPointer(PointerEvent::move, meet(input.position));
       break;
     case Input::release:
       if (input.id != down_) return;  // another finger, or it was pressed somewhere else
-      tell(PointerEvent::release, meet(input.position));
-      if (DisplayObject* object = tapped(); object && !isInputBlocked()) tell(PointerEvent::tap, *object);
+      dispatchPointer(PointerEvent::release, meet(input.position));
+      if (DisplayObject* object = tapped(); object && !isInputBlocked())
+        dispatchPointer(PointerEvent::tap, *object);
       pressed_.clear();
       down_.reset();
       if (input.id != mouse) enter(nullptr);
       break;
     case Input::wheel:
-      tell(PointerEvent::wheel, meet(position_), input.delta);
+      dispatchPointer(PointerEvent::wheel, meet(position_), input.delta);
       break;
     default:
       if (down_.value_or(mouse) == mouse) enter(nullptr);
@@ -104,7 +105,7 @@ void Stage::deliver(const Input& input) {
 
 void Stage::cutOff() {
   pressed_.clear();
-  tell(PointerEvent::release, entered_.empty() ? *this : *entered_.front(), 0, true);
+  dispatchPointer(PointerEvent::release, entered_.empty() ? *this : *entered_.front(), 0, true);
 }
 
 // What the finger still lies on of all that it pressed
@@ -131,16 +132,16 @@ void Stage::enter(DisplayObject* target) {
   for (auto object = path.rbegin(); object != path.rend(); ++object) {
     if (holds(entered_, object->get()) || (*object)->stage() != this) continue;
     entered_.insert(entered_.begin(), object->get());
-    tell(PointerEvent::over, **object);
+    dispatchPointer(PointerEvent::over, **object);
   }
 }
 
 void Stage::forget(DisplayObject& object) {
   if (!object.stage()) eraseFrom(pressed_, object);  // not even a weak pointer may outlive its module
-  if (std::erase(entered_, &object) > 0) tell(PointerEvent::out, object);
+  if (std::erase(entered_, &object) > 0) dispatchPointer(PointerEvent::out, object);
 }
 
-void Stage::tell(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
+void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
   PointerEvent event{kind, position_, delta, down_.has_value(), &target, isCutOff};
   std::vector<std::shared_ptr<DisplayObject>> path;  // as it is now, whatever they do
   const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
@@ -148,7 +149,7 @@ void Stage::tell(PointerEvent::Kind kind, DisplayObject& target, double delta, b
     path.push_back(object->shared_from_this());
   }
   if (kind == PointerEvent::press) pressed_.assign(path.begin(), path.end());
-  filter.dispatch(errors_, event);
+  pointerFilter.dispatch(errors_, event);
   for (std::size_t i = 0; i < path.size() && !event.stopped; ++i) {
     if (path[i]->signals_) path[i]->pointer().dispatch(errors_, event);
     if (kind != PointerEvent::press || !event.stopped) continue;

@@ -24,9 +24,9 @@ class Stage : public Container {
 
   // The pointer. An event goes to the object that was met, then to all that hold it, the stage last; over and
   // out only to the objects that the pointer enters or leaves.
-  Signal<PointerEvent&> filter;  // hears each event before its target and may stop it
+  Signal<PointerEvent&> pointerFilter;  // hears each event before its target and may stop it
   const std::map<int, Point>& touches() const { return touches_; }  // all that are pressed, by id
-  double unsteadiness() const { return height_ / 50.0; }  // of a finger: so many pixels are no movement
+  double tapTolerance() const { return height_ / 50.0; }  // of a finger: so many pixels are no movement
   bool mayTap() const { return !pressed_.empty(); }       // if the pointer is lifted now
   DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
   bool showsHand() const;
@@ -42,8 +42,8 @@ class Stage : public Container {
   // The window
   Signal<> activated, deactivated;  // comes to the front; loses the focus or is minimised
   bool isActive() const { return active_; }
-  bool fullScreen = false;  // may also change by the user's hand
-  bool staysAwake = false;  // the screen doesn't turn itself off
+  bool fullScreen = false;     // may also change by the user's hand
+  bool keepsScreenOn = false;  // the screen doesn't turn itself off
 
   // Input as it arrives from the window or from a test. It is delivered in the next turns of the loop, but
   // never a press and a release in the same one: what comes behind them waits too.
@@ -71,7 +71,8 @@ class Stage : public Container {
   void cutOff();  // the pointer, by another finger
   DisplayObject* tapped() const;
   void enter(DisplayObject* target);
-  void tell(PointerEvent::Kind kind, DisplayObject& target, double delta = 0, bool isCutOff = false);
+  void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
+                       bool isCutOff = false);
   void forget(DisplayObject& object);  // it leaves the stage
 
   Errors& errors_;

@@ -95,7 +95,7 @@ const Frame& StillPictures::shorten(const Frame& now, TexturePages& pages) {
   for (const Still& still : stills_) {
     const auto& [left, top, right, bottom] = still.box;
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
-    const TexturePages::Place& place = pages.find(*still.picture);
+    const TexturePages::Place& place = pages.findOrUpload(*still.picture);
     short_.append(now, next, still.first);
     short_.open({.blend = now.batchOf(still.first).blend, .page = {place.page, Frame::Page::sharp}});
     short_.add(makeQuad({}, box, place.part({0, 0, box.width, box.height}), place.upload));

@@ -14,7 +14,7 @@
 namespace runtime {
 
 TcpClient::TcpClient(Application& application, const std::string& host, std::uint16_t port)
-    : network_(application.network), turn_(application.loading.add([this] { advance(); })) {
+    : network_(application.network), turn_(application.poll.add([this] { advance(); })) {
   addrinfo wanted{}, *found = nullptr;
   wanted.ai_socktype = SOCK_STREAM;
   if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found)) {

@@ -72,7 +72,7 @@ std::size_t length(std::string_view text) {
   return count;
 }
 
-std::string cut(std::string_view text, std::size_t start, std::size_t count) {
+std::string substring(std::string_view text, std::size_t start, std::size_t count) {
   std::size_t position = 0;
   const auto skip = [&](std::size_t characters) {
     for (; characters > 0 && position < text.size(); --characters) next(text, position);
@@ -123,8 +123,8 @@ std::string toLower(std::string_view text) { return changeCase(text, toLower); }
 
 std::string truncated(std::string_view text, std::size_t count, std::string_view ending) {
   const std::size_t whole = length(text), end = length(ending);
-  if (whole <= end || count < end) return cut(text, 0, count);
-  return whole > count ? cut(text, 0, count - end).append(ending) : std::string(text);
+  if (whole <= end || count < end) return substring(text, 0, count);
+  return whole > count ? substring(text, 0, count - end).append(ending) : std::string(text);
 }
 
 static bool isSpace(char32_t c) {
@@ -144,7 +144,7 @@ std::string_view trimmed(std::string_view text) {
   return start == text.npos ? std::string_view() : text.substr(start, end - start);
 }
 
-std::string capitalized(std::string_view text) { return toUpper(cut(text, 0, 1)) + cut(text, 1); }
+std::string capitalized(std::string_view text) { return toUpper(substring(text, 0, 1)) + substring(text, 1); }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
   std::vector<std::string> pieces;

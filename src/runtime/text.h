@@ -14,7 +14,7 @@ std::u16string toUtf16(std::string_view utf8);
 std::uint32_t fnv1a(std::u16string_view text);  // a hash over whole units
 
 std::size_t length(std::string_view text);
-std::string cut(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
+std::string substring(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
 char32_t toUpper(char32_t character);
 char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);

@@ -62,7 +62,7 @@ TextField::Style TextField::Style::centered(double size, double boxWidth, double
 }
 
 TextField::TextField(FontPtr font, std::string text, Style style)
-    : font_(font ? std::move(font) : BitmapFont::standIn()), text_(std::move(text)), style_(style) {}
+    : font_(font ? std::move(font) : BitmapFont::placeholder()), text_(std::move(text)), style_(style) {}
 
 void TextField::setText(std::string_view text) {
   if (text == text_) return;

@@ -75,12 +75,12 @@ TexturePages::~TexturePages() {
   for (const Page& page : pages_) glDeleteTextures(1, &page.name);
 }
 
-const TexturePages::Place& TexturePages::find(const Texture& texture, int halvings) {
+const TexturePages::Place& TexturePages::findOrUpload(const Texture& texture, int halvings) {
   const Picture* picture = texture.picture().get();
   auto found = entries_.find(picture);
   if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
   Entry& entry = found->second;
-  entry.drawn = frame_;
+  entry.lastFrame = frame_;
   return entry.sizes[std::min(halvings, entry.numSizes - 1)].place;
 }
 
@@ -163,7 +163,7 @@ bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int borde
     std::fill_n(start - border, border, *start);
     target = std::fill_n(target, fullWidth - border - width, target[-1]);
   }
-  picture.forget();
+  picture.freePixels();
   return isOpaque;
 }
 
@@ -182,8 +182,8 @@ void TexturePages::beginFrame(std::size_t memory) {
   if (bytes_ <= memory) return;
   std::vector<std::pair<int, const Picture*>> idle;
   for (const auto& [picture, entry] : entries_) {
-    const bool mayGo = entry.canBeCopiedAgain && !picture->staysReady;
-    if (entry.drawn + patience < frame_ && mayGo) idle.emplace_back(entry.drawn, picture);
+    const bool mayGo = entry.canBeCopiedAgain && !picture->staysInGraphicsMemory;
+    if (entry.lastFrame + patience < frame_ && mayGo) idle.emplace_back(entry.lastFrame, picture);
   }
   std::ranges::sort(idle);
   for (auto next = idle.begin(); next != idle.end() && bytes_ > memory; ++next) {

@@ -31,7 +31,7 @@ class TexturePages {
 
   // Copies a picture here when it is first asked for. It may be halved some times, or as often as there are
   // sizes; the steps are still those of its own pixels.
-  const Place& find(const Texture& texture, int halvings = 0);
+  const Place& findOrUpload(const Texture& texture, int halvings = 0);
   // A picture of what has been drawn there in the frame buffer that is read now.
   TexturePtr copyDrawn(int left, int top, int width, int height);
   void freeUnused();  // gives the room of pictures that are gone to others
@@ -65,7 +65,7 @@ class TexturePages {
     std::array<Size, 5> sizes;
     int numSizes;
     std::size_t bytes = 0;
-    int drawn = 0;                 // the last frame that shows it
+    int lastFrame = 0;             // the last frame that shows it
     bool canBeCopiedAgain = true;  // otherwise it was drawn here
   };
 

@@ -88,7 +88,7 @@ class DelayedCalls {
   explicit DelayedCalls(Timers& timers) : timers_(timers) {}
 
   void after(double delay, std::function<void()> call);
-  void next(std::function<void()> call) { after(0, std::move(call)); }
+  void inNextTurn(std::function<void()> call) { after(0, std::move(call)); }
   void clear();
 
  private:

@@ -224,7 +224,7 @@ static bool isEmoji(char32_t code) {
 }
 
 // Families, skins and flags are written as several signs that one is to see as one.
-static bool goesOnWithEmoji(std::u32string_view text, std::size_t at) {
+static bool continuesEmoji(std::u32string_view text, std::size_t at) {
   constexpr char32_t joiner = 0x200D;
   const auto isFlagLetter = [&](std::size_t i) { return text[i] >= 0x1F1E6 && text[i] <= 0x1F1FF; };
   std::size_t letters = 0;
@@ -248,7 +248,7 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
     hb_script_t itsScript = hb_unicode_script(unicode, shown[i]);
     const bool joins = face && itsScript == HB_SCRIPT_INHERITED;
     const Face* itsFace = joins ? face : faces_->find(shown[i]);
-    const bool goesOn = isEmoji(text[i]) && goesOnWithEmoji(text, i);
+    const bool goesOn = isEmoji(text[i]) && continuesEmoji(text, i);
     if (!itsFace || (goesOn && smiles)) {
       constexpr char32_t smile = 0x263A, nothing = 0x200B;
       const Face* smiling = isEmoji(text[i]) ? faces_->find(smile) : nullptr;

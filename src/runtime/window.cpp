@@ -32,11 +32,11 @@ struct Window::Surface {
   void renewRenderer(Renderer::Target target) {
     renderer.reset();
     renderer = std::make_unique<Renderer>(target);
-    ++device;
+    ++deviceNumber;
   }
 
   std::unique_ptr<Renderer> renderer;  // ends before the context does
-  int device = 0;
+  int deviceNumber = 0;
 };
 
 namespace {
@@ -56,7 +56,7 @@ int codeOf(const SDL_Keysym& pressed) {
 }
 
 // Some keyboards tell AltGr, which writes, as Ctrl and Alt.
-bool commands(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
+bool isCommand(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
 
 // Mesa's software driver wakes a thread for each core in every frame. More than a few of them cost more than
 // they bring.
@@ -157,7 +157,7 @@ struct Window::Screen : Window::Surface {
           leaving = true;
           break;
         case SDL_WINDOWEVENT:
-          if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->redraw();
+          if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
           if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
           if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
           if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
@@ -191,7 +191,7 @@ struct Window::Screen : Window::Surface {
         case SDL_KEYDOWN:
         case SDL_KEYUP: {
           const int code = codeOf(event.key.keysym);
-          control = commands(event.key.keysym.mod);
+          control = isCommand(event.key.keysym.mod);
           // Also before he copies: another program may have done so since.
           if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
             stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
@@ -213,18 +213,19 @@ struct Window::Screen : Window::Surface {
     if (std::exchange(hand, stage.showsHand()) != stage.showsHand()) {
       SDL_SetCursor(hand ? handCursor.get() : SDL_GetDefaultCursor());
     }
-    if ((SDL_IsScreenSaverEnabled() == SDL_TRUE) == stage.staysAwake) {
-      stage.staysAwake ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    if ((SDL_IsScreenSaverEnabled() == SDL_TRUE) == stage.keepsScreenOn) {
+      stage.keepsScreenOn ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
     }
     return leaving;
   }
 
   // A phone shows its own while somebody writes, and keeps the field above it.
   void serveKeyboard(Stage& stage, double pixels) {
-    if (written && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // its user has closed it
+    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // its user has closed it
     const auto field = stage.focus.lock();
-    if (field.get() == written || (!field && stage.mayTap())) return;  // the view moves as the keyboard goes
-    written = field.get();
+    if (field.get() == editedField || (!field && stage.mayTap()))
+      return;  // the view moves as the keyboard goes
+    editedField = field.get();
     if (!field) return SDL_StopTextInput();
     const Rectangle box = field->getBounds(nullptr);
     const SDL_Rect place{static_cast<int>(box.x / pixels), static_cast<int>(box.y / pixels),
@@ -233,9 +234,9 @@ struct Window::Screen : Window::Surface {
     SDL_StartTextInput();
   }
 
-  const DisplayObject* written = nullptr;  // the field for which there is a keyboard
-  std::string clipboard;                   // as other programs know it
-  bool control = false;                    // is held, and what he types are commands
+  const DisplayObject* editedField = nullptr;  // the field for which there is a keyboard
+  std::string clipboard;                       // as other programs know it
+  bool control = false;                        // is held, and what he types are commands
   bool fullScreen = false, hand = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
   SDL_Window* window = nullptr;
@@ -332,7 +333,7 @@ void Window::setBackdrop(unsigned texture, int left, int top) {
 
 void Window::makeCurrent() { surface_->makeCurrent(); }
 
-int Window::device() const { return surface_->device; }
+int Window::deviceNumber() const { return surface_->deviceNumber; }
 
 void Window::loseDevice() {
   surface_->makeCurrent();

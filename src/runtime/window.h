@@ -41,8 +41,8 @@ class Window {
   void makeCurrent();  // for whoever else draws in the context
 
   // A phone may take the context away with all that lies in it, and give a new one.
-  int device() const;  // counts them
-  void loseDevice();   // on purpose, to see what comes back
+  int deviceNumber() const;  // counts them
+  void loseDevice();         // on purpose, to see what comes back
 
  private:
   struct Surface;

@@ -54,12 +54,12 @@ std::string cleaned(std::string_view text, std::size_t longest) {
       isSeen |= piled == 0 && !isAmong(invisible, character);
     }
   }
-  return isSeen ? runtime::cut(runtime::trimmed(runtime::encode(clean)), 0, longest) : "";
+  return isSeen ? runtime::substring(runtime::trimmed(runtime::encode(clean)), 0, longest) : "";
 }
 
 std::string quote(const runtime::Record& words, std::size_t longest) {
   return cleaned(
-      runtime::cut(words.dump(-1, ' ', false, runtime::Record::error_handler_t::replace), 0, longest),
+      runtime::substring(words.dump(-1, ' ', false, runtime::Record::error_handler_t::replace), 0, longest),
       longest);
 }
 

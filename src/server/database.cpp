@@ -269,7 +269,7 @@ bool Database::mentions(Table table, const std::string& id, const std::string& w
 std::vector<std::string> Database::placesOfKnown(Table table, const std::vector<std::string>& ids) {
   return list(std::string("SELECT key FROM json_each(?) WHERE value IN (SELECT id FROM ") + nameOf(table) +
                   ") ORDER BY key",
-              {runtime::write(ids)});
+              {runtime::toJson(ids)});
 }
 
 bool Database::isEmpty(Table table) {
@@ -315,7 +315,7 @@ void Database::save(Table table, const std::string& id, const runtime::Record& r
   if (known && !renew(known->record, record)) return;
   written_.push_back(key);
   try {
-    const std::string text = runtime::write(record);
+    const std::string text = runtime::toJson(record);
     run(std::string("INSERT INTO ") + nameOf(table) +
             " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
         {id, text});

@@ -54,7 +54,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
   std::size_t played = 0;
 
   bool isEmulation() const override { return false; }
-  void LoadingProcess_OnFinish(Events events) override { events_ = std::move(events); }
+  void LoadingProcess_OnFinish(EventCallback events) override { events_ = std::move(events); }
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (played == moves_.size()) {
       ruling = {.reason = "the board goes on", .goesOn = true};
@@ -62,7 +62,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
       events_(moves_[played++].event);
     }
   }
-  void MultiplayerPvPSession_CheckEndgameState(unsigned first, unsigned second, Answer) override {
+  void MultiplayerPvPSession_CheckEndgameState(unsigned first, unsigned second, AnswerCallback) override {
     if (std::min(first, second) > 1) {  // no end leaves both sides that much
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
@@ -78,7 +78,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
 
  private:
   const std::vector<LoggedMove> moves_;
-  Events events_;
+  EventCallback events_;
 };
 
 }  // namespace

@@ -159,7 +159,7 @@ static std::string keyOfOrder(const std::string& txn) { return "order " + txn; }
 Record openOrder(Game& game, Player& player, const std::string& product) {
   static constexpr std::size_t mostOpen = 10;
   demand(!productOf(game.rules, product).entry.is_null(), "no such product");
-  const std::string txn = runtime::randomDigits(), order = runtime::randomDigits();
+  const std::string txn = runtime::randomHexDigits(), order = runtime::randomHexDigits();
   Record& open = player.record["orders"];
   open.push_back({{"txn", txn}, {"product", product}});
   if (open.size() > mostOpen) {

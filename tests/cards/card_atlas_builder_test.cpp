@@ -68,7 +68,7 @@ TEST(CardAtlasBuilder, drawsContainersAndFonts) {
   EXPECT_EQ(atlas->get("red")->picture()->pixel(11, 7) >> 24, 128u)
       << "half transparent, as in the container";
 
-  const auto boxes = runtime::BitmapFont::standIn();
+  const auto boxes = runtime::BitmapFont::placeholder();
   const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(
       CardAtlasBuilder::fontFromCharacters(application, boxes, "A?", 32));
   ASSERT_TRUE(font && font->character('A') && font->character('?'));

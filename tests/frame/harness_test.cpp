@@ -30,7 +30,9 @@ struct Player {
   Player(bridge::Session given, std::uint16_t port) : session(std::move(given)) {
     session.harnessPort = port;
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
-    lobby.heard = [this](const std::string& command, const runtime::Record&) { said.push_back(command); };
+    lobby.commandReceived = [this](const std::string& command, const runtime::Record&) {
+      said.push_back(command);
+    };
     lobby.closed = [this] { main.reset(); };
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
   }
@@ -103,7 +105,7 @@ TEST_F(HarnessTest, bothModulesReceiveTheVerdict) {
   one.application.stage.key('1', true);
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
   ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
-                                    Lobby::Commands::Answer()));
+                                    Lobby::Commands::AnswerCallback()));
   ASSERT_TRUE(runUntil([&] { return one.game().mode->isEnded && two.game().mode->isEnded; }));
   EXPECT_EQ(one.game().mode->battleResult, bridge::result::VICTORY);
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);

@@ -32,7 +32,7 @@ struct MainTest : BattleTest {
   std::unique_ptr<Main> main;
 
   MainTest() {
-    lobby.heard = [this](const std::string& command, const runtime::Record& arguments) {
+    lobby.commandReceived = [this](const std::string& command, const runtime::Record& arguments) {
       said.push_back(command);
       if (said.size() == 1) first = arguments;
     };
@@ -185,7 +185,7 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   start();
   load();
   host::WillingLobby other(application);
-  other.heard = [](const std::string&, const runtime::Record&) {};
+  other.commandReceived = [](const std::string&, const runtime::Record&) {};
   auto second = std::make_unique<Main>(application, application.stage, other, session, assets);
   turn();
   turn();

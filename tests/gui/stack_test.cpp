@@ -160,7 +160,7 @@ TEST_F(Stack, MeasuresASuddenChangeByTheProgramsClock) {
 TEST_F(Stack, KnowsWhatIsOnTopAtEveryMoment) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   std::vector<DisplayObjectStackController::Element*> seen;
-  const runtime::Listener listener = application.stage.filter.add(
+  const runtime::Listener listener = application.stage.pointerFilter.add(
       [&](const runtime::PointerEvent&) { seen.push_back(stack.objectOnTop()); });
   stack.show(*one, {}, 0);
   move({400, 300});

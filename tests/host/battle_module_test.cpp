@@ -24,7 +24,7 @@ namespace {
 struct HoardingLobby : WillingLobby {
   using WillingLobby::WillingLobby;
 
-  void LoadingProcess_OnFinish(Events events) override {
+  void LoadingProcess_OnFinish(EventCallback events) override {
     hoard.push_back([events] { events(bridge::Chat{1}); });
     WillingLobby::LoadingProcess_OnFinish(events);
   }
@@ -32,7 +32,7 @@ struct HoardingLobby : WillingLobby {
     hoard.push_back([nextStep] { nextStep(bridge::FirstDuelStep::turns); });
     WillingLobby::Tutorial_RegisterNextStepHandler(nextStep);
   }
-  void agree(Answer answer) override {
+  void agree(AnswerCallback answer) override {
     hoard.push_back([answer] { answer(true); });
     WillingLobby::agree(answer);
   }
@@ -85,7 +85,7 @@ struct BattleModuleTest : testing::Test {
     const bridge::Session session = sessionFor(kind);
     std::set<std::string> heard;
     std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
-    lobby.heard = [&](const std::string& command, const runtime::Record&) {
+    lobby.commandReceived = [&](const std::string& command, const runtime::Record&) {
       EXPECT_TRUE(battle) << kind << ": " << command << " after " << lastCommand;
       heard.insert(command);
       if (command == lastCommand) battle.reset();

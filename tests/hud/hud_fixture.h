@@ -29,7 +29,9 @@ struct HudTest : testing::Test {
     application.random.seed(1);
     application.errors.handler = [this](const std::string& message) { errors.push_back(message); };
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
-    lobby.heard = [this](const std::string& command, const runtime::Record&) { commands.push_back(command); };
+    lobby.commandReceived = [this](const std::string& command, const runtime::Record&) {
+      commands.push_back(command);
+    };
 
     static const auto cards = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
     session.cardDatabase = cards;

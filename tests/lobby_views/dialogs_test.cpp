@@ -150,8 +150,8 @@ TEST_F(Screens, CantBeMadeFromABrokenLayoutWhileTheProgramGoesOn) {
   application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
   write("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
   runtime::DelayedCalls calls(application.timers);
-  calls.next([&] { dialogs.get<Dialog_LFGProgress>(); });
-  calls.next([&] { logged += "and the next call"; });
+  calls.inNextTurn([&] { dialogs.get<Dialog_LFGProgress>(); });
+  calls.inNextTurn([&] { logged += "and the next call"; });
   turn();
   turn();
   EXPECT_THAT(logged, testing::HasSubstr("assets/layouts/asset_dlg_lfg_progress.xml:2: there is no <txt>"));

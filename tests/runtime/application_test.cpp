@@ -24,7 +24,7 @@ struct ApplicationTest : testing::Test {
 
 TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
   const auto note = [this](const std::string& word) { return [this, word] { notes.push_back(word); }; };
-  const Listener loading = application.loading.add(note("loading"));
+  const Listener loading = application.poll.add(note("loading"));
   const Listener touched =
       application.stage.pointer().add([&](const PointerEvent&) { notes.push_back("input"); });
   const Listener frame = application.stage.frame.add([&](double seconds) {
@@ -113,7 +113,7 @@ TEST_F(ApplicationTest, ServesWhatComesBetweenTwoTurns) {
   running.frameRate = 1;
   int turns = 0, served = 0;
   const Listener frame = running.stage.frame.add([&](double) { ++turns; });
-  const Listener loading = running.loading.add([&] {
+  const Listener loading = running.poll.add([&] {
     running.network.wake();
     if (++served == 50) running.quit();
   });

@@ -507,7 +507,7 @@ TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
   playFor(1);
   EXPECT_EQ(decoded, 2) << "there is room for it";
   application.window()->pictureMemory = 0;
-  texture->picture()->staysReady = true;
+  texture->picture()->staysInGraphicsMemory = true;
   image.visible = false;
   playFor(1000);
   image.visible = true;

@@ -109,7 +109,7 @@ TEST_F(HttpClientTest, nothingIsHeardOfWhatWasCancelled) {
   std::optional<HttpCall> cancelled = send({.url = server.url("/cancelled")});
   application.turn();
   cancelled.reset();
-  send({.url = server.url("/kept")}).letGo();
+  send({.url = server.url("/kept")}).detach();
   turnUntil(1);
   EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
 

@@ -14,9 +14,9 @@
 
 class HttpServer {
  public:
-  using Answer = std::function<std::string(const std::string& request)>;  // both with their headers
+  using Handler = std::function<std::string(const std::string& request)>;  // both with their headers
 
-  explicit HttpServer(Answer answer) : answer_(std::move(answer)) {  // called in a thread of the server
+  explicit HttpServer(Handler answer) : handler_(std::move(answer)) {  // called in a thread of the server
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -44,7 +44,7 @@ class HttpServer {
       poll(sockets.data(), sockets.size(), 20);
       if (sockets[0].revents) connections[accept(listener_, nullptr, nullptr)];
       for (std::size_t i = 1; i < sockets.size(); ++i) {
-        if (sockets[i].revents && !hear(sockets[i].fd, connections[sockets[i].fd])) {
+        if (sockets[i].revents && !receive(sockets[i].fd, connections[sockets[i].fd])) {
           close(sockets[i].fd);
           connections.erase(sockets[i].fd);
         }
@@ -54,7 +54,7 @@ class HttpServer {
     close(listener_);
   }
 
-  bool hear(int socket, std::string& bytes) {
+  bool receive(int socket, std::string& bytes) {
     char buffer[65536];
     const ssize_t size = recv(socket, buffer, sizeof buffer, 0);
     if (size <= 0) return false;
@@ -63,11 +63,11 @@ class HttpServer {
     if (headers == bytes.npos) return true;
     const std::size_t body = length < headers ? std::stoul(bytes.substr(length + 16)) : 0;
     if (bytes.size() < headers + 4 + body) return true;
-    const std::string answer = answer_(std::exchange(bytes, {}));
+    const std::string answer = handler_(std::exchange(bytes, {}));
     return send(socket, answer.data(), answer.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(answer.size());
   }
 
-  const Answer answer_;
+  const Handler handler_;
   const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
   int port_ = 0;
   std::jthread thread_;

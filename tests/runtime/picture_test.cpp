@@ -64,10 +64,10 @@ TEST_F(PictureFile, ShowsAStandInWhenItChangesBeforeItsFirstLook) {
     change();
     return pixelsOf(*picture);
   };
-  const Pixels standIn(4, 0xFFFF00FF);
-  EXPECT_EQ(change([&] { std::filesystem::remove(file); }), standIn);
-  EXPECT_EQ(change([&] { writeFile(file, "text"); }), standIn);
-  EXPECT_EQ(change([&] { Picture(30, 30, opaqueRed).save(file); }), standIn);
+  const Pixels placeholder(4, 0xFFFF00FF);
+  EXPECT_EQ(change([&] { std::filesystem::remove(file); }), placeholder);
+  EXPECT_EQ(change([&] { writeFile(file, "text"); }), placeholder);
+  EXPECT_EQ(change([&] { Picture(30, 30, opaqueRed).save(file); }), placeholder);
   EXPECT_EQ(change([&] { Picture(2, 2, opaqueBlue).save(file); }), Pixels(4, opaqueBlue));
 }
 
@@ -121,12 +121,12 @@ TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
   for (Picture* picture : {&again, &once}) {
     for (int i = 0; i < 2; ++i) {
       picture->pixel(0, 0);
-      picture->forget();
+      picture->freePixels();
     }
   }
   EXPECT_EQ(painted, 3);
   again.pixels()[0] = opaqueBlue;
-  again.forget();
+  again.freePixels();
   EXPECT_EQ(again.pixel(0, 0), opaqueBlue);
 }
 

@@ -24,7 +24,7 @@ class Program : public testing::Test {
   }
 
   // The exit code; what was said on standard error is in `said`.
-  int run(std::vector<std::string> arguments, const Scene& scene) {
+  int run(std::vector<std::string> arguments, const SceneFactory& scene) {
     arguments.insert(arguments.begin(), "program");
     std::vector<char*> words;
     for (std::string& argument : arguments) words.push_back(argument.data());
@@ -42,7 +42,7 @@ TEST_F(Program, DrawsIntoAFileWithoutADisplay) {
   std::vector<std::string> others;
   std::string language;
   double shownAfter = 0;
-  const Scene scene = [&](Application& application, const std::vector<std::string>& arguments) {
+  const SceneFactory scene = [&](Application& application, const std::vector<std::string>& arguments) {
     others = arguments;
     language = application.device.language;
     application.stage.clearColor = 0x112233;
@@ -67,10 +67,10 @@ TEST_F(Program, LetsWhatItSaysLastLeave) {
     return HttpServer::ok("");
   });
   bool isHeard = false;
-  const Scene scene = [&](Application& application, const auto&) {
+  const SceneFactory scene = [&](Application& application, const auto&) {
     const auto client = std::make_shared<HttpClient>(application);
     return std::shared_ptr<void>(nullptr, [&, client](void*) {
-      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isHeard = true; }).letGo();
+      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isHeard = true; }).detach();
     });
   };
   EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << said;
@@ -79,7 +79,7 @@ TEST_F(Program, LetsWhatItSaysLastLeave) {
 }
 
 TEST_F(Program, SaysInOneLineWhyItCannotStart) {
-  const Scene never = [](Application&, const auto&) -> std::shared_ptr<void> {
+  const SceneFactory never = [](Application&, const auto&) -> std::shared_ptr<void> {
     throw std::runtime_error("began");
   };
   const std::pair<std::vector<std::string>, const char*> faults[] = {

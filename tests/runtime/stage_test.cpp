@@ -88,7 +88,7 @@ TEST_F(StageTest, AnEventRisesFromItsTarget) {
   const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, -1);
   stage.release({5, 5});
   EXPECT_THAT(turn(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"));
-  const Listener filter = stage.filter.add([&](PointerEvent& event) {
+  const Listener filter = stage.pointerFilter.add([&](PointerEvent& event) {
     if (event.target == &left) event.stop();
   });
   stage.wheel(1);
@@ -100,7 +100,7 @@ TEST_F(StageTest, ATapIsLiftedWhereItWasPressed) {
   auto& left = area(group, "left", 0, 40);
   area(group, "right", 40, 400);
   std::vector<std::string> taps;
-  const Listener listener = stage.filter.add([&](PointerEvent& event) {
+  const Listener listener = stage.pointerFilter.add([&](PointerEvent& event) {
     if (event.kind == PointerEvent::tap) {
       taps.emplace_back(event.target == &group ? "group" : event.target == &left ? "left" : "right");
     }

@@ -14,8 +14,8 @@ using testing::ElementsAre;
 
 TEST(TextTest, CountsCutsAndCasesByCharacter) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
-  EXPECT_EQ(cut("Ёж ёл", 1, 3), "ж ё");
-  EXPECT_EQ(cut("Ёж", 5), "");
+  EXPECT_EQ(substring("Ёж ёл", 1, 3), "ж ё");
+  EXPECT_EQ(substring("Ёж", 5), "");
   const struct {
     const char* text;
     std::size_t count;
@@ -101,9 +101,9 @@ TEST(RecordTest, IsWrittenAsJsonNeedsIt) {
       R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"
       R"("none":null,"both":[true,false],"empty":[{},[],""]})";
   const Record record = runtime::parse(json);
-  EXPECT_EQ(runtime::write(record), record.dump());
-  EXPECT_EQ(runtime::parse(runtime::write(record)), record);
-  EXPECT_THROW(runtime::write({{"broken", "\xC3("}}), std::exception);
+  EXPECT_EQ(runtime::toJson(record), record.dump());
+  EXPECT_EQ(runtime::parse(runtime::toJson(record)), record);
+  EXPECT_THROW(runtime::toJson({{"broken", "\xC3("}}), std::exception);
 }
 
 // Every letter is 10 wide, a blank 5, and "AV" moves together by 2.

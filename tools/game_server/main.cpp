@@ -157,7 +157,7 @@ static int serve(const std::vector<std::string>& words) {
 }
 
 int main(int count, char** words) {
-  runtime::outliveBrokenOutput();
+  runtime::ignoreOutputSignals();
   if (count > 1 && std::string_view(words[1]) == "--help") return std::fputs(help, stdout), 0;
   try {
     return serve({words + 1, words + count});

@@ -38,7 +38,7 @@ class Stage {
   Stage(runtime::Application& application, runtime::ManualClock& clock, const bridge::Session& session,
         bridge::BattleAssets& assets)
       : application_(application), clock_(clock), lobby_(application) {
-    lobby_.heard = [](const std::string&, const runtime::Record&) {};
+    lobby_.commandReceived = [](const std::string&, const runtime::Record&) {};
     application.random.seed(2);
     main_ = std::make_shared<Main>(application, application.stage, lobby_, session, assets);
     game().alpha = 0;  // saves drawing on the way
@@ -513,7 +513,7 @@ void show() {
   });
   while (std::exchange(goesOn, false)) {
     gallery.Show(exhibits[place], isRussian ? "ru" : "en");
-    const auto time = application.loading.add([&] { clock->advance(frame); });
+    const auto time = application.poll.add([&] { clock->advance(frame); });
     application.run();
   }
 }

@@ -115,7 +115,7 @@ class Viewer {
     if (!options.added.empty()) add(options.added);
 
     key_ = application.stage.keyDown.add([this](runtime::KeyEvent& event) { press(event.code); });
-    pointer_ = application.stage.filter.add([this](runtime::PointerEvent& event) { hear(event); });
+    pointer_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { hear(event); });
     frame_ = application.stage.frame.add([this](double seconds) {
       if (!paused_ && !options_.at) clock_.advance(seconds * speed_);
       show();

@@ -110,7 +110,7 @@ bool PlayerInput::EndPress(runtime::Point place) {
 }
 
 bool PlayerInput::hasMoved(runtime::Point place) const {
-  return (place - start_).length() > game_.application.stage.unsteadiness();
+  return (place - start_).length() > game_.application.stage.tapTolerance();
 }
 
 bool PlayerInput::isPinch() const {
@@ -118,7 +118,7 @@ bool PlayerInput::isPinch() const {
   return std::ranges::any_of(touches_, [&](const auto& touch) {
     const auto finger = now.find(touch.first);
     return finger != now.end() &&
-           (finger->second - touch.second).length() > game_.application.stage.unsteadiness();
+           (finger->second - touch.second).length() > game_.application.stage.tapTolerance();
   });
 }
 

@@ -35,12 +35,12 @@ void ServerEmulator::SendToPeer(const Message& message) {
                     "|"));
 }
 
-void ServerEmulator::LoadingProcess_OnFinish(Events events) {
+void ServerEmulator::LoadingProcess_OnFinish(EventCallback events) {
   events_ = events;
   host_.LoadingProcess_OnFinish(std::move(events));
 }
 
-void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answer) {
+void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
   answer(true);
   SendToPeer({.event = "enemy_turn",
               .turn = move.turn,
@@ -51,7 +51,7 @@ void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, Answer answe
               .drawnCardID = move.drawnCardID});
 }
 
-void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) {
+void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
   answer(true);
   SendToPeer({.event = "enemy_turn",
               .turn = pass.turn,
@@ -61,7 +61,7 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
               .passedCardIndex = pass.cardIndex});
 }
 
-void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
+void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   const auto next = static_cast<unsigned>(game_.mode->turn + 1);
   answer(true);  // the mode continues with that turn
   SendToPeer({.event = "enemy_skip", .turn = next});
@@ -69,7 +69,7 @@ void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) {
 
 // Sends the result to both modules, to each from its point of view.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                                             Answer answer) {
+                                                             AnswerCallback answer) {
   const auto resultOf = [](unsigned mine, unsigned theirs) {
     return mine == theirs  ? bridge::result::DRAW
            : mine > theirs ? bridge::result::VICTORY

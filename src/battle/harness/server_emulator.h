@@ -19,15 +19,15 @@ class ServerEmulator : public bridge::LobbyConnection {
 
   void LoadingProcess_OnStart(unsigned) override {}
   void LoadingProcess_OnResourceLoaded() override {}
-  void LoadingProcess_OnFinish(Events events) override;
+  void LoadingProcess_OnFinish(EventCallback events) override;
   bool enemyBootstrapAlreadyFinished() override { return true; }
   void MultiplayerPvPSession_BootstrapFinished() override {}
 
-  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override;
-  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override;
-  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override;
+  void MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) override;
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) override;
+  void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) override;
   void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                               Answer answer) override;
+                                               AnswerCallback answer) override;
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {}
   void MultiplayerPvPSession_Chat(int emote) override;
   void MultiplayerPvPSession_Retreat() override;
@@ -54,7 +54,7 @@ class ServerEmulator : public bridge::LobbyConnection {
 
   Game& game_;
   bridge::LobbyConnection& host_;
-  Events events_;
+  EventCallback events_;
 };
 
 }  // namespace battle

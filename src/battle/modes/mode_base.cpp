@@ -214,7 +214,7 @@ void ModeBase::ServerNotify(const bridge::Event& event) {
   const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
   if ((isMove && !isAtRest()) || ((isMove || isEnd) && !waiting_.empty())) {
     waiting_.push_back(event);
-    if (!arrivals_) arrivals_ = game.application.loading.add([this] { HandleWaiting(); });
+    if (!arrivals_) arrivals_ = game.application.poll.add([this] { HandleWaiting(); });
   } else {
     Handle(event);
   }

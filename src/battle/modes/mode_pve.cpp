@@ -15,7 +15,7 @@ namespace battle {
 
 namespace {
 
-const Lobby::Commands::Answer noAnswer;  // null, since a duel against a bot waits for no answer
+const Lobby::Commands::AnswerCallback noAnswer;  // null, since a duel against a bot waits for no answer
 constexpr int skippedTurnsMax = 2;
 constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's time for a turn
 constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};

@@ -188,7 +188,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
 
 // Acknowledgement
 
-bridge::LobbyConnection::Answer ModePVP::acknowledgementCallback() {
+bridge::LobbyConnection::AnswerCallback ModePVP::acknowledgementCallback() {
   return game.lobby.MakeCallback<bool>([this](bool success) { isServerResponded_ = success; });
 }
 

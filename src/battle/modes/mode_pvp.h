@@ -25,7 +25,7 @@ class ModePVP : public ModeDuel {
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void EnemySkip(const bridge::EnemySkip& skip) override;
   runtime::RecordPtr Diagnosis() const;
-  bridge::LobbyConnection::Answer acknowledgementCallback();
+  bridge::LobbyConnection::AnswerCallback acknowledgementCallback();
   void WaitingTimerComplete();
   bool IsBattleEnded();
   void AskForVerdict(int mine, int theirs);

@@ -21,8 +21,8 @@ struct Hold::State {
 };
 
 Hold::Hold(Game& game, std::function<void()> goOn, std::function<void()> restart)
-    : state_(std::allocate_shared<State>(Done::Memory<State>(game.guard()), game, game.done(std::move(goOn)),
-                                         std::move(restart))) {}
+    : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
+                                         game.done(std::move(goOn)), std::move(restart))) {}
 
 void Hold::goOn() const { state_->goOn(); }
 

@@ -49,7 +49,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
       });
     }
-    calls_.next([this] { open(); });  // after the dialog's first picture
+    calls_.inNextTurn([this] { open(); });  // after the dialog's first picture
   }
 
   // What goes wrong on the way ends the battle as its cancel button does.
@@ -118,7 +118,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     dialog_.setProgress(0, total_);
   }
   void LoadingProcess_OnResourceLoaded() override { dialog_.setProgress(++loaded_ + 1, total_); }
-  void LoadingProcess_OnFinish(Events events) override {
+  void LoadingProcess_OnFinish(EventCallback events) override {
     seen_ = true;
     client_.gui.displayList.container().visible = false;
     display_->visible = true;
@@ -136,13 +136,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void MultiplayerPvPSession_BootstrapFinished() override {
     if (relay_) relay_->bootstrapFinished();
   }
-  void MultiplayerPvPSession_MyMove(const Move& move, Answer answer) override { relay_->move(move, answer); }
-  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, Answer answer) override {
+  void MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) override {
+    relay_->move(move, answer);
+  }
+  void MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) override {
     relay_->pass(pass, answer);
   }
-  void MultiplayerPvPSession_SkipTurnOnTimeout(Answer answer) override { relay_->skipTurn(answer); }
+  void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) override { relay_->skipTurn(answer); }
   void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
-                                               Answer answer) override {
+                                               AnswerCallback answer) override {
     relay_->checkEndgame(myHealth, enemyHealth, answer);
   }
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override { relay_->animationDone(); }

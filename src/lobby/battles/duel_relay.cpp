@@ -87,7 +87,7 @@ void DuelRelay::listen() {
   });
 }
 
-void DuelRelay::takeEvents(bridge::LobbyConnection::Events events) {
+void DuelRelay::takeEvents(bridge::LobbyConnection::EventCallback events) {
   events_ = std::move(events);
   standing_ = true;
   const std::weak_ptr alive = alive_;

@@ -19,7 +19,7 @@ class Client;
 
 class DuelRelay {
  public:
-  using Answer = bridge::LobbyConnection::Answer;
+  using Answer = bridge::LobbyConnection::AnswerCallback;
   using Move = bridge::LobbyConnection::Move;
   using PassedTurn = bridge::LobbyConnection::PassedTurn;
 
@@ -27,8 +27,8 @@ class DuelRelay {
   DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started);
 
   // Loading
-  void listen();                                            // to the opponent, from here on
-  void takeEvents(bridge::LobbyConnection::Events events);  // what has come meanwhile follows at once
+  void listen();                                                   // to the opponent, from here on
+  void takeEvents(bridge::LobbyConnection::EventCallback events);  // what has come meanwhile follows at once
   void bootstrapFinished();
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
@@ -73,7 +73,7 @@ class DuelRelay {
   std::deque<Unheard> unheard_;  // in their order; the first one is on its way
   net::SentRequest asked_;
   runtime::DelayedCall next_attempt_;
-  bridge::LobbyConnection::Events events_;
+  bridge::LobbyConnection::EventCallback events_;
   std::vector<bridge::Event> waiting_;                      // until the battle stands
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
 };

@@ -252,7 +252,7 @@ void Tutorial::EnableStage(const std::string& id) {
     runtime::Stage& stage = client_.application.stage;
     stage.addChild(overlay_);
     showAbove(client_.gui.displayList.container());
-    listeners_.push_back(stage.filter.add([this](PointerEvent& event) { hear(event); }));
+    listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { hear(event); }));
     listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
     listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
   }
@@ -382,7 +382,7 @@ void Tutorial::goOnAfter(unsigned step) {
 
 void Tutorial::pass() {
   IncreaseReward();
-  if (running_->proceed) calls_.next(std::move(running_->proceed));
+  if (running_->proceed) calls_.inNextTurn(std::move(running_->proceed));
   CleanupStage();
 }
 

@@ -45,7 +45,7 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
       lobby_(std::make_unique<Lobby>(application_)) {
   application_.log.sink = [this](const std::string& line) { logged += line + "\n"; };
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
-  lobby_->heard = [](const std::string&, const Record&) {};
+  lobby_->commandReceived = [](const std::string&, const Record&) {};
   lobby_->closed = [this] { isClosed_ = true; };
   if (!film_.empty()) {
     host::Sessions sessions(application_);

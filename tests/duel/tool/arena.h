@@ -53,7 +53,7 @@ class Arena {
   // The lobby
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
-    void agree(Answer answer) override {
+    void agree(AnswerCallback answer) override {
       if (losesAnswers) return answer(false);
       if (acknowledges) WillingLobby::agree(std::move(answer));
     }

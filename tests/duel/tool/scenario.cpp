@@ -157,7 +157,7 @@ Player::Player(Arena& arena, const Record& scenario)
     : arena_(arena), game_(arena.game()), scenario_(scenario) {
   arena.lobby().acknowledges = member(scenario, "ack") != false;
   arena.lobby().losesAnswers = member(scenario, "ack") == "lost";
-  arena.lobby().heard = [this](const std::string& command, const Record& arguments) {
+  arena.lobby().commandReceived = [this](const std::string& command, const Record& arguments) {
     if (command == "loading.resource_loaded") return;  // sent for each of 400 files
     if (command == "localsession.finish") finish_ = arguments;
     if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;

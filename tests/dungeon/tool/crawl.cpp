@@ -69,7 +69,7 @@ void Player::run(const std::function<bool()>& until) {
 }
 
 void Player::begin(int heroClass) {
-  arena_.lobby().heard = [this](const std::string& command, const Record& arguments) {
+  arena_.lobby().commandReceived = [this](const std::string& command, const Record& arguments) {
     if (command == "localsession.finish") report_ = arguments;
   };
   run([&] { return arena_.isOver() || arena_.hasStarted(); });
