@@ -20,10 +20,10 @@ inline constexpr const char* MORTAL = "mortal";
 inline constexpr const char* POWER = "power";
 inline constexpr const char* DUNGEON = "dungeon";
 inline constexpr const char* REPLAY = "replay";
-inline constexpr const char* REFEREE = "referee";  // of a live duel, beside its two players; no kind has it
+inline constexpr const char* REFEREE = "referee";  // checks a live duel for the server; no kind has it
 }  // namespace mode
 
-// A new one comes last, so that the others keep their numbers.
+// Add new kinds at the end, so that the others keep their numbers.
 enum class BattleKind : unsigned {
   MULTIPLAYERPVP,
   PRACTICE,
@@ -33,25 +33,25 @@ enum class BattleKind : unsigned {
   TITAN,
   MORTAL,
   POWER,
-  BOTPVP,  // the computer stands in for a player
+  BOTPVP,  // against a bot instead of a player
   REPLAY,
   DUNGEON,
   NUM_KINDS
 };
 
-// A value that its launcher, the server or chance decides is "" or 0.
+// Values that are "" or 0 are set by the lobby's launcher, by the server or at random.
 struct BattleRow {
   BattleKind kind;
-  const char* name;  // for `build/battle`
-  const char* mode;  // whose rules it has
+  const char* name;  // argument of `build/battle`
+  const char* mode;  // the mode whose rules apply
   const char *map, *setting;
   unsigned turnTimeout;  // seconds
   unsigned health;       // of each side
   struct {
     const char *ru = "", *en = "", *avatar = "";
     unsigned rating = 0;
-  } computer = {};           // as the player's opponent
-  bool duelBotMode = false;  // it poses as a player
+  } computer = {};           // the computer opponent
+  bool duelBotMode = false;  // true: the computer opponent poses as a player
 };
 // clang-format off
 inline constexpr BattleRow battles[static_cast<unsigned>(BattleKind::NUM_KINDS)] = {
@@ -80,7 +80,7 @@ constexpr const BattleRow& rowOf(BattleKind kind) { return battles[static_cast<u
 static_assert(std::ranges::all_of(battles, [](const BattleRow& row) { return &row == &rowOf(row.kind); }),
               "each kind of battle has its row, in the same order");
 
-// None for an unknown name or mode. Of two kinds with one mode, the first.
+// Null for an unknown name or mode. If two kinds have the same mode, the first one is found.
 constexpr const BattleRow* battleNamed(std::string_view name) {
   const auto* row = std::ranges::find(battles, name, &BattleRow::name);
   return row == std::end(battles) ? nullptr : row;
@@ -90,7 +90,7 @@ constexpr const BattleRow* battleWithMode(std::string_view mode) {
   return row == std::end(battles) ? nullptr : row;
 }
 
-// For a table whose rows begin with the name of a mode: whether every kind of battle finds its own there.
+// For tables whose rows have the name of a mode: whether there is a row for the mode of every kind of battle.
 template <class Table>
 constexpr bool knowsEveryBattle(const Table& table) {
   return std::ranges::all_of(battles, [&](const BattleRow& battle) {

@@ -7,17 +7,19 @@
 
 namespace bridge {
 
-// Made of the headers that lobby and module share, as either was built with them
+// A checksum of the headers that lobby and module share. It differs if the two were built with different
+// headers.
 [[gnu::visibility("hidden")]] int battleInterfaceVersion();
 
 inline constexpr const char* battleModuleName = "battle";
 
-// Starts a battle in the display container and gives a handle to it, or none for another version.
-// Lobby, session and assets must last until the end of the turn in which the battle is destroyed.
+// Starts a battle in the display container. Returns a handle to it, or null if the module was built with
+// other headers. Lobby, session and assets must exist until the end of the turn in which the battle is
+// destroyed.
 using CreateBattle = void*(int interfaceVersion, runtime::Application&, runtime::Container& display,
                            LobbyConnection& lobby, const Session& session, BattleAssets& assets);
-// May be called inside any command of the battle itself, which then sends no further one. The module can be
-// closed in the same turn, see runtime::Module.
+// May be called inside any command that the battle sends; the battle then sends no further one. The module
+// can be closed in the same turn, see runtime::Module.
 using DestroyBattle = void(void* battle);
 
 inline constexpr const char* createBattleName = "createBattle";

@@ -6,7 +6,7 @@ namespace bridge {
 
 struct Given {
   runtime::Errors& errors;
-  std::function<void(void*)> function;  // dropped when it is revoked, but never while it runs
+  std::function<void(void*)> function;  // freed when it is revoked, but never while it is running
   int calls = 0;
   bool revoked = false;
 };
@@ -28,7 +28,7 @@ void Callbacks::revoke() {
 }
 
 void call(const std::shared_ptr<Given>& kept, void* arguments) {
-  const auto given = kept;  // the callback may be dropped during the call
+  const auto given = kept;  // the callback may be destroyed during the call
   if (!given || given->revoked) return;
   ++given->calls;
   given->errors.guard([&] { given->function(arguments); });

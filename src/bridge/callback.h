@@ -1,4 +1,4 @@
-// Functions that one module hands to another.
+// Callbacks that one module passes to another.
 #pragma once
 
 #include <functional>
@@ -12,12 +12,12 @@ namespace bridge {
 
 struct Given;
 
-// Once its giver has ended, a callback may still be kept, called and dropped: it does nothing. An error in it
-// never reaches the caller.
+// A callback may be kept, called and destroyed even after its owner is gone; it then does nothing. Its errors
+// are logged and never reach the caller.
 template <class... Arguments>
 class Callback {
  public:
-  Callback() = default;  // nobody listens
+  Callback() = default;  // an empty callback does nothing
   explicit Callback(std::shared_ptr<Given> given) : given_(std::move(given)) {}
 
   void operator()(Arguments... arguments) const;
@@ -26,8 +26,8 @@ class Callback {
   std::shared_ptr<Given> given_;
 };
 
-// Whoever gives callbacks away keeps this. It is compiled here, not in the module that uses it: what the
-// others keep must not hold code of a module that has been closed.
+// Owns the callbacks that it gives away. It is compiled here and not in the module that uses it, because the
+// callbacks that others keep mustn't contain code of a module that has been closed.
 class Callbacks {
  public:
   explicit Callbacks(runtime::Errors& errors) : errors_(errors) {}
@@ -40,7 +40,7 @@ class Callbacks {
       std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
     }));
   }
-  void revoke();  // all of them, at once and even inside one
+  void revoke();  // revokes all callbacks at once, even from inside one of them
 
  private:
   std::shared_ptr<Given> add(std::function<void(void* arguments)> function);

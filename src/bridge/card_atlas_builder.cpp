@@ -17,7 +17,7 @@ constexpr int padding = 2;
 
 int scaled(int size, double scale) { return std::max(1, static_cast<int>(std::ceil(size * scale))); }
 
-// Where each picture lies; nothing when they don't all fit.
+// The position of each picture; empty if they don't all fit.
 std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures, double scale) {
   constexpr int side = CardAtlasBuilder::DEFAULT_CANVAS_WIDTH;
   runtime::RectanglePacker packer(side, side, padding);
@@ -31,7 +31,7 @@ std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures
   return places;
 }
 
-// A child with its own place and looks, as its container shows it
+// Draws a child with its own position and looks, as its container does.
 class Shown : public runtime::DisplayObject {
  public:
   explicit Shown(const DisplayObject& child) : child_(child) {}

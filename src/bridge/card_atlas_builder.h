@@ -1,4 +1,4 @@
-// Packs pictures that are only known when a battle starts into one texture.
+// Packs pictures into one texture, for those that are only known when a battle starts.
 #pragma once
 
 #include <memory>
@@ -19,17 +19,17 @@ struct AtlasPicture {
 namespace CardAtlasBuilder {
 inline constexpr int DEFAULT_CANVAS_WIDTH = 2048;
 
-// Pictures that don't fit into the canvas are all halved until they do. The atlas is painted at the first
-// look at it. Throws std::runtime_error for a picture without pixels.
+// If the pictures don't fit into the canvas, all of them are halved until they do. The atlas is painted when
+// it is first needed. Throws std::runtime_error if a picture has no pixels.
 std::shared_ptr<const runtime::TextureAtlas> fromPictureEntries(const std::vector<AtlasPicture>& pictures,
                                                                 bool mipmaps = false);
 
-// The children of a container, each drawn as it is and found by its name
+// Draws each child of a container into the atlas, under the child's name.
 std::shared_ptr<const runtime::TextureAtlas> fromContainer(runtime::Application& application,
                                                            const runtime::Container& container,
                                                            bool mipmaps = false);
 
-// A font of the characters that a text shows, as it shows them
+// Makes a bitmap font from the characters of a text, as they are drawn there.
 runtime::FontPtr fontFromText(runtime::Application& application, const runtime::TextField& text);
 runtime::FontPtr fontFromCharacters(runtime::Application& application, const runtime::FontPtr& font,
                                     const std::string& characters, double size);

@@ -12,7 +12,7 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-// Turns the file's arrays into entries and collects every fault on the way.
+// Converts the file's arrays to entries, and collects all faults on the way.
 class CardReader {
  public:
   explicit CardReader(const std::string& source) : source_(source) {}
@@ -40,7 +40,7 @@ class CardReader {
   }
 
  private:
-  // The JSON library keeps one of two equal keys, so they are noticed while it parses.
+  // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
     std::set<std::string> keys;
     const auto noticeDoubles = [&](int depth, Json::parse_event_t event, const Json& key) {
@@ -119,7 +119,7 @@ class CardReader {
     return 0;
   }
 
-  // A card without a text leaves both languages empty, never one.
+  // If a text may be missing, both languages must be empty, never just one.
   TextPair text(const Json& value, const std::string& field, bool mayBeEmpty = false) {
     TextPair pair;
     if (!value.is_array() || value.size() > 2) {

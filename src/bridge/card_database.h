@@ -15,14 +15,14 @@ using TextPair = std::array<std::string, 2>;
 
 struct CardEntry {
   std::string id;
-  int limit = 0;  // copies in one deck; a dungeon hero's class
+  int limit = 0;  // copies allowed in a deck; for a dungeon hero, the class
   TextPair name;
   TextPair description;
 };
 
 struct UnitEntry : CardEntry {
   std::array<int, 4> corners{};  // top, right, bottom, left
-  TextPair skillName;            // both empty without a skill
+  TextPair skillName;            // both are empty if the unit has no skill
   TextPair skillText;
 };
 
@@ -32,11 +32,12 @@ struct SupportEntry : CardEntry {
 };
 
 struct SpecialEntry : CardEntry {
-  int targetKind = 0;   // played on: 0 a unit, 1 a spell
-  int allowedSide = 0;  // the target's: -1 either, 0 the side that plays it, 1 the other
+  int targetKind = 0;   // what it is played on: 0 a unit, 1 a spell
+  int allowedSide = 0;  // whose card: -1 either side's, 0 one's own, 1 the opponent's
 };
 
-// In the order of the file. Both programs share one constant database and make their own records by id of it.
+// In the order of the file. Lobby and battle module share one constant database, and build their own look-up
+// tables from it.
 struct CardDatabase {
   std::vector<UnitEntry> units;
   std::vector<SupportEntry> spells;
@@ -44,10 +45,10 @@ struct CardDatabase {
   std::vector<SpecialEntry> specials;
 };
 
-// Reads assets/data/cards.json. Throws one std::runtime_error that names every fault of the file.
+// Reads assets/data/cards.json. Throws one std::runtime_error that lists all faults of the file.
 std::shared_ptr<const CardDatabase> loadCardDatabase(const std::filesystem::path& file);
 
-// The same for a text; `source` is the name that the faults begin with.
+// As `loadCardDatabase`, but reads a text. Each fault begins with `source`.
 std::shared_ptr<const CardDatabase> parseCardDatabase(std::string_view text, const std::string& source);
 
 }  // namespace bridge

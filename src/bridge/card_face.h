@@ -1,5 +1,5 @@
-// The face of a card: frame, portrait, marks of a skilled card and values. Cards of the battle and the icons
-// of the lobby all show it.
+// The face of a card: frame, portrait, marks of a skilled card and values. Used for the cards of the battle
+// and for the icons of the lobby.
 #pragma once
 
 #include <array>
@@ -12,16 +12,17 @@
 
 namespace bridge {
 
-runtime::Rgb colorOfElement(const std::string& element);  // yellow for none
+runtime::Rgb colorOfElement(const std::string& element);  // yellow for unknown elements
 
-// One texture in all four quadrants around the centre, mirrored so that the copies meet at the centre lines.
+// Shows a texture in all four quadrants around the centre, mirrored so that the copies meet at the centre
+// lines.
 runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::TexturePtr& texture,
                                      runtime::Rgb tint = 0xFFFFFF);
 
 struct CardLook {
-  enum Kind { unit, spell, special, weapon } kind = unit;  // in the order in which decks are kept
-  std::string picture = {};                                // the portrait's name, mostly the card's id
-  std::string element = {};                                // the sign of a spell
+  enum Kind { unit, spell, special, weapon } kind = unit;  // in the order in which decks are stored
+  std::string picture = {};                                // name of the portrait, mostly the card's id
+  std::string element = {};                                // sign on a spell
   runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // spikes mark a skilled unit
   runtime::Rgb numbers = 0xFFFFFF;                         // of a unit or a special
 };
@@ -30,23 +31,23 @@ class CardFace : public runtime::Container {
  public:
   using FindPicture = std::function<runtime::TexturePtr(const std::string& name)>;
 
-  static constexpr double size = 360;  // of the frame; shadow and spikes reach beyond it
+  static constexpr double size = 360;  // size of the frame; shadow and spikes extend beyond it
 
   CardFace(CardLook look, FindPicture find);
 
-  void showSkilled();  // a unit's spikes; a special's disc and black frame
+  void showSkilled();  // for a unit spikes, for a special a disc and a black frame
   void showValues(const Corners& values);
-  void showAmount(int amount);          // of a special in the player's collection
-  void markValues(runtime::Rgb color);  // a unit's, for good: a glow behind each
+  void showAmount(int amount);          // number of copies of a special in the player's collection
+  void markValues(runtime::Rgb color);  // adds a permanent glow behind each value of a unit
   void tintFrame(runtime::Rgb color);
 
-  CardLook look;  // its colours hold for what is drawn from then on
+  CardLook look;  // changes of its colours only affect what is drawn afterwards
 
   runtime::Container& frame;
   runtime::Image& portrait;
   runtime::Container& skillMarks;
   runtime::Container& values;
-  std::array<runtime::Container*, 4> corners{};  // a unit's values, each turned about its own middle
+  std::array<runtime::Container*, 4> corners{};  // the values of a unit; each rotates around its own centre
 
  private:
   void addPlaque(const char* picture, double y, const std::string& power, runtime::Rgb color = 0xFFFFFF);

@@ -1,14 +1,15 @@
-// The steps of a new player's first duel, in their order. The lobby shows the tip of each and names it to the
-// battle, which opens the board for what the tip asks and reports when it has happened.
+// The steps of a new player's first duel, in their order. The lobby shows a tip for each step and sends the
+// step to the battle. The battle then allows the moves that the tip asks for, and reports when the player has
+// made them.
 #pragma once
 
 namespace bridge {
 
 enum class FirstDuelStep {
-  over,  // the last tip has been read, and the battle ends
+  over,  // the player has read the last tip, and the battle ends
   sides,
   turns,
-  readCard,  // by holding it
+  readCard,  // by holding the card
   corners,
   placeImp,
   pirateComes,

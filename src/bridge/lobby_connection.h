@@ -1,4 +1,5 @@
-// What the battle module asks of the lobby, and what the lobby tells it during a battle.
+// The interface between battle module and lobby during a battle: the module's commands, and the events that
+// the lobby sends.
 #pragma once
 
 #include <optional>
@@ -26,15 +27,15 @@ inline constexpr const char* AFK = "afk";
 inline constexpr const char* ENEMY_AFK = "enemy_afk";
 }  // namespace result
 
-// What the lobby pushes into a live duel.
+// Events that the lobby sends in a live duel.
 struct OpponentBootstrapped {};
 struct EnemyTurn {
   int turn_index = 0;
-  std::string card_id;  // none: the opponent passed
+  std::string card_id;  // empty: the opponent passed
   int card_index = 0;   // in the hand
   int cell_id = 0;
   bool enemy_turn_is_over = false;
-  std::string fetched_card_id;  // drawn in place of the card that left the hand
+  std::string fetched_card_id;  // the card drawn to replace the one that was played
   std::string pass_card_id;
   int pass_card_index = 0;
 };
@@ -52,33 +53,34 @@ struct GameplayError {
 };
 using Event = std::variant<OpponentBootstrapped, EnemyTurn, Endgame, Chat, EnemySkip, GameplayError>;
 
-// The battle module's port to the lobby, one function per command. The lobby may end the battle inside any of
-// them, and does so inside the closing ones (marked). What it is handed it may keep as long as it likes.
+// The battle module sends its commands to the lobby by these functions. The lobby may destroy the battle
+// inside any of them, and does so inside those marked "closing". It may keep the arguments as long as it
+// likes.
 class LobbyConnection {
  public:
   using AnswerCallback = Callback<bool>;
   using EventCallback = Callback<const Event&>;
 
   virtual ~LobbyConnection() = default;
-  virtual bool isEmulation() const { return false; }  // nobody hears the commands
+  virtual bool isEmulation() const { return false; }  // true if the commands have no effect
 
   // Loading
   virtual void LoadingProcess_OnStart(unsigned resources) = 0;
   virtual void LoadingProcess_OnResourceLoaded() = 0;
-  virtual void LoadingProcess_OnFinish(EventCallback events) = 0;  // the battle stands, and takes events
+  virtual void LoadingProcess_OnFinish(EventCallback events) = 0;  // the battle is ready, and accepts events
   virtual bool enemyBootstrapAlreadyFinished() = 0;
   virtual void MultiplayerPvPSession_BootstrapFinished() = 0;
 
   // A duel against a player
   struct Move {
-    unsigned turn = 0;  // the next one
+    unsigned turn = 0;  // number of the next turn
     std::string cardID;
     unsigned cardIndex = 0;  // in the hand
     int cellID = 0;
     unsigned myHealth = 0, enemyHealth = 0;
     bool turnIsOver = false;
     std::string drawnCardID;
-    runtime::RecordPtr extra;  // for diagnosis
+    runtime::RecordPtr extra;  // for debugging
   };
   struct PassedTurn {
     unsigned turn = 0;
@@ -103,7 +105,8 @@ class LobbyConnection {
 
   // The tutorial
   virtual void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep> nextStep) = 0;
-  virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;  // left of the stage: away
+  // A position left of the stage hides the arrow.
+  virtual void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) = 0;
   virtual void Tutorial_NotifyLobbyThatActionIsComplete() = 0;
 
   // Sound switch and console
@@ -113,11 +116,11 @@ class LobbyConnection {
                                       Callback<const std::vector<std::string>&> call) = 0;
   virtual void LogToConsole(const std::string& text) = 0;
 
-  // Where a file of the game lies on the net, for a lobby whose assets come from there
+  // The URL of a file of the game, for lobbies that download their assets.
   virtual std::optional<std::string> remoteAssetUrl(const std::string& /*path*/) { return {}; }
 };
 
-// Answers a battle that has no lobby: whoever asks gets true at once.
+// A fake lobby for battles that run without one: ignores all commands, and answers true at once.
 class DetachedLobby : public LobbyConnection {
  public:
   bool isEmulation() const override { return true; }

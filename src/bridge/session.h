@@ -1,4 +1,4 @@
-// What the lobby tells the battle module before a battle.
+// Everything that the lobby passes to the battle module before a battle.
 #pragma once
 
 #include <array>
@@ -15,33 +15,33 @@
 
 namespace bridge {
 
-// Decks and upgrades are kept by card kind: 0 units, 1 spells, 2 specials, 3 weapons.
+// Decks and upgrades are stored by kind of card: 0 units, 1 spells, 2 specials, 3 weapons.
 struct CardCount {
   std::string id;
   int count = 0;
 };
 using CardCounts = std::array<std::vector<CardCount>, 4>;
-int kindOf(const std::string& cardID);  // -1 for what is no card
+int kindOf(const std::string& cardID);  // -1 if it isn't a card
 void add(CardCounts& deck, const std::string& cardID, int copies = 1);
-using Corners = std::array<int, 4>;  // top, right, bottom, left; other cards have one value, the first
+using Corners = std::array<int, 4>;  // top, right, bottom, left; other cards have only one value, the first
 using Grinds = std::array<std::map<std::string, Corners>, 4>;
 
-// A new one names nothing.
+// Everything is empty or 0 by default.
 struct Session {
-  // The values of a module that nobody gave a session.
+  // Default values for a module that is started without a session.
   static Session standAlone();
 
   // The battle
   std::string gameMode;
-  bool duelBotMode = false;  // the computer poses as a human
-  std::string map_filename;  // none: the mode chooses
+  bool duelBotMode = false;  // true: the computer opponent poses as a player
+  std::string map_filename;  // empty: the mode chooses
   std::string map_setting;   // "fire", "water", "earth", "air" or "dungeon"
   std::uint32_t initial_seed = 0;
   unsigned turn_timeout = 0;  // seconds
   bool first_turn_is_mine = false;
-  double stupidMoveChance = 0;                      // of a random move of the computer opponent
-  runtime::RecordPtr replayContent, dungeonConfig;  // none in other battles
-  std::uint16_t harnessPort = 0;  // of the developers' relay on this machine; the lobby never names one
+  double stupidMoveChance = 0;  // probability that the computer opponent makes a random move
+  runtime::RecordPtr replayContent, dungeonConfig;  // null in battles that don't use them
+  std::uint16_t harnessPort = 0;  // port of the developers' relay on this computer; never set by the lobby
 
   // The sides
   std::string my_name, enemy_name;

@@ -5,16 +5,17 @@
 
 namespace bridge {
 
-// The last words of card ids, by tier: the "imp" of "c_yellow_imp"
+// The last words of card ids, by tier, such as "imp" in "c_yellow_imp"
 using TierWords = std::array<const char*, 5>;
 
 struct TieredCards {
-  const char* colour;               // the second word, which stands for the element
-  TierWords units, fused1, fused2;  // those that anybody can have, then those of the two fusions
+  const char* colour;  // the second word of the ids, which stands for the element
+  // Cards that every player can get, then the results of the first and of the second fusion.
+  TierWords units, fused1, fused2;
   TierWords spells, weapons;
 };
 
-// Draws that must repeat go by this order.
+// Reproducible random draws depend on this order.
 inline constexpr TieredCards tieredCards[] = {
     {"red",
      {"musketer", "duelist", "monk", "alchemist", "knight"},

@@ -116,13 +116,13 @@ void Application::freeReleased() {
 
 int Application::run() {
   using namespace std::chrono;
-  constexpr milliseconds patience(16);  // of input, also when the loop turns less often
+  constexpr milliseconds patience(16);  // longest delay of input, even if the loop turns less often
   auto next = steady_clock::now();
   while (!quitting_) {
     const auto answer = steady_clock::now() + patience;
     turn();
     next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
-    next = std::max(next, steady_clock::now());  // a late turn is not made up for
+    next = std::max(next, steady_clock::now());  // the loop doesn't make up for late turns
     const auto left = [&] { return duration<double, std::milli>(next - steady_clock::now()).count(); };
     while (!quitting_ && left() >= 1) {
       network.wait(std::min<double>(left(), patience.count()));
@@ -148,7 +148,7 @@ std::filesystem::path Application::userFile(const std::string& name) const {
   };
   const std::filesystem::path data = of("XDG_DATA_HOME"),
                               folder = (data.empty() ? of("HOME") / ".local/share" : data) / "Morvane";
-  std::error_code ignored;  // whoever writes there says what is wrong with it
+  std::error_code ignored;  // writing to the folder reports what is wrong with it
   create_directories(folder, ignored);
   return folder / name;
 }

@@ -23,8 +23,8 @@ class Window;
 // Facts about the device. Start options override them, so that a phone's branches can be tried on a desktop.
 struct Device {
   std::string operatingSystem, manufacturer, language;
-  int screenWidth = 0, screenHeight = 0;     // 0: as the display says, or without one the stage's size
-  double dotsPerInch = 0;                    // 0: as the display says, or without one 96
+  int screenWidth = 0, screenHeight = 0;     // 0: the display's, or the stage's size without a display
+  double dotsPerInch = 0;                    // 0: the display's, or 96 without a display
   std::array<unsigned, 4> safeAreaInsets{};  // left, top, right, bottom, in pixels of the stage
   bool debug = false;
 
@@ -34,12 +34,12 @@ struct Device {
 };
 
 class Application {
-  std::unique_ptr<Window> window_;  // comes first: without a display nothing else has to start
+  std::unique_ptr<Window> window_;  // created first, because it throws if there is no display
 
  public:
   enum class Display {
-    none,       // nothing is drawn: tests and tools
-    offscreen,  // drawn into memory, for pictures
+    none,       // draws nothing: for tests and tools
+    offscreen,  // draws into memory, for pictures
     window
   };
   struct Options {
@@ -47,59 +47,63 @@ class Application {
     Display display = Display::none;
     int width = 1280, height = 720;
     bool sound = false;
-    std::shared_ptr<Clock> clock = {};  // none: the system's
+    std::shared_ptr<Clock> clock = {};  // null: the system's clock
     Device device = Device::here();
-    std::filesystem::path folder = {};      // none: where the program lies
-    std::filesystem::path userFolder = {};  // none: as the system has it
+    std::filesystem::path folder = {};      // empty: the folder of the program file
+    std::filesystem::path userFolder = {};  // empty: the system's folder for user data
   };
 
   explicit Application(Options options);
   ~Application();
   Application(const Application&) = delete;
 
-  // One turn: loads and answers, input, timers, clips and the frame event, sounds, drawing, freeing.
+  // One turn, in this order: finished loads and responses, input, timers, clips and the frame event, sounds,
+  // drawing, destroying what was released.
   void turn();
-  int run();  // turns at the frame rate until quit; gives the exit code
+  int run();  // takes turns at the frame rate until `quit`; returns the exit code
   void quit(int exitCode = 0);
 
-  // Keeps an object alive until the end of this turn: what ends itself is still on the stack.
+  // Keeps an object alive until the end of this turn, for objects that are destroyed while their own code is
+  // still running.
   void release(std::shared_ptr<void> object) { released_.push_back(std::move(object)); }
-  // Runs once everything released in this turn is gone.
+  // Called after everything released in this turn has been destroyed.
   void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
 
-  // Files of the application folder, and those that the program keeps for its user
+  // Paths of files in the application folder, and in the user's own folder
   std::filesystem::path file(const std::string& name) const { return folder_ / name; }
   std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
 
-  // An object's content as a picture; its own place, alpha and colour don't count. `place` leads from its
-  // space to the picture. Without a display the picture is empty.
+  // Draws an object's content into a picture, without the object's own place, alpha and colour. `place` maps
+  // its space to the picture. Without a display the picture is empty.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
   PicturePtr snapshot();                            // what the stage shows now
-  Window* window() const { return window_.get(); }  // none without a display
+  Window* window() const { return window_.get(); }  // null without a display
 
   Log log;
   Errors errors;
   const Device device;
   const std::shared_ptr<const Clock> clock;
   Random random;
-  double frameRate = 60;               // turns a second
-  bool canExecuteInBackground = true;  // false: nothing happens until the stage is active again
-  bool isReady = true;  // while it isn't, a picture that runProgram draws has to wait, in real time
+  double frameRate = 60;               // turns per second
+  bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
+  // False while the program is still starting. A picture that runProgram draws is delayed until then, in real
+  // time.
+  bool isReady = true;
 
   Timers timers;
   Clips clips;
   Stage stage;
   Mixer mixer;
   Network network;
-  // For loads and answers that arrive bit by bit: dispatched first in each turn, and between two turns as
-  // soon as something has come.
+  // Dispatched first in each turn, and between two turns as soon as data arrives: for loads and responses
+  // that come bit by bit.
   Signal<> poll;
-  // An iPhone's push service has named this device.
+  // Dispatched when an iPhone's push service has assigned its token to this device.
   Signal<const std::string& /*token*/> pushSubscribed;
 
   bool draws() const { return window_ != nullptr; }
-  int framesDrawn() const { return framesDrawn_; }  // a frame in which nothing changed is not drawn
+  int framesDrawn() const { return framesDrawn_; }  // frames in which nothing changed aren't drawn
 
  private:
   void serve();

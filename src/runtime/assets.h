@@ -19,26 +19,27 @@ class Application;
 using XmlPtr = std::shared_ptr<const pugi::xml_document>;
 
 // An asset's name is its file name without extension. Textures, sounds and XML documents are separate name
-// spaces. A missing or broken file gives one log line and a stand-in; every load answers.
+// spaces. A missing or broken file is logged once, and `loaded` is called for it all the same. Broken
+// pictures show a placeholder.
 class Assets {
  public:
   explicit Assets(Application& application, double scale = 1, bool mipmaps = false);
-  ~Assets();  // abandons what is still queued
+  ~Assets();  // cancels what is still queued
 
-  // Otherwise pictures are decoded as they are loaded, so that play never waits for one.
+  // False: pictures are decoded while they are loaded, so that the game never has to wait for one.
   bool decodesAtFirstUse = false;
 
   // Loading
-  void enqueue(const std::string& folder);  // of the application, with its subfolders
+  void enqueue(const std::string& folder);  // a folder of the application, with its subfolders
   int queued() const { return static_cast<int>(queue_.size()); }
-  // No call answers inside load itself; progress 1 comes exactly once.
+  // Both callbacks are only called in later turns. `progress` gets 1 at the end, exactly once.
   void load(std::function<void(double progress)> progress,
             std::function<void(const std::string& name)> loaded = {});
 
   void addSound(const std::string& name, SoundPtr sound);
   void addXml(const std::string& name, XmlPtr document);
 
-  // Looking up: none for an unknown name
+  // Look-up: null for an unknown name
   TexturePtr texture(const std::string& name) const;
   std::vector<TexturePtr> textures(const std::string& prefix) const;  // in name order
   std::vector<std::string> textureNames(const std::string& prefix) const;
@@ -59,7 +60,7 @@ class Assets {
   std::function<void(double)> progress_;
   std::function<void(const std::string&)> loaded_;
   std::size_t done_ = 0;
-  std::shared_ptr<Listener> loading_;  // none: nothing is being loaded
+  std::shared_ptr<Listener> loading_;  // null: nothing is being loaded
 };
 
 }  // namespace runtime

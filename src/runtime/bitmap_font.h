@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-// Small letters that it lacks show their capitals, anything else a question mark.
+// Missing small letters are shown as their capitals, all other missing characters as a question mark.
 class BitmapFont : public Font {
  public:
   struct Character : Image {
@@ -16,9 +16,9 @@ class BitmapFont : public Font {
   };
 
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
-  static FontPtr placeholder();  // shows a box for every character
+  static FontPtr placeholder();  // for a missing font: shows a box for every character
 
-  const Character* character(char32_t code) const;  // none for an unknown one
+  const Character* character(char32_t code) const;  // null for an unknown one
   double kerning(char32_t first, char32_t second) const;
 
   Line layOut(std::u32string_view text) const override;

@@ -21,7 +21,7 @@ static_assert(std::endian::native == std::endian::little, "numbers are copied as
 std::string inflate(std::string_view packed, std::size_t limit) {
   z_stream stream{};
   if (inflateInit(&stream) != Z_OK) throw std::runtime_error("no memory to unpack data");
-  // zlib counts 32 bits of input at a time, which no packed data of ours comes near.
+  // zlib's input size has 32 bits, which is more than enough for the game's data.
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
   stream.avail_in = static_cast<uInt>(packed.size());
   std::string bytes;

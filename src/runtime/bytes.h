@@ -11,31 +11,32 @@
 
 namespace runtime {
 
-// zlib streams. What is broken, or would grow beyond the limit, throws std::runtime_error.
+// zlib streams. Throws std::runtime_error if the data is broken or would grow beyond the limit.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
-// In half the time, where it is known how many bytes there are: exactly these are filled. Gives the stream's
-// own length, since others may follow.
+// Takes half the time, but the unpacked size must be known: fills exactly `bytes`. Returns the length of the
+// packed stream, since others may follow it.
 std::size_t inflate(std::string_view packed, std::span<char> bytes);
-std::string deflate(std::string_view bytes, bool quickly = false);  // quickly: into a little more
+// `quickly` takes less time, but the result is a little longer.
+std::string deflate(std::string_view bytes, bool quickly = false);
 
 // Digests as hexadecimal digits in lower case
 std::string md5(std::string_view bytes);
 std::string sha256(std::string_view bytes);
 std::string signature(std::string_view text, std::string_view secret);  // HMAC of SHA-256
 
-// The form for addresses and file names has "-" and "_" and no padding. Only the other one is read; several
-// padded texts may follow each other, and whatever isn't Base64 ends the reading.
+// For URLs and file names `toBase64` writes "-" and "_", and no padding. `fromBase64` only reads the standard
+// form. It accepts several padded texts in a row, and stops at the first character that isn't Base64.
 std::string toBase64(std::string_view bytes, bool forAddress = false);
 std::string fromBase64(std::string_view text);
 
-// Shorter texts, for tables within the code. Line breaks and blanks don't matter to the reader.
+// Shorter than Base64, for tables in the source code. `fromBase91` ignores line breaks and blanks.
 std::string toBase91(std::string_view bytes);
 std::string fromBase91(std::string_view text);
 
-std::string encodeUriComponent(std::string_view text);  // for a value within an address
+std::string encodeUriComponent(std::string_view text);  // escapes a value for use in a URL
 
-// Reads little-endian numbers one after another; reading past the end throws std::runtime_error. The bytes
-// have to outlive it.
+// Reads little-endian numbers one after another. Reading past the end throws std::runtime_error. The bytes
+// must outlive the reader.
 class ByteReader {
  public:
   explicit ByteReader(std::string_view bytes) : rest_(bytes) {}
@@ -54,7 +55,7 @@ class ByteReader {
   std::string_view rest_;
 };
 
-// Appends a number, little-endian, as ByteReader takes it.
+// Appends a number in little-endian order, as ByteReader reads it.
 template <class Number>
 void put(std::string& bytes, Number value) {
   static_assert(std::is_arithmetic_v<Number>);

@@ -10,11 +10,11 @@ namespace runtime {
 
 namespace {
 
-// Reduced pictures look sharper when taken from a size larger than they are shown.
+// Reduced pictures look sharper if they are drawn from a copy that is a bit larger than needed.
 int halvingsFor(const Matrix& toStage, double pixel) {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;
   const double height = toStage.c * toStage.c + toStage.d * toStage.d;
-  constexpr double quarter = 0.2501;  // of the area, or hardly more
+  constexpr double quarter = 0.2501;  // of the area, with a little room for rounding
   constexpr int most = 12;
   int halvings = 0;
   for (double area = std::min(width, height) * pixel * pixel; area < quarter && halvings < most; area *= 4) {
@@ -42,7 +42,7 @@ bool isSame(const Frame::Quad& one, const Frame::Quad& other) {
   return std::memcmp(&one, &other, sizeof one) == 0;
 }
 
-// Where the value stands in the list, which it joins if it is new.
+// The value's index in the list. Adds it if it is new.
 template <class Value>
 int indexIn(std::vector<Value>& list, const Value& value) {
   const auto found = std::find(list.begin(), list.end(), value);
@@ -137,13 +137,13 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
                       region.height * unit};
   const Matrix toStage = state_.place * place;
   const TexturePages::Place& page = pages_.findOrUpload(texture, smoothing ? halvingsFor(toStage, unit) : 0);
-  // Where a pixel of the stage lies between two of a sharp picture, rounding must not choose: it may differ
-  // in each part that is painted anew.
+  // If a pixel of the stage lies exactly between two pixels of a sharp picture, rounding must not decide: the
+  // result could differ between the parts of a frame that are redrawn separately.
   const double aside = smoothing ? 0 : 0.01;
   const auto part = page.part({region.x + aside, region.y + aside, region.width, region.height});
   const Quad quad = makeQuad(toStage, box, part, page.upload);
   const bool hidesAll = page.isOpaque && alpha == 1 && isPlain() && covers(quad, now_.clips[state_.clip]);
-  if (hidesAll) now_.numQuads = 0, now_.batches.clear();  // what lies beneath needn't be painted
+  if (hidesAll) now_.numQuads = 0, now_.batches.clear();  // everything below it is hidden
   add(quad, color, alpha, {page.page, smoothing ? Page::smooth : Page::sharp}, {});
   if (hidesAll) now_.batches.back().blend = Batch::opaque;
 }
@@ -191,7 +191,8 @@ void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
   }
 }
 
-// Colours are multiplied first, then recoloured: whatever is to come before both becomes a part of them.
+// Drawing multiplies by the colour first and recolours afterwards. A recolouring that must come before both
+// is combined with them into one.
 void Canvas::recolor(const Frame::Recoloring& inner) {
   constexpr Frame::Recoloring unchanged{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
   const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : now_.recolorings[state_.recoloring];
@@ -207,8 +208,8 @@ void Canvas::recolor(const Frame::Recoloring& inner) {
   state_.recoloring = indexIn(now_.recolorings, both);
 }
 
-// What is drawn now goes there. Beyond the box the layer still holds what others drew, so the box has to
-// cover all that the filter looks at.
+// Draws into this layer from now on. Outside the box the layer still contains what others drew, so the box
+// must cover everything that the filter reads.
 void Canvas::openLayer(int layer, const Rectangle& box) {
   const Matrix place = state_.place;
   state_ = {};
@@ -239,7 +240,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
   const Rectangle source = state_.place.boundsOf(grown(box, reachX, reachY));
   if (!drawIntoLayer(child, numFilters, grown(source, 1, 1))) return;
 
-  // The map lies over the object's top left corner.
+  // The map's top left corner lies on the object's.
   const Texture& map = *filter.map;
   const TexturePages::Place& page = pages_.findOrUpload(map);
   const Rectangle region = map.region();
@@ -255,7 +256,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
         shift(state_.place.c * filter.scaleY), shift(state_.place.d * filter.scaleY)}});
 }
 
-// The object's shape is blurred across into a second layer, and downwards from there.
+// Blurs the object's shape horizontally into a second layer, and vertically from there.
 void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters) {
   const Matrix& place = state_.place;
   const auto bounds = child.contentBounds(place);
@@ -282,7 +283,8 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
 }
 
-// Plain quads cost more among recoloured ones, but two more batches cost as much as so many pixels of them.
+// Plain quads are slower to draw in a recoloured batch, but two more batches cost as much as this many
+// pixels.
 bool Canvas::joins(const Batch& batch, const Quad& quad) {
   constexpr double much = 200 * 200;
   if (now_.batches.empty() || !now_.batches.back().takes(batch)) return false;
@@ -306,7 +308,7 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
-    // Without alpha of its own, a quad adds its light and covers nothing. Recolouring needs the alpha first.
+    // With alpha 0 a quad adds its light and covers nothing. Recolouring needs the real alpha first.
     corner.alpha = adds && !isRecolored ? 0 : alpha;
     corner.recoloring = adds ? -recoloring : recoloring;
   }

@@ -1,4 +1,4 @@
-// What display objects draw on.
+// The canvas on which display objects draw themselves.
 #pragma once
 
 #include <array>
@@ -12,36 +12,38 @@ namespace runtime {
 struct Displacement;
 struct Glow;
 
-// Makes frames, which the renderer hands to the graphics chip.
+// Collects what is drawn in frames, which the renderer draws on the graphics chip.
 class Canvas {
  public:
-  // For display objects: everything is drawn in the space of the object that is drawn now, with its alpha,
+  // For display objects. Everything is drawn in the space of the object that is being drawn, with its alpha,
   // colours and blend mode.
   void draw(const DisplayObject& child);
-  // The texture's frame has its top left corner at the origin of `place`.
+  // `place` maps the texture's frame, whose top left corner is the origin.
   void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true,
             float alpha = 1);
-  // Corners as in Frame::Quad
+  // The order of the corners is that of Frame::Quad.
   void fill(const std::array<Point, 4>& corners, Color color, float alpha);
-  // What else the object draws; the box is upright on the stage, even in a turned object.
+  // Clips the rest of what the object draws. The clip stays upright on the stage, even if the object is
+  // rotated.
   void clip(const Rectangle& box);
 
-  double pixelsPerUnit() const;  // of the stage, where the object is drawn now
+  double pixelsPerUnit() const;  // pixels of the stage per unit of the object that is being drawn
 
   // For the renderer
 
-  // Fills the target beneath everything else: a colour, or a texture as large as the target.
+  // The background, which fills the whole target: a colour, or a texture as large as the target.
   struct Ground {
     Color color;
-    unsigned texture = 0;   // 0: none
-    int version = 0;        // of what the texture shows
-    int left = 0, top = 0;  // the texture's place in the target's corner; it goes on from its other end
+    unsigned texture = 0;  // 0: none
+    int version = 0;       // changes with the texture's content
+    // The point of the texture that is shown in the target's corner. The texture wraps around.
+    int left = 0, top = 0;
   };
 
   explicit Canvas(TexturePages& pages);
 
-  // Only the root's content counts, not its own place, alpha and colour. `place` leads from its space to the
-  // target. Gives whether anything differs from the last time.
+  // Collects the root's content, without the root's own place, alpha and colour. `place` maps its space to
+  // the target. Returns whether anything differs from the last frame.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height,
                const Ground* ground = nullptr);
   const Frame& now() const { return now_; }
@@ -62,9 +64,9 @@ class Canvas {
   };
 
   void fill(const Ground& ground, int width, int height);
-  bool isPlain() const;                           // what is drawn now comes to the target as it is
-  void setClip(const Rectangle& box, int outer);  // on the stage, within that of the list
-  // With the first of the child's filters
+  bool isPlain() const;  // whether the current object is drawn without alpha, clip or effects
+  void setClip(const Rectangle& box, int outer);  // clips to a box of the stage, within the clip `outer`
+  // Draws the child with the first `numFilters` of its filters.
   void drawFiltered(const DisplayObject& child, std::size_t numFilters);
   void openLayer(int layer, const Rectangle& box);
   bool drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box);
@@ -72,13 +74,13 @@ class Canvas {
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Frame::Recoloring& inner);
   void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
-  bool joins(const Batch& batch, const Quad& quad);  // the last one
+  bool joins(const Batch& batch, const Quad& quad);  // whether the last batch can take the quad
 
   TexturePages& pages_;
   const TexturePtr white_;
   State state_;
   int layer_ = 0;
-  double plainPixels_ = 0;  // in a recoloured batch, since its last recoloured quad
+  double plainPixels_ = 0;  // area of plain quads in a recoloured batch, since its last recoloured quad
   Frame now_, last_;
 };
 

@@ -37,7 +37,7 @@ void Clip::reverseFrames() {
 bool Clip::advance(double seconds) {
   if (frames_.empty()) return !loop;
   if (!(frameRate > 0)) return false;
-  constexpr double rounding = 1e-6;  // two turns of 1/60 s must make a frame of 1/30 s
+  constexpr double rounding = 1e-6;  // so that two turns of 1/60 s are one frame of 1/30 s
   shown_ += seconds * frameRate;
   const int steps = static_cast<int>(std::min(shown_ + rounding, 1e9));
   if (steps == 0) return false;
@@ -55,12 +55,12 @@ Clips::~Clips() {
 }
 
 void Clips::advance(double seconds) {
-  const std::size_t count = clips_.size();  // those that start meanwhile wait
+  const std::size_t count = clips_.size();  // clips started meanwhile begin with the next turn
   for (std::size_t i = 0; i < count; ++i) {
     Clip* clip = clips_[i];
     if (!clip || !clip->advance(seconds)) continue;
     clip->stop();
-    const auto completion = clip->completion;  // a copy: the clip may end in it
+    const auto completion = clip->completion;  // a copy, because the callback may destroy the clip
     if (completion) errors_.guard(completion);
   }
   std::erase(clips_, nullptr);

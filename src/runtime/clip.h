@@ -1,4 +1,4 @@
-// An image that plays textures one after another.
+// An animation: an image that shows textures one after another.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ class Clip : public Image {
   explicit Clip(std::vector<TexturePtr> frames, double frameRate = 30);
   ~Clip() override;
 
-  // Moves on with real time while one of these drives it, whatever the game's own speed.
+  // Plays in real time, advanced by `driver`, whatever the game's own speed is.
   void play(Clips& driver);
   void stop();
   bool playing() const { return driver_ != nullptr; }
@@ -27,19 +27,19 @@ class Clip : public Image {
 
   double frameRate;  // may change while it plays
   bool loop = true;
-  std::function<void()> completion;  // once the last frame has been shown for its time; not in a loop
+  std::function<void()> completion;  // once the last frame has been shown for its time; never in a loop
 
  private:
   friend class Clips;
-  bool advance(double seconds);  // true: the last frame has been shown
+  bool advance(double seconds);  // returns true when the last frame has been shown
 
   std::vector<TexturePtr> frames_;
   int frame_ = 0;
-  double shown_ = 0;  // the share of its time that the frame has been shown
+  double shown_ = 0;  // the part of the frame's time that has passed, 0 to 1
   Clips* driver_ = nullptr;
 };
 
-// Drives the clips that play.
+// Advances all clips that are playing.
 class Clips {
  public:
   explicit Clips(Errors& errors) : errors_(errors) {}

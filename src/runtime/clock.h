@@ -1,4 +1,4 @@
-// The time that a program sees. Tests turn it by hand.
+// The program's time. Tests set it by hand.
 #pragma once
 
 namespace runtime {
@@ -6,9 +6,9 @@ namespace runtime {
 class Clock {
  public:
   virtual ~Clock() = default;
-  virtual double milliseconds() const = 0;              // since the start; never runs back
-  virtual double unixTime() const = 0;                  // in milliseconds; jumps when the device is set
-  virtual double utcOffset(double unixTime) const = 0;  // minutes that local time is ahead at that moment
+  virtual double milliseconds() const = 0;  // since the start; never decreases
+  virtual double unixTime() const = 0;      // in milliseconds; jumps if the device's clock is changed
+  virtual double utcOffset(double unixTime) const = 0;  // minutes; local time minus UTC at that moment
 };
 
 class SystemClock : public Clock {

@@ -1,4 +1,4 @@
-// Colours: 24-bit RGB numbers in tables and calls, wider multipliers on their way to the screen.
+// Colours: 24-bit RGB numbers in tables and calls, floating-point multipliers for drawing.
 #pragma once
 
 #include <cstdint>

@@ -25,7 +25,8 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   child->removeFromParent();
   child->parent_ = this;
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
-  const auto added = *children_.insert(place, std::move(child));  // it may leave when it hears of the stage
+  // A copy, since the child may be removed while it is notified.
+  const auto added = *children_.insert(place, std::move(child));
   if (Stage* stage = this->stage()) added->notifyStageChange(*stage, true);
 }
 
@@ -110,7 +111,7 @@ DisplayObject* Container::hit(Point point) {
   for (auto child = children_.rbegin(); child != children_.rend(); ++child) {
     if (!(*child)->visible) continue;
     const Matrix matrix = (*child)->matrix();
-    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // it has no area
+    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // its scale is 0
     if (DisplayObject* met = (*child)->hit(matrix.inverted() * point)) return touchableChildren ? met : this;
   }
   return nullptr;
@@ -136,7 +137,7 @@ void Container::draw(Canvas& canvas) const {
   }
 }
 
-// Whoever hears of the change may change the tree in turn.
+// The listeners may change the tree.
 void Container::notifyStageChange(Stage& stage, bool reached) {
   DisplayObject::notifyStageChange(stage, reached);
   const auto children = children_;

@@ -1,4 +1,4 @@
-// A display object that holds others. The order of its children is the order of drawing.
+// A display object that contains others, drawn in the order of the list.
 #pragma once
 
 #include <vector>
@@ -7,7 +7,7 @@
 
 namespace runtime {
 
-// Owns its children. Removing one destroys nothing that somebody still holds.
+// Owns its children. A removed child is only destroyed if nobody else holds it.
 class Container : public DisplayObject {
  public:
   ~Container() override;
@@ -20,12 +20,12 @@ class Container : public DisplayObject {
     return *child;
   }
 
-  // A child leaves its old parent; one that is added again rises to the top.
+  // Removes the child from its old parent. A child that is added again moves to the top.
   void addChild(std::shared_ptr<DisplayObject> child);
   void addChild(DisplayObject& child) { addChild(child.shared_from_this()); }
   void addChildAt(std::shared_ptr<DisplayObject> child, int index);
   void addChildAt(DisplayObject& child, int index) { addChildAt(child.shared_from_this(), index); }
-  void removeChild(DisplayObject& child);  // nothing for somebody else's child
+  void removeChild(DisplayObject& child);  // ignores objects that aren't its children
   void removeChildren();
   void replaceChild(DisplayObject& old, std::shared_ptr<DisplayObject> child);
   void swapChildren(DisplayObject& one, DisplayObject& other);
@@ -34,15 +34,15 @@ class Container : public DisplayObject {
   int numChildren() const { return static_cast<int>(children_.size()); }
   DisplayObject& childAt(int index) const { return *children_.at(index); }
   DisplayObject* childByName(const std::string& name) const;
-  int childIndex(const DisplayObject& child) const;  // -1 for somebody else's child
-  bool contains(const DisplayObject& object) const;  // itself and anything below
+  int childIndex(const DisplayObject& child) const;  // -1 if it isn't a child
+  bool contains(const DisplayObject& object) const;  // true for the container itself and everything below it
   const std::vector<std::shared_ptr<DisplayObject>>& children() const { return children_; }
 
-  // Without it the container itself is met wherever a child would be; without `touchable` too, nothing is.
+  // False: touches on a child hit the container itself instead. If `touchable` is false, too, nothing is hit.
   bool touchableChildren = true;
 
-  // Shows only this part, in the container's own space, with its corner at the container's place. It is also
-  // what counts as the bounds, and what the pointer meets.
+  // Shows only this part of the container's own space, with its corner at the container's position. The
+  // bounds and the area that the pointer hits are limited to it, too.
   std::optional<Rectangle> scrollRectangle;
 
   Matrix matrix() const override;

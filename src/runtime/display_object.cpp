@@ -55,7 +55,8 @@ Matrix DisplayObject::globalMatrix() const {
 }
 
 Rectangle DisplayObject::getBounds(const DisplayObject* space) const {
-  // Straight up where that leads there: an inverse would cost exactness, and rules compare these numbers.
+  // Goes straight up the tree if possible. An inverse matrix would be less exact, and the game's rules
+  // compare these numbers.
   Matrix toSpace;
   const DisplayObject* object = this;
   for (; object && object != space; object = object->parent_) toSpace = object->matrix() * toSpace;
@@ -76,7 +77,7 @@ double DisplayObject::height() const {
   return bounds ? bounds->height : 0;
 }
 
-// Measured at full size, so that a size of 0 can grow again. A mirrored object stays mirrored.
+// Measures at scale 1, so that an object of size 0 can grow again. A mirrored object stays mirrored.
 void DisplayObject::setWidth(double width) {
   scaleX = std::signbit(scaleX) ? -1 : 1;
   if (const double full = this->width(); full > 0) scaleX *= width / full;

@@ -19,8 +19,8 @@ struct Filter;
 
 enum class BlendMode : unsigned char { inherit, normal, add, screen, multiply };
 
-// Position and looks are plain fields: the renderer compares what it would draw with what it drew last,
-// so nothing has to be told about a change.
+// Position and looks are plain fields. Nothing has to be notified of changes, because the renderer compares
+// each frame with the last one.
 class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
  public:
   DisplayObject();
@@ -29,52 +29,53 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
 
   // Place
   double x = 0, y = 0;
-  double pivotX = 0, pivotY = 0;  // the object's own point that lies at (x, y)
-  double scaleX = 1, scaleY = 1;  // negative ones mirror
+  double pivotX = 0, pivotY = 0;  // the point of the object that is placed at (x, y)
+  double scaleX = 1, scaleY = 1;  // negative values mirror
   double rotation = 0;            // radians
 
-  // Looks, of the whole subtree
+  // Looks; they apply to the whole subtree
   double alpha = 1;
-  Color color;           // multiplies each pixel
-  Color shine{0, 0, 0};  // is added then
+  Color color;           // multiplies the colour of each pixel
+  Color shine{0, 0, 0};  // added to it afterwards
   bool visible = true;
   BlendMode blendMode = BlendMode::inherit;
-  std::vector<std::shared_ptr<Filter>> filters;  // one after another, before the colours above
+  std::vector<std::shared_ptr<Filter>> filters;  // applied in this order, before the colours above
 
   // Input
-  bool touchable = true;    // otherwise the pointer meets what lies beneath; see also Container
-  bool handCursor = false;  // the mouse looks like a hand over it
-  virtual DisplayObject* hit(Point point);  // whom the pointer meets there, in this object's space; or none
-  virtual bool covers(Point point) const;   // whether it is seen there, touchable or not
+  bool touchable = true;    // false: the pointer hits what is behind the object; see also Container
+  bool handCursor = false;  // the mouse pointer is a hand over this object
+  // The object that the pointer hits at a point of this object's space, or null.
+  virtual DisplayObject* hit(Point point);
+  virtual bool covers(Point point) const;  // whether something is drawn at this point, touchable or not
 
   std::string name;
 
-  // Signals, made when first asked for, so that plain pictures stay small
-  Signal<PointerEvent&>& pointer();  // what happens to this object and to all in it
+  // Signals; created when first used, to keep plain pictures small
+  Signal<PointerEvent&>& pointer();  // pointer events of this object and of everything in it
   Signal<>& reachedStage();
   Signal<>& leftStage();
 
   Container* parent() const { return parent_; }
-  virtual Stage* stage() const;  // none while off it
+  virtual Stage* stage() const;  // null if the object isn't on the stage
   void removeFromParent();
 
-  // Bounds: the union of the visible children; the object's own `visible` doesn't matter to them.
+  // Bounds: the union of the visible children. The object's own `visible` has no influence.
   double width() const;  // in the parent's space
   double height() const;
-  void setWidth(double width);  // by scaling
+  void setWidth(double width);  // by changing the scale
   void setHeight(double height);
   void setScale(double scale) { scaleX = scaleY = scale; }
   void setPosition(Point point) { x = point.x, y = point.y; }
   Point position() const { return {x, y}; }
-  Rectangle getBounds(const DisplayObject* space) const;  // in any object's space; none: the root's
+  Rectangle getBounds(const DisplayObject* space) const;  // in the space of any object; null: the root's
   virtual std::optional<Rectangle> contentBounds(const Matrix& toSpace) const = 0;
 
-  virtual Matrix matrix() const;  // own space to the parent's
+  virtual Matrix matrix() const;  // maps the object's own space to the parent's
   Matrix globalMatrix() const;
   Point localToGlobal(Point point) const { return globalMatrix() * point; }
   Point globalToLocal(Point point) const { return globalMatrix().inverted() * point; }
 
-  virtual void draw(Canvas& canvas) const = 0;  // of its own content, in its own space
+  virtual void draw(Canvas& canvas) const = 0;  // draws the object's content in its own space
 
  private:
   friend class Container;

@@ -41,7 +41,8 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->waits) return;
   state_->end();
-  // Whoever waits for what the call would have done won't hear of it either.
+  // Completions held by this one are dropped with it. That isn't an error either, so the guard is switched
+  // off meanwhile.
   bool& alive = state_->guard->alive;
   const bool before = std::exchange(alive, false);
   state_->call = nullptr;

@@ -1,4 +1,4 @@
-// The completion that a rule waits for.
+// A completion callback that a rule waits for.
 #pragma once
 
 #include <functional>
@@ -9,18 +9,20 @@
 
 namespace runtime {
 
-// Runs at most once, however many hold it, and never once its owner's guard has ended. When the last holder
-// lets go of one that has not run while the owner lives, that is an error: something would wait for ever.
+// Runs at most once, even if there are several copies, and never after its owner's guard has ended. If the
+// last copy is destroyed without being called while the owner still lives, an error is reported, since
+// something would wait for ever.
 class Done {
  public:
-  // One per battle, and one per lobby
+  // Shared by all completions of one battle or one lobby
   struct Guard {
     runtime::Errors& errors;
     bool alive = true;
-    int waiting = 0;  // completions that somebody still waits for
+    int waiting = 0;  // number of pending completions
     std::pmr::unsynchronized_pool_resource memory = {};
   };
-  // For what every pass makes anew: it uses the guard's memory again, and keeps it that long.
+  // An allocator for objects that are created again and again. It reuses the guard's memory, and keeps the
+  // guard alive that long.
   template <class T>
   struct Allocator {
     using value_type = T;
@@ -37,13 +39,13 @@ class Done {
     std::shared_ptr<Guard> guard;
   };
 
-  Done() = default;  // nobody waits
+  Done() = default;  // does nothing
   Done(std::nullptr_t) {}
   Done(std::shared_ptr<Guard> guard, std::function<void()> call);
 
   void operator()() const;
-  void drop() const;               // says by name that it will not be called
-  explicit operator bool() const;  // somebody still waits
+  void drop() const;               // states explicitly that it won't be called
+  explicit operator bool() const;  // whether something still waits for the call
 
  private:
   struct State;

@@ -14,7 +14,7 @@ namespace runtime {
 
 std::string readFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  std::error_code unknown;  // the size of a device
+  std::error_code unknown;  // devices have no size
   const auto size = file_size(file, unknown);
   std::string bytes(unknown ? 0 : size, '\0');
   stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
@@ -26,7 +26,8 @@ std::string readFile(const std::filesystem::path& file) {
 
 void writeFile(const std::filesystem::path& file, std::string_view bytes) {
   std::error_code error;
-  // A device or a link stays what it is; a file gives way to one that was written beside it.
+  // Devices and links are written in place. A regular file is replaced by a new one that is written next to
+  // it.
   const auto status = symlink_status(file, error);
   const bool beside = !exists(status) || is_regular_file(status);
   const std::filesystem::path target =

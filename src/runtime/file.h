@@ -1,4 +1,4 @@
-// Whole files.
+// Reads and writes whole files.
 #pragma once
 
 #include <filesystem>
@@ -7,13 +7,14 @@
 
 namespace runtime {
 
-// They throw std::runtime_error naming the file.
+// All functions throw std::runtime_error naming the file.
 std::string readFile(const std::filesystem::path& file);
 void writeFile(const std::filesystem::path& file,
-               std::string_view bytes);  // all of it, or it stays as it was
-// The same, and it outlasts a power cut once this has returned. Nobody but the user may read the file.
+               std::string_view bytes);  // if this fails, the old content stays
+// As `writeFile`, but the new content also survives a power failure once this has returned. Only the user may
+// read the file.
 void writeDurably(const std::filesystem::path& file, std::string_view bytes);
 
-std::string randomHexDigits();  // 32 that nobody can guess, of 0 to f: names what never repeats
+std::string randomHexDigits();  // 32 random hexadecimal digits that nobody can guess, for unique ids
 
 }  // namespace runtime

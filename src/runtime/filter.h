@@ -1,4 +1,4 @@
-// What can be done to a subtree as a whole, see DisplayObject::filters.
+// Effects on whole subtrees, see DisplayObject::filters.
 #pragma once
 
 #include <array>
@@ -8,13 +8,13 @@
 
 namespace runtime {
 
-// Fields may change while an object wears the filter. Several objects may share one.
+// The fields may change while the filter is in use. Several objects may share one.
 struct Filter {
   virtual ~Filter() = default;
 };
 
-// Rows for red, green, blue and alpha: factors of these four, and an offset in units of 0 to 255. Alpha can
-// only be scaled by its own factor.
+// Four rows: red, green, blue and alpha. Each has a factor for each of these four, and an offset on a scale
+// of 0 to 255. For alpha, only its own factor counts.
 using ColorMatrix = std::array<double, 20>;
 
 struct ColorFilter : Filter {
@@ -22,19 +22,19 @@ struct ColorFilter : Filter {
   ColorMatrix matrix;
 };
 
-// Light around what is drawn. A black one that is moved aside is a shadow.
+// Light around the drawn shape. A black glow with an offset is a shadow.
 struct Glow : Filter {
   Rgb color = 0xFFFFFF;
   double alpha = 1;
   double blurX = 6, blurY = 6;  // how far it spreads, in units of the object
-  double strength = 1;          // above 1 it fades later
+  double strength = 1;          // above 1 the light fades out farther away
   Point offset;
 };
 
-// Moves every pixel by the map's red (x) and green (y); grey 128 leaves it in place.
+// Moves every pixel by the map's red (x) and green (y). 128 leaves it in place.
 struct Displacement : Filter {
   TexturePtr map;
-  Point mapOffset;  // may move, which makes the picture swim
+  Point mapOffset;  // changing it makes the picture ripple
   double scaleX = 0, scaleY = 0;
 };
 

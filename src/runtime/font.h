@@ -1,4 +1,4 @@
-// What turns the characters of a text into pictures.
+// Fonts turn the characters of a text into pictures.
 #pragma once
 
 #include <cstdint>
@@ -11,19 +11,19 @@
 
 namespace runtime {
 
-// All lengths are in the font's own units, of which `size` make the size of its texts.
+// All lengths are in the font's own units. `size` units correspond to the size of a text.
 class Font {
  public:
-  // One shape, at its place from the left end of its cluster and from the top of the line.
+  // A shape, with its position from the left end of its cluster and the top of the line.
   struct Glyph {
-    const void* shape;  // known to the font
+    const void* shape;  // private to the font
     double x, y;
   };
-  // Characters that stand together: mostly one, sometimes a letter with its accents.
+  // Characters that are drawn as a unit: mostly one, sometimes a letter with its accents.
   struct Cluster {
-    std::size_t character;  // the first of them in the text
+    std::size_t character;  // index of the first one in the text
     double advance;
-    int level;  // how deep it is embedded in text of the other direction; odd: from right to left
+    int level;  // nesting depth in text of the other direction; odd: from right to left
     std::size_t firstGlyph, numGlyphs;
   };
   struct Line {
@@ -31,17 +31,17 @@ class Font {
     std::vector<Glyph> glyphs;
   };
   struct Image {
-    TexturePtr texture;  // none: nothing is seen of it
-    double x, y;         // of its corner, from the glyph's place
+    TexturePtr texture;  // null if nothing is visible
+    double x, y;         // of its corner, from the glyph's position
   };
 
   virtual ~Font() = default;
   double size() const { return size_; }
   double lineHeight() const { return lineHeight_; }
 
-  virtual Line layOut(std::u32string_view text) const = 0;  // without line breaks
-  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of what is drawn, from the glyph's place
-  // Sharp where one unit takes so many pixels.
+  virtual Line layOut(std::u32string_view text) const = 0;  // of a text without line breaks
+  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of the drawn shape, from the glyph's position
+  // The glyph's picture, sharp if one unit takes this many pixels.
   virtual const Image& image(const Glyph& glyph, double pixels) const = 0;
 
  protected:

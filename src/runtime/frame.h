@@ -1,4 +1,4 @@
-// One frame as the renderer paints it: quads, in batches that are drawn alike.
+// One frame as the renderer draws it: quads, grouped in batches that are drawn alike.
 #pragma once
 
 #include <array>
@@ -12,10 +12,10 @@ namespace runtime {
 struct Frame {
   struct Corner {
     float x, y;                                     // in pixels of the stage
-    float u, v;                                     // in the page
+    float u, v;                                     // texture coordinates on the page
     float red = 1, green = 1, blue = 1, alpha = 1;  // multiply the premultiplied colours of the page
-    int recoloring = 0;  // comes then: a place in the batch's block; see Recoloring
-    int upload = 0;      // of the picture, so that the next one in its place is told from it
+    int recoloring = 0;  // applied afterwards: index in the batch's block of recolourings; see Recoloring
+    int upload = 0;      // number of the picture's upload: a new picture in the same place counts as a change
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -24,61 +24,62 @@ struct Frame {
     enum Sampling : unsigned { sharp, smooth } sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // Makes red, green and blue out of all four premultiplied channels. Corners count them from 1 within their
-  // block; 0 changes nothing, and below 0 the result adds its light and covers nothing.
+  // Computes red, green and blue from all four premultiplied channels. Corners number the recolourings of
+  // their block from 1. 0 changes nothing; negative numbers add the result as light, which covers nothing.
   using Recoloring = std::array<std::array<float, 4>, 3>;
-  static constexpr int blockSize = 64;  // what every driver takes at once
+  static constexpr int blockSize = 64;  // as many as every driver accepts in one batch
   // In pixels of the stage
   struct Box {
     int left, top, right, bottom;
     bool operator==(const Box&) const = default;
   };
-  // Draws what has been collected in a layer, see Batch.
+  // Draws what a layer contains, see Batch.
   struct Effect {
     enum Kind { none, displacement, blur } kind = none;
-    int source = 0;              // the layer
+    int source = 0;              // the layer that it reads
     std::array<float, 4> map{};  // left, top, right, bottom of a displacement's map in its page
-    // A displacement's shift from a full red (x, y) and a full green (x, y); a blur's reach (x, y) and
+    // Displacement: the shift for full red (x, y) and for full green (x, y). Blur: its reach (x, y) and
     // strength. In pixels of the stage.
     std::array<float, 4> amount{};
     bool operator==(const Effect&) const = default;
   };
   struct Batch {
     int firstQuad = 0, numQuads = 0;
-    int layer = 0;  // 0 is the target itself, filters draw in the next ones
-    enum Blend { normal, screen, multiply, opaque } blend = normal;  // what adds is normal with alpha 0
+    int layer = 0;  // 0 is the target itself; filters draw into the following layers
+    enum Blend { normal, screen, multiply, opaque } blend = normal;  // BlendMode::add: normal with alpha 0
     Page page = {};
-    int block = -1;  // of recolorings; -1: none
-    int clip = 0;    // in the frame's list
+    int block = -1;  // block of recolourings; -1: none
+    int clip = 0;    // index in the frame's list
     Effect effect = {};
     bool operator==(const Batch&) const = default;
-    bool opensLayer() const { return numQuads == 0; }  // which is empty then, within the clip
-    bool drawsLike(const Batch& other) const;          // apart from its quads, and where it is clipped
-    bool takes(const Batch& next) const;               // its quads can be drawn with these
+    bool opensLayer() const { return numQuads == 0; }  // clears its layer within the clip
+    bool drawsLike(const Batch& other) const;          // ignores the quads and their clip
+    bool takes(const Batch& next) const;  // whether the quads of `next` can be added to this batch
   };
 
-  // What is painted
-  std::vector<Quad> quads;  // those from numQuads on are left over from earlier
+  // What is drawn
+  std::vector<Quad> quads;  // only the first numQuads are valid; the others are left over from earlier frames
   int numQuads = 0;
-  std::vector<int> owners;  // the batch of each quad
+  std::vector<int> owners;  // index of each quad's batch
   std::vector<Batch> batches;
   std::vector<Recoloring> recolorings;
   std::vector<Box> clips;  // the first one is the whole target
 
-  // Building
+  // Building a frame
   void clear();
-  void begin(const Frame& like);                        // empty, with its colours and clips
-  void open(Batch batch);                               // without quads as yet
-  void add(const Quad& quad);                           // to the last batch
-  void add(const Quad& quad, const Batch& like);        // to one like that
-  void append(const Frame& other, int first, int end);  // quads of a frame like that, with their batches
+  void begin(const Frame& like);  // starts an empty frame with the recolourings and clips of `like`
+  void open(Batch batch);         // starts a batch without quads
+  void add(const Quad& quad);     // to the last batch
+  void add(const Quad& quad, const Batch& like);  // to the last batch, or to a new one like `like`
+  // Copies some quads, with their batches, from a frame with the same recolourings and clips.
+  void append(const Frame& other, int first, int end);
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }
-  Box boundsOf(int quad) const;  // within its clip
+  Box boundsOf(int quad) const;  // cut to its clip
   std::span<const Recoloring> recoloringsOf(const Batch& batch) const;
 };
 
-// A box in the space of `place`, showing a part of a page.
+// The quad of a box that `place` maps to the stage. It shows `part` of a page.
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
                      int upload = 0);
 

@@ -5,11 +5,11 @@
 
 namespace runtime {
 
-// Both lists are gone through side by side. Where they part, quads may have come in between, or left.
+// Compares both lists side by side. Where they differ, quads may have been added or removed in between.
 void FrameChanges::find(const Frame& last, const Frame& now) {
   this->last = &last;
   this->now = &now;
-  constexpr int most = 8;  // at once
+  constexpr int most = 8;  // quads in one place
   const bool sameColors = now.recolorings == last.recolorings;
   const auto isSame = [&](int i, int j) {
     if (i >= now.numQuads || j >= last.numQuads) return false;

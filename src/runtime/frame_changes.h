@@ -1,4 +1,4 @@
-// How a frame came out of the one before it.
+// The differences between two successive frames.
 #pragma once
 
 #include <vector>
@@ -8,13 +8,14 @@
 namespace runtime {
 
 struct FrameChanges {
-  // Both have to last as long as this is used.
+  // Both frames must exist as long as this object is used.
   void find(const Frame& last, const Frame& now);
-  bool isMostlyNew() const;  // hardly a quad stays
+  bool isMostlyNew() const;  // whether over 90% of the quads are new
 
   const Frame *last = nullptr, *now = nullptr;
-  std::vector<int> places;  // of the last one's quads in the new one, in rising order; -1: it has gone
-  std::vector<char> isNew;  // for each quad of the new one
+  // For each quad of the last frame its index in the new one, in rising order; -1: it is gone.
+  std::vector<int> places;
+  std::vector<char> isNew;  // for each quad of the new frame
 };
 
 }  // namespace runtime

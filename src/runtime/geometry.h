@@ -1,4 +1,4 @@
-// Points, rectangles and 2D matrices: plain values for everyone.
+// Points, rectangles and 2D matrices.
 #pragma once
 
 namespace runtime {
@@ -34,8 +34,8 @@ struct Matrix {
   Point operator*(Point point) const {
     return {a * point.x + c * point.y + tx, b * point.x + d * point.y + ty};
   }
-  Matrix operator*(const Matrix& inner) const;     // applies inner first
-  Matrix inverted() const;                         // a matrix without inverse (scale 0) gives all zeros
+  Matrix operator*(const Matrix& inner) const;     // applies `inner` first
+  Matrix inverted() const;                         // all zeros if there is no inverse (scale 0)
   Rectangle boundsOf(const Rectangle& box) const;  // the upright box around the mapped one
 };
 

@@ -19,7 +19,7 @@ unsigned makeProgram(const std::string& vertexShader, const std::string& fragmen
   for (const unsigned shader :
        {compile(GL_VERTEX_SHADER, vertexShader), compile(GL_FRAGMENT_SHADER, fragmentShader)}) {
     glAttachShader(program, shader);
-    glDeleteShader(shader);  // once the program has gone
+    glDeleteShader(shader);  // takes effect when the program is deleted
   }
   glLinkProgram(program);
   int linked = 0;

@@ -1,4 +1,4 @@
-// What everybody needs who draws with OpenGL ES 3.0. The context must be current.
+// Helpers for code that draws with OpenGL ES 3.0. The context must be current.
 #pragma once
 
 #include <string>
@@ -7,25 +7,26 @@
 
 namespace runtime {
 
-unsigned makeProgram(const std::string& vertexShader, const std::string& fragmentShader);  // throws why not
+// Throws std::runtime_error with the driver's message.
+unsigned makeProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
-// GL_BGRA_EXT: blue lies first in memory, as in pictures and in most windows. Software drivers fill such a
-// texture, and from one, in half the time; not every driver has them.
+// GL_BGRA_EXT: blue is the first byte, as in pictures and most windows. Software drivers read and write such
+// textures twice as fast, but not every driver supports them.
 constexpr int blueFirst = 0x80E1;
 
-// A texture to draw into
+// A texture that can be drawn into
 struct Layer {
   unsigned frameBuffer = 0, texture = 0;
 
-  static Layer make(int width, int height, int format = blueFirst);  // or GL_RGBA, where there is no such
+  static Layer make(int width, int height, int format = blueFirst);  // GL_RGBA if `format` isn't supported
   void free() const;
 };
 
-// Colours multiplied by alpha, as blending wants them
+// Multiplies the colours by alpha, as blending needs them.
 constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
   constexpr std::uint32_t even = 0x00FF00FF, half = 0x00800080;
   const std::uint32_t alpha = pixel >> 24;
-  const auto pair = [&](std::uint32_t channels) {  // two at a time: divides by 255, and rounds
+  const auto pair = [&](std::uint32_t channels) {  // divides two channels at a time by 255, with rounding
     const std::uint32_t product = (channels & even) * alpha + half;
     return (product + (product >> 8 & even)) >> 8 & even;
   };

@@ -16,7 +16,7 @@ bool IgnoringCase::operator()(const std::string& a, const std::string& b) const 
   return strcasecmp(a.c_str(), b.c_str()) < 0;
 }
 
-// One request and its answer, alive for as long as the network has it in hand.
+// One request and its response. Lives until the network has finished with it.
 struct HttpCall::Exchange {
   Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest asked,
            std::function<void(HttpAnswer)> answered);
@@ -52,14 +52,14 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_MAXREDIRS, 10L);
-  set(CURLOPT_QUICK_EXIT, 1L);       // who cancels a request doesn't wait for the name's address
-  set(CURLOPT_ACCEPT_ENCODING, "");  // all that libcurl unpacks
+  set(CURLOPT_QUICK_EXIT, 1L);       // cancelling doesn't wait for a DNS lookup
+  set(CURLOPT_ACCEPT_ENCODING, "");  // accepts every compression that libcurl supports
   if (request.method != "GET") {
     set(CURLOPT_POSTFIELDS, request.body.data());
     set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     if (request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
   }
-  headers = curl_slist_append(headers, "Expect:");  // many a server lets the client wait in vain
+  headers = curl_slist_append(headers, "Expect:");  // otherwise some servers let the client wait for nothing
   for (const auto& [name, value] : request.headers) {
     std::string line = name + (value.empty() ? ";" : ": " + value);
     std::erase_if(line, [](char character) { return character == '\r' || character == '\n'; });
@@ -77,7 +77,7 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
                                            Exchange* exchange) {
   const std::string_view line(text, size), blank = " \t\r\n";
   HttpHeaders& headers = exchange->answer.headers;
-  if (line.starts_with("HTTP/")) headers.clear();  // what came before was a redirect
+  if (line.starts_with("HTTP/")) headers.clear();  // drops the headers of a redirect
   const auto colon = line.find(':');
   if (colon != line.npos) {
     const auto start = std::min(line.find_first_not_of(blank, colon + 1), size);

@@ -1,4 +1,4 @@
-// Requests over HTTP and HTTPS. Redirects are followed, certificates checked, no cookies kept.
+// Sends HTTP and HTTPS requests. Follows redirects, checks certificates, keeps no cookies.
 #pragma once
 
 #include <cstddef>
@@ -14,24 +14,25 @@ class Application;
 struct IgnoringCase {
   bool operator()(const std::string& a, const std::string& b) const;
 };
-using HttpHeaders = std::multimap<std::string, std::string, IgnoringCase>;  // equal names in their order
+using HttpHeaders = std::multimap<std::string, std::string, IgnoringCase>;  // equal names keep their order
 
 struct HttpRequest {
   std::string url;
   std::string method = "GET";
   HttpHeaders headers = {};
-  std::string body = {};             // goes out as a form's unless a header "Content-Type" says otherwise
-  std::size_t maxLength = 16 << 20;  // a longer answer fails
+  std::string body = {};             // sent as form data unless there is a "Content-Type" header
+  std::size_t maxLength = 16 << 20;  // bytes; a longer response is an error
 };
 
 struct HttpAnswer {
-  std::string error;  // why there is no answer; otherwise "", whatever the status
+  std::string error;  // why there is no response; "" if there is one, whatever its status
   int status = 0;
   HttpHeaders headers;
   std::string body;
 };
 
-// Whoever sent a request keeps this; its end cancels the request, and nothing is heard any more.
+// A pending request, held by its sender. Destroying this cancels the request, and its callback is never
+// called.
 class HttpCall {
  public:
   HttpCall() = default;
@@ -40,7 +41,7 @@ class HttpCall {
   ~HttpCall() { cancel(); }
 
   void cancel();
-  void detach() { exchange_.reset(); }  // the request goes on, and its answer is still told
+  void detach() { exchange_.reset(); }  // the request continues, and its callback is still called
 
  private:
   friend class HttpClient;
@@ -52,15 +53,16 @@ class HttpClient {
  public:
   explicit HttpClient(Application& application);
 
-  // The answer, or what went wrong, comes once and never inside this call.
+  // Calls `answered` exactly once with the response or an error, never before this function returns.
   [[nodiscard]] HttpCall send(HttpRequest request, std::function<void(HttpAnswer answer)> answered = {});
 
-  // Further requests open new connections. After a sleep the old ones may be gone without a word.
+  // Further requests open new connections. For use after standby, when old connections may be dead without
+  // notice.
   void forgetConnections();
 
  private:
   Application& application_;
-  std::shared_ptr<void> connections_;  // that stay open for the next request
+  std::shared_ptr<void> connections_;  // kept open for further requests
 };
 
 }  // namespace runtime

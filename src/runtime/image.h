@@ -10,12 +10,12 @@ class Image : public DisplayObject {
  public:
   explicit Image(TexturePtr texture = nullptr) : texture(std::move(texture)) {}
 
-  TexturePtr texture;  // none shows nothing and has no size
+  TexturePtr texture;  // null: nothing is shown, and the size is 0
   Rgb tint = 0xFFFFFF;
   bool smoothing = true;
-  bool hitByPixels = false;  // the pointer passes through holes in the picture, not just beside its box
+  bool hitByPixels = false;  // the pointer passes through transparent pixels
 
-  Image& center();  // the pivot goes to the texture's middle
+  Image& center();  // moves the pivot to the texture's middle
 
   std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;
   bool covers(Point point) const override;

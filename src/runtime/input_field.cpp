@@ -20,7 +20,7 @@ InputField::InputField(FontPtr font, std::string text, Style style)
 }
 
 void InputField::listen(Stage& stage) {
-  constexpr int first = 1;  // other listeners don't take what is typed for a command
+  constexpr int first = 1;  // before other listeners, which would treat typed text as shortcuts
   onStage_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
   onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, first));
   onStage_.push_back(stage.typed.add([this](const std::string& text) {
@@ -65,7 +65,7 @@ static void collect(const Container& container, std::vector<InputField*>& fields
   }
 }
 
-// In the nearest group of fields
+// Moves the focus within the smallest group that has several fields.
 void InputField::focusNext(bool backwards) {
   std::vector<InputField*> fields;
   for (const Container* group = parent(); group && fields.size() < 2; group = group->parent()) {
@@ -88,7 +88,7 @@ void InputField::select(std::size_t first, std::size_t last) {
   caret_ = std::min(last, end);
   sinceMove_ = 0;
 
-  // A text that is longer than its box moves with the caret.
+  // Scrolls a text that is longer than its box to the caret.
   const Rectangle caret = caretBefore(caret_);
   const auto follow = [](double& scroll, double start, double end, double text, double room) {
     if (text <= room || room <= 0) {
@@ -124,7 +124,7 @@ void InputField::handle(PointerEvent& event) {
   }
 }
 
-// The end of a word, to the left or to the right
+// The next end of a word, to the left or to the right.
 std::size_t InputField::wordEnd(std::size_t place, int direction) const {
   const std::u32string all = decode(text());
   const auto isBlank = [&](std::size_t index) { return all[index] == ' ' || all[index] == '\n'; };
@@ -142,7 +142,7 @@ std::size_t InputField::wordEnd(std::size_t place, int direction) const {
 
 void InputField::handle(KeyEvent& event) {
   if (!receivesKeys()) return;
-  const auto self = shared_from_this();  // whoever hears of it may end this object
+  const auto self = shared_from_this();  // a callback may destroy this object
   if (event.code != keyBack) event.stop();
 
   const Rectangle caret = caretBefore(caret_);

@@ -1,4 +1,4 @@
-// A text that the user can write, or only select and copy.
+// A text that the user can edit, or only select and copy.
 #pragma once
 
 #include <functional>
@@ -10,48 +10,48 @@ namespace runtime {
 struct KeyEvent;
 struct PointerEvent;
 
-// One line that moves along with the caret, or many if the style wraps. The pointer, the tab key or takeFocus
-// lead to it; what is typed goes to the one that has the focus.
+// One line that scrolls with the caret, or several lines if the style wraps. The field gets the focus by the
+// pointer, the tab key or `takeFocus`; typed text goes to the field with the focus.
 class InputField : public TextField {
  public:
   InputField(FontPtr font, std::string text, Style style);
 
-  void setText(std::string_view text) override;  // the caret goes to its end, or without focus to its start
+  void setText(std::string_view text) override;  // moves the caret to the end, or without focus to the start
 
-  // What may be written
-  std::size_t maxLength = 0;  // in characters; 0: any
-  std::string allowed;        // characters and ranges, such as "A-Za-z0-9 "; otherwise all
+  // Limits
+  std::size_t maxLength = 0;  // in characters; 0: no limit
+  std::string allowed;        // allowed characters and ranges, such as "A-Za-z0-9 "; empty: all
   bool readOnly = false;
 
-  // What happens by the user's hand
-  std::function<bool(const std::string& text)> accepts;  // whether this may be typed or pasted
+  // Callbacks for the user's input
+  std::function<bool(const std::string& text)> accepts;  // returns whether this text may be typed or pasted
   std::function<void()> changed;
-  std::function<void(int code)> keyPressed;  // any key, Enter (13) too
+  std::function<void(int code)> keyPressed;  // called for every key, including Enter (13)
 
   void takeFocus();
   void dropFocus();
   bool hasFocus() const;
-  void select(std::size_t first, std::size_t last);  // the caret stands before `last`
+  void select(std::size_t first, std::size_t last);  // puts the caret before `last`
   std::string selectedText() const;
 
   void draw(Canvas& canvas) const override;
 
  private:
   void listen(Stage& stage);
-  bool receivesKeys() const;  // for what is typed
+  bool receivesKeys() const;  // whether it has the focus and is visible
   void focusNext(bool backwards);
 
   void handle(PointerEvent& event);
   void handle(KeyEvent& event);
-  void edit(int code);  // copy, paste and the like
+  void edit(int code);  // shortcuts such as copy and paste
   void write(const std::string& text);
   void replaceSelection(std::u32string_view characters);
   std::size_t wordEnd(std::size_t place, int direction) const;
   double caretWidth() const;
 
-  std::size_t anchor_ = 0, caret_ = 0;  // the selection lies between them
-  double sinceMove_ = 0;                // seconds: the caret blinks
-  bool isHeld_ = false;                 // the pointer was pressed here
+  std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
+  double sinceMove_ = 0;                // seconds since the caret moved last, for its blinking
+  bool isHeld_ = false;                 // a drag that selects text has begun here
   std::vector<Listener> listeners_, onStage_;
 };
 

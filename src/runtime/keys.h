@@ -1,4 +1,4 @@
-// The keys of a keyboard.
+// Key codes of the keyboard.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ enum Key : int {
   keyTab = 9,
   keyEnter = 13,
   keyDelete = 127,
-  keyBack = 0x1000016,  // on a desktop the escape key
+  keyBack = 0x1000016,  // the Escape key of a desktop
 
   keyF1 = 0x4000003A,
   keyF2,
@@ -41,7 +41,7 @@ enum Key : int {
   padMultiply,
   padMinus,
   padPlus,
-  padEnter,  // comes as keyEnter
+  padEnter,  // reported as keyEnter
   pad1,
   pad2,
   pad3,
@@ -55,6 +55,6 @@ enum Key : int {
   padPoint
 };
 
-std::string keyName(int code);  // as it is shown: "PAGE DOWN"
+std::string keyName(int code);  // for display, such as "PAGE DOWN"
 
 }  // namespace runtime

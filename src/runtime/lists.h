@@ -1,4 +1,4 @@
-// What the standard library says about lists in too many words.
+// Shortcuts for operations on lists for which the standard library needs several lines.
 #pragma once
 
 #include <algorithm>
@@ -25,7 +25,7 @@ auto takeFirst(List& list) {
   return first;
 }
 
-// Whether a table by the numbers of an enumeration has a row for each, up to the last:
+// Whether a table that is indexed by an enumeration has exactly one row for each value, up to `last`:
 //   static_assert(runtime::goesUpTo(names, Table::wars));
 template <class Row, std::size_t rows, class Enumerator>
 constexpr bool goesUpTo(const Row (&)[rows], Enumerator last) {

@@ -29,12 +29,12 @@ void Errors::report(const std::exception_ptr& error) noexcept {
     }
     const int count = ++counts_[message];
     if (count == 1) log_.write("Error: " + message);
-    // A listener that fails with every frame tells its number seldom.
+    // Repeats are only logged at 10, 100, 1000 and so on, since a listener may fail in every frame.
     for (int mark = 10; mark <= count; mark *= 10) {
       if (mark == count) log_.write("Error, " + std::to_string(count) + " times so far: " + message);
     }
     if (const auto call = handler) call(message);
-  } catch (...) {  // nobody is left to hear of an error in the handler
+  } catch (...) {  // an error in the handler can't be reported to anybody
   }
 }
 

@@ -1,4 +1,4 @@
-// The one log, and what becomes of errors that nobody caught.
+// The log, and the handling of uncaught errors.
 #pragma once
 
 #include <exception>
@@ -13,15 +13,15 @@ namespace runtime {
 class Log {
  public:
   void write(const std::string& line);
-  void once(const std::string& line);  // for faults that would repeat with every frame
+  void once(const std::string& line);  // writes each line only once, for faults that repeat in every frame
 
-  std::function<void(const std::string&)> sink;  // replaces standard error, in tests for example
+  std::function<void(const std::string&)> sink;  // if set, replaces standard error, for example in tests
 
  private:
   std::set<std::string> seen_;
 };
 
-// Catches around everything that the loop calls, so that one failing listener never stops the others.
+// Catches errors in everything that the loop calls, so that one failing listener never stops the others.
 class Errors {
  public:
   explicit Errors(Log& log) : log_(log) {}
@@ -36,7 +36,8 @@ class Errors {
   }
   void report(const std::exception_ptr& error) noexcept;
 
-  // Also gets the message of each uncaught error. The log tells one once and counts its repeats.
+  // Called with the message of each uncaught error. The log writes a message once, and then counts its
+  // repeats.
   std::function<void(const std::string& message)> handler;
 
  private:
@@ -51,5 +52,6 @@ struct AssertionError : std::logic_error {
 
 }  // namespace runtime
 
-// Holds in every build. Throws "ASSERT failed: " and the text; without a text, the word null.
+// Checked in every build. Throws an AssertionError with "ASSERT failed: " and the text, or "null" without a
+// text.
 #define ASSERT(condition, ...) ((condition) ? void() : ::runtime::assertionFailed(__VA_ARGS__))

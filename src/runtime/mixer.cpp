@@ -15,7 +15,7 @@
 
 namespace runtime {
 
-// The length as the file's header gives it; 0 for anything but a WAV file.
+// The length in seconds from the file's header; 0 if it isn't a WAV file.
 static double lengthOfWav(std::string_view file) {
   if (file.size() < 12 || !file.starts_with("RIFF") || file.substr(8, 4) != "WAVE") return 0;
   ByteReader reader(file.substr(12));
@@ -34,7 +34,7 @@ static SDL_RWops* open(const std::string& bytes) {
   return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
 }
 
-// The library is one for the whole process. Held while its device comes or goes.
+// The library exists once per process. This is locked while its device is opened or closed.
 static std::mutex deviceChanges;
 
 static void freeChunk(Mix_Chunk* chunk) {
@@ -42,16 +42,16 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// The library knows the others, but only while it has a device, for which a silent one will do.
+// The length of other formats. The library only knows it while it has a device; a silent one is enough.
 static double lengthOf(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
   const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
   if (silent) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
     SDL_InitSubSystem(SDL_INIT_AUDIO);
-    SDL_AudioInit("dummy");  // a mixer that found no device still holds another driver
+    SDL_AudioInit("dummy");  // a mixer that has found no device still holds another driver
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
-    constexpr int atOnce = 64;  // samples; closing waits for them
+    constexpr int atOnce = 64;  // samples; closing the device waits for them
     Mix_OpenAudio(44100, AUDIO_S16SYS, 2, atOnce);
   }
   std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(open(bytes), 1), Mix_FreeMusic);
@@ -99,7 +99,7 @@ void SoundChannel::stop() {
   if (device_ >= 0) Mix_HaltChannel(device_);
   const auto self = std::find_if(mixer_->playing_.begin(), mixer_->playing_.end(),
                                  [&](const auto& channel) { return channel.get() == this; });
-  if (self != mixer_->playing_.end()) mixer_->playing_.erase(self);  // perhaps the end of this object
+  if (self != mixer_->playing_.end()) mixer_->playing_.erase(self);  // may destroy this object
 }
 
 Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
@@ -122,10 +122,10 @@ bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
   const bool isFirst = !started_;
   if (std::exchange(holdsDevice_, false)) Mix_CloseAudio();
-  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);  // another driver may have one by now
-  // Stays started without a device, too: ending it takes a tenth of a second.
+  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);  // another driver may have a device by now
+  // Stays initialised even without a device, because shutting down takes 0.1 s.
   started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
-  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;  // drivers complain at length
+  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;  // otherwise drivers log a lot
   if (Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) != 0) return false;
   Mix_AllocateChannels(channels);
   isListed_ = SDL_GetNumAudioDevices(0) > 0;
@@ -139,7 +139,8 @@ bool Mixer::lostDevice() const {
          (isListed_ && SDL_GetNumAudioDevices(0) == 0);
 }
 
-// Headphones are pulled out, and sound servers start later than the game.
+// Opens a device again if it is lost or was missing: headphones are unplugged, and sound servers may start
+// later than the game.
 void Mixer::keepDevice() {
   static constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
@@ -158,7 +159,7 @@ void Mixer::keepDevice() {
   opening_ = std::async(std::launch::async, [this] { return openDevice(); });
 }
 
-// The library's own volume ends at the recorded level.
+// The library's own volume can't be higher than the recorded level.
 void Mixer::amplify(int, void* stream, int bytes, void* gain) {
   const auto& [left, right] = *static_cast<const Mixer::Gain*>(gain);
   const float factors[] = {left, right};
@@ -202,7 +203,7 @@ void Mixer::playOnDevice(SoundChannel& channel) {
     chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
     channel.part_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
   }
-  // One that has ended by itself keeps its place until its completion is told.
+  // A finished channel keeps its place until its completion is called.
   int free = 0;
   while (std::ranges::any_of(playing_, [&](const auto& other) { return other->device_ == free; })) ++free;
   channel.device_ = free;
@@ -211,7 +212,7 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   channel.device_ = Mix_PlayChannel(free, chunk, channel.repeats_);
 }
 
-// What repeats begins anew; the rest goes on where it would be by now.
+// Repeating sounds start again from the beginning; others continue where they would be by now.
 void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;

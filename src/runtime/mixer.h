@@ -1,4 +1,4 @@
-// Sounds. Without a sound device everything keeps its time in silence, until there is one.
+// Plays sounds. Without a sound device they take their time silently, until a device is available.
 #pragma once
 
 #include <array>
@@ -15,33 +15,33 @@
 
 namespace runtime {
 
-// One recorded sound.
+// A recorded sound.
 class Sound {
  public:
   // WAV, MP3 and Ogg; throws std::runtime_error naming the file.
   static std::shared_ptr<const Sound> load(const std::filesystem::path& file);
   static std::shared_ptr<const Sound> decode(std::string bytes, const std::string& name);
   double seconds() const { return seconds_; }
-  const std::string& name() const { return name_; }  // of its file, if it has one
+  const std::string& name() const { return name_; }  // name of the file, if there is one
 
  private:
   friend class Mixer;
   std::string name_;
-  mutable std::string bytes_;  // the file as it stands, until the device decodes it at the first play
+  mutable std::string bytes_;  // the file's content, until it is decoded for the first play on a device
   double seconds_ = 0;
   mutable std::shared_ptr<void> chunk_;
 };
 using SoundPtr = std::shared_ptr<const Sound>;
 
-// One playing of a sound.
+// A sound that is being played.
 class SoundChannel {
  public:
   void setVolume(double volume);  // above 1 is louder than recorded
   double volume() const { return volume_; }
-  void setPanning(double panning);  // from -1, only left, to 1, only right
+  void setPanning(double panning);  // from -1 (only left) to 1 (only right)
   double panning() const { return panning_; }
   const Sound& sound() const { return *sound_; }
-  void stop();  // no completion follows
+  void stop();  // `completion` isn't called
   bool playing() const { return playing_; }
 
   std::function<void()> completion;
@@ -52,9 +52,9 @@ class SoundChannel {
   void apply() const;
 
   SoundPtr sound_;
-  std::shared_ptr<void> part_;  // of the sound, if it doesn't start at its beginning
+  std::shared_ptr<void> part_;  // the part that is played, if it doesn't start at the sound's beginning
   double volume_ = 1, panning_ = 0;
-  double start_ = 0, begunAt_ = 0, endsAt_ = 0;  // where it begins in the sound; when it does, by the clock
+  double start_ = 0, begunAt_ = 0, endsAt_ = 0;  // start in the sound, in seconds; begin and end by the clock
   int repeats_ = 0;
   int device_ = -1;
   bool playing_ = true;
@@ -67,12 +67,12 @@ class Mixer {
   ~Mixer();
   Mixer(const Mixer&) = delete;
 
-  bool silent() const { return !isOpen_; }  // not asked for a device, or there is none
+  bool silent() const { return !isOpen_; }  // no device is open
 
-  // None without a sound or when no channel is free. Each repeat begins at `start` too.
+  // Null if there is no sound or no free channel. Each repeat begins at `start`, too.
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
   void completeFinished();
-  void setLevel(double level);  // of all sounds together
+  void setLevel(double level);  // volume of all sounds together
   double level() const { return level_; }
   const std::vector<SoundChannelPtr>& playing() const { return playing_; }
 
@@ -83,7 +83,7 @@ class Mixer {
   static void amplify(int channel, void* stream, int bytes, void* gain);
   void begin(SoundChannel& channel, double start, int repeats);
   void playOnDevice(SoundChannel& channel);
-  void resume(SoundChannel& channel);  // on a new device
+  void resume(SoundChannel& channel);  // continues on a new device
   void keepDevice();
   bool openDevice();
   bool lostDevice() const;
@@ -91,16 +91,17 @@ class Mixer {
   const Clock& clock_;
   Errors& errors_;
   const bool wantsDevice_;
-  bool started_ = false, holdsDevice_ = false, isOpen_ = false;  // a lost one is held until the next attempt
+  // A lost device is held until the next attempt to open one.
+  bool started_ = false, holdsDevice_ = false, isOpen_ = false;
   bool isListed_ = false;      // the open device was in SDL's list, which is always empty for some drivers
-  std::future<bool> opening_;  // in a thread of its own: it may take half a second
+  std::future<bool> opening_;  // in a separate thread, since it may take half a second
   double triedAt_ = 0;
   double level_ = 1;
   std::vector<SoundChannelPtr> playing_;
   struct Gain {
     std::atomic<float> left, right;
   };
-  std::array<Gain, channels> gains_{};  // read by the device's thread
+  std::array<Gain, channels> gains_{};  // read by the audio thread
 };
 
 }  // namespace runtime

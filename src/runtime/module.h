@@ -1,4 +1,4 @@
-// A separately built part of the program that is loaded while it is needed.
+// A part of the program that is built separately and only loaded while it is needed.
 #pragma once
 
 #include <string>
@@ -7,8 +7,8 @@ namespace runtime {
 
 class Application;
 
-// Opened by its plain name from the application folder, never by a path out of data. The library is closed in
-// the last step of the turn in which this object ends. Nothing made by its code may be left by then.
+// Opens a library of the application folder by its plain name, never by a path from data. Destroying this
+// object closes the library in the last step of the turn. By then, nothing created by its code may be left.
 class Module {
  public:
   Module(Application& application, const std::string& name);  // throws std::runtime_error
@@ -21,7 +21,7 @@ class Module {
   }
 
  private:
-  void* address(const char* name) const;  // throws std::runtime_error for an unknown one
+  void* address(const char* name) const;  // throws std::runtime_error if there is no such function
 
   Application& application_;
   void* library_;

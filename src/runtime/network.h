@@ -1,4 +1,4 @@
-// What the loop waits for between two turns: sockets, answers, and whoever wakes it.
+// What the loop waits for between two turns: sockets, responses, and calls of `wake`.
 #pragma once
 
 #include <functional>
@@ -15,18 +15,19 @@ class Network {
   ~Network();
   Network(const Network&) = delete;
 
-  void wait(double milliseconds);  // until then, or until there may be something to serve
-  void wake();                     // ends this wait or else the next one; any thread may call it
-  void serve();                    // lets requests go on and tells those that have ended
+  void wait(double milliseconds);  // returns earlier if there may be something to serve
+  void wake();                     // ends the current wait, or the next one; can be called by any thread
+  void serve();                    // advances the requests, and reports those that have finished
 
-  // Other sockets that end the wait: when they can be read, or written if somebody has something to send
+  // Other sockets that end the wait when they can be read, or written if `writing` is set
   void watch(int socket, bool writing) { sockets_[socket] = writing; }
   void forget(int socket) { sockets_.erase(socket); }
 
-  // Requests, as handles of libcurl that their call keeps alive
+  // Requests: handles of libcurl, kept alive by the function `ended`
   void start(void* easy, std::function<void(int result)> ended);
   void cancel(void* easy);
-  void finish(double milliseconds);  // until then, or until all have ended, of which nobody hears any more
+  // Waits until all requests have finished, but not longer than this. Their results aren't reported.
+  void finish(double milliseconds);
 
  private:
   Errors& errors_;

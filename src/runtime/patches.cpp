@@ -8,7 +8,7 @@ namespace runtime {
 
 namespace {
 
-constexpr int side = 8;  // of a cell, in pixels
+constexpr int side = 8;  // size of a cell, in pixels
 
 bool isUpright(const Frame::Quad& quad) {
   return quad[0].x == quad[2].x && quad[0].y == quad[1].y && quad[1].x == quad[3].x && quad[2].y == quad[3].y;
@@ -23,7 +23,7 @@ Frame::Box shared(const Frame::Box& one, const Frame::Box& other) {
           std::min(one.bottom, other.bottom)};
 }
 
-// What lies in the box of an upright quad
+// The part of an upright quad that is in the box.
 Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
   const Frame::Corner &first = quad[0], &last = quad[3];
   Frame::Quad part = quad;
@@ -48,7 +48,8 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   makeBoxes();
   if (numMarked_ > static_cast<int>(cells_.size()) * 3 / 4) return shown;
   cut(shown);
-  // What is turned needs a batch for each box. To start one takes a driver as long as to paint so many cells.
+  // A rotated quad needs a batch for each box. Starting a batch takes a driver as long as drawing this many
+  // cells.
   constexpr int cellsPerBatch = 40;
   const int numMore = static_cast<int>(cut_.batches.size()) - static_cast<int>(shown.batches.size());
   return numMore > static_cast<int>(cells_.size()) / cellsPerBatch ? shown : cut_;
@@ -56,7 +57,8 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
 
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool isSource = false, sourceDiffers = false;  // of the filter whose work comes next
+  // Whether the last quads belong to a filter's layer, and whether any of these differ.
+  bool isSource = false, sourceDiffers = false;
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
     const bool wasSource = std::exchange(isSource, batch.layer > 0);
@@ -68,7 +70,7 @@ void Patches::markQuads(const Frame& frame, Differs differs) {
   }
 }
 
-// Runs of cells, which grow downwards while the next row has the same.
+// Makes boxes from runs of marked cells. A box grows downwards while the next row has the same run.
 void Patches::makeBoxes() {
   boxes_.clear();
   numMarked_ = 0;
@@ -96,7 +98,8 @@ void Patches::cut(const Frame& shown) {
       cut(shown, *batch++);
       continue;
     }
-    // A filter looks at everything beneath it, but has nothing to do if its own work stays.
+    // A filter reads everything in its layers, so these are drawn whole. But if its result doesn't change,
+    // all of its batches are left out.
     const int numQuads = cut_.numQuads;
     const std::size_t numBatches = cut_.batches.size();
     bool isDone = false, isSeen = false;
@@ -123,7 +126,7 @@ bool Patches::cut(const Frame& shown, const Frame::Batch& batch) {
       if (!overlap(bounds, box)) continue;
       if (isUpright(quad)) {
         cut_.add(partOf(quad, box), batch);
-      } else {  // can't be cut, but clipped
+      } else {  // a rotated quad can't be cut, but it can be clipped
         Frame::Batch clipped = batch;
         clipped.clip = static_cast<int>(cut_.clips.size());
         cut_.clips.push_back(shared(box, shown.clips[batch.clip]));

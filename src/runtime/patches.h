@@ -1,4 +1,4 @@
-// Of a frame that follows another one, only what differs is painted anew.
+// Finds the parts of a frame that differ from the last one, so that only these are redrawn.
 #pragma once
 
 #include <vector>
@@ -9,12 +9,12 @@ namespace runtime {
 
 class Patches {
  public:
-  // What is left of the new frame without what stays: all of it, if so much differs that it's as quick to
-  // paint. `shown` may be a shorter way to paint the same.
+  // Returns what must be drawn to turn the last frame into the new one, or all of `shown` if that is as fast.
+  // `shown` may be a shorter way to draw the new frame.
   const Frame& cut(const FrameChanges& changes, const Frame& shown);
 
  private:
-  struct Area {  // of cells
+  struct Area {  // in cells
     int left, top, right, bottom;
   };
 
@@ -22,15 +22,15 @@ class Patches {
   void markQuads(const Frame& frame, Differs differs);
   void makeBoxes();
   void cut(const Frame& shown);
-  bool cut(const Frame& shown, const Frame::Batch& batch);  // whether anything is left of it
+  bool cut(const Frame& shown, const Frame::Batch& batch);  // returns whether anything of the batch is left
 
   static Area areaOf(const Frame& frame, int quad);
-  bool isMarked(const Area& area) const;  // all of it
+  bool isMarked(const Area& area) const;  // all of its cells
   void mark(const Area& area);
 
   int columns_ = 0, rows_ = 0, numMarked_ = 0;
-  std::vector<char> cells_;        // of the target: whether something differs there
-  std::vector<Frame::Box> boxes_;  // apart from each other, which hold all these cells
+  std::vector<char> cells_;        // for each cell of the target, whether something differs there
+  std::vector<Frame::Box> boxes_;  // boxes that cover the marked cells and don't overlap
   Frame cut_;
 };
 

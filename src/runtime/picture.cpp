@@ -20,7 +20,8 @@ namespace runtime {
 
 namespace {
 
-constexpr std::uint64_t largestArea = 4096 * 4096;  // a small file may claim far more than memory holds
+// A small file may claim a size far beyond the available memory.
+constexpr std::uint64_t largestArea = 4096 * 4096;
 constexpr Picture::Pixel broken = 0xFFFF00FF;
 
 std::uint32_t bigEndian(const std::uint8_t* bytes) {
@@ -35,8 +36,8 @@ void checkSize(std::uint64_t width, std::uint64_t height, const std::string& nam
   if (width * height > largestArea) throw std::runtime_error("picture too large: " + name);
 }
 
-// Pixels are decoded much later, when nobody can answer for the file any more. So its checksums are compared
-// at once, which takes a fraction of the time.
+// The pixels are decoded much later, when a broken file can't be reported any more. So the checksums are
+// compared at once, which takes a fraction of the time.
 bool intact(const std::string& png) {
   constexpr std::size_t signature = 8, lengthAndType = 8, checksum = 4;
   for (std::size_t at = signature; at + lengthAndType + checksum <= png.size();) {
@@ -66,7 +67,7 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 
-// Of a file that is whole
+// Throws if the file isn't intact.
 Size sizeOfPng(const std::string& bytes, const std::string& name) {
   Png header;
   if (!png_image_begin_read_from_memory(&header, bytes.data(), bytes.size()) || !intact(bytes)) {
@@ -76,7 +77,8 @@ Size sizeOfPng(const std::string& bytes, const std::string& name) {
   return {static_cast<int>(header.width), static_cast<int>(header.height)};
 }
 
-// A file that was cut off has lost the mark at its end; whatever else may be odd, cameras leave behind, too.
+// A truncated file lacks the marker at its end. Other irregularities are accepted, because cameras produce
+// them, too.
 Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const Jpeg header(tjInitDecompress(), tjDestroy);
   Size size;
@@ -95,13 +97,13 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
   return isJpeg(bytes) ? sizeOfJpeg(bytes, name) : sizeOfPng(bytes, name);
 }
 
-// Each byte of a pixel by itself
+// Adds each byte of a pixel separately.
 Picture::Pixel sum(Picture::Pixel one, Picture::Pixel other) {
   constexpr Picture::Pixel low = 0x7F7F7F7F;
   return ((one & low) + (other & low)) ^ ((one ^ other) & ~low);
 }
 
-// Each pixel grows by all that lie before it.
+// Prefix sum: adds to each pixel all those before it.
 void addUp(Picture::Pixel* line, std::size_t width) {
   constexpr Pixels none{};
   Pixels last = none;
@@ -118,10 +120,11 @@ void addUp(Picture::Pixel* line, std::size_t width) {
   std::partial_sum(rest, line + width, rest, sum);
 }
 
-// A picture as `save` writes it, in a third of libpng's time; false: this is none.
+// Decodes pictures in the form that `save` writes, in a third of libpng's time. Returns false for other
+// forms.
 bool unpackPlainPng(const std::string& bytes, Picture& picture) {
   constexpr std::size_t firstData = 33, lengthAndType = 8, checksum = 4, end = 12;
-  constexpr std::string_view form("\x08\x06\0\0\0", 5);  // 8 bits, with alpha, whole lines
+  constexpr std::string_view form("\x08\x06\0\0\0", 5);  // 8 bits per channel, with alpha, not interlaced
   if (bytes.compare(firstData - checksum - form.size(), form.size(), form) != 0) return false;
   std::string packed;
   std::size_t at = firstData;
@@ -130,7 +133,7 @@ bool unpackPlainPng(const std::string& bytes, Picture& picture) {
     packed.append(bytes, at + lengthAndType, length);
     at += lengthAndType + length + checksum;
   }
-  if (at + end != bytes.size()) return false;  // there is more to it
+  if (at + end != bytes.size()) return false;  // it has further chunks
 
   const std::size_t width = picture.width(), height = picture.height();
   const std::size_t size = (4 * width + 1) * height;
@@ -181,7 +184,7 @@ void unpack(const std::string& bytes, Picture& picture) {
   isJpeg(bytes) ? unpackJpeg(bytes, picture) : unpackPng(bytes, picture);
 }
 
-// The file may have changed since it was loaded.
+// Fills the picture with the colour of broken ones if the file has changed since it was loaded.
 void unpackFile(const std::filesystem::path& file, Picture& picture) {
   try {
     const std::string bytes = readFile(file);
@@ -204,7 +207,7 @@ Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
   return result;
 }
 
-// The sources of one pixel along an axis of a scaled picture, and their shares.
+// The source pixels that make up one pixel of a scaled picture along one axis, and their shares.
 struct Mix {
   int first;
   std::vector<float> shares;
@@ -240,8 +243,8 @@ Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
   ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
 }
 
-// Most of a battle's pictures are never shown, and the others only once copied to the graphics memory. So the
-// file is read again when its pixels are needed, and takes no room until then.
+// Most pictures of a battle are never shown, and the others are only needed until they are copied to the
+// graphics memory. So the file is read again when its pixels are needed, and takes no memory until then.
 PicturePtr Picture::load(const std::filesystem::path& file) {
   const Size size = sizeOf(readFile(file), file);
   const auto paint = [file](Picture& picture) { unpackFile(file, picture); };
@@ -254,8 +257,8 @@ PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   return std::make_shared<Picture>(size.width, size.height, paint, true);
 }
 
-// Each pixel as what it differs by from the one beside or above it. Of all that PNG offers this is unpacked
-// in a third of the time, and drawings take no more room.
+// Stores each pixel as its difference to the one beside or above it. Of all PNG filters these are decoded
+// fastest, in a third of the time, and drawings don't get larger.
 void Picture::save(const std::filesystem::path& png) const {
   const Pixel* line = pixels();
   std::string bytes;
@@ -301,7 +304,7 @@ Picture::Pixel Picture::pixel(int x, int y) const {
   return pixels()[static_cast<std::size_t>(y) * width_ + x];
 }
 
-// Where there is no memory now, there may be some for the next frame.
+// If there isn't enough memory, the next frame tries again.
 const Picture::Pixel* Picture::pixels() const {
   if (paint_ && pixels_.empty()) {
     pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
@@ -320,7 +323,7 @@ const Picture::Pixel* Picture::pixels() const {
 
 Picture::Pixel* Picture::pixels() {
   std::as_const(*this).pixels();
-  paint_ = nullptr;  // they may be changed from now on
+  paint_ = nullptr;  // they may be changed from now on, and mustn't be painted again
   return pixels_.data();
 }
 
@@ -360,7 +363,7 @@ PicturePtr Picture::scaled(int width, int height) const {
   auto result = std::make_shared<Picture>(width, height);
   if (width_ == 0 || height_ == 0) return result;
 
-  // Clear pixels must not colour their neighbours, so colours are weighted by their alpha.
+  // Colours are weighted by alpha, so that transparent pixels don't tint their neighbours.
   struct Sum {
     float alpha = 0, red = 0, green = 0, blue = 0;
     void add(const Sum& other, float share) {

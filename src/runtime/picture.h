@@ -1,4 +1,4 @@
-// A 32-bit picture with alpha in memory.
+// A 32-bit picture with alpha, in memory.
 #pragma once
 
 #include <cstdint>
@@ -15,37 +15,38 @@ namespace runtime {
 class Picture;
 using PicturePtr = std::shared_ptr<Picture>;
 
-// Its size is known at once; its pixels may be made when they are first needed. So a battle that nobody
-// watches loads hundreds of pictures without decoding one.
+// The size is known at once, but the pixels may be computed when they are first needed. So a battle without a
+// display loads hundreds of pictures without decoding any.
 class Picture {
  public:
   using Pixel = std::uint32_t;  // 0xAARRGGBB, not premultiplied
   using Paint = std::function<void(Picture&)>;
 
   Picture(int width, int height, Pixel fill = 0);
-  // Paints itself at the first look at a pixel, or again after each freePixels.
+  // Calls `paint` when a pixel is first needed; with `paintsAgain` also after each `freePixels`.
   Picture(int width, int height, Paint paint, bool paintsAgain = false);
 
-  // PNG and JPEG, told by their first bytes. What is broken or too large throws std::runtime_error naming it.
-  static PicturePtr load(const std::filesystem::path& file);  // which is read again for the pixels
+  // Reads PNG and JPEG files, recognised by their first bytes. Throws std::runtime_error with the name if the
+  // picture is broken or too large.
+  static PicturePtr load(const std::filesystem::path& file);  // reads the file again for the pixels
   static PicturePtr decode(std::string bytes, const std::string& name);
   void save(const std::filesystem::path& png) const;
-  std::string encodeJpeg(int quality) const;  // of 100; what is clear loses its alpha
+  std::string encodeJpeg(int quality) const;  // quality: 0 to 100; the alpha channel is lost
 
   int width() const { return width_; }
   int height() const { return height_; }
   Pixel pixel(int x, int y) const;
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
-  void freePixels() const;             // frees the pixels if they can be painted again
-  bool staysInGraphicsMemory = false;  // its copy in the graphics memory never makes room for others
+  void freePixels() const;             // only if they can be painted again
+  bool staysInGraphicsMemory = false;  // its copy there is never removed to make room for others
 
   void fill(Pixel color);
   void fill(int x, int y, int width, int height, Pixel color);
-  void copy(const Picture& source, int x, int y);  // replaces what lies there, alpha included
-  void draw(const Picture& source, int x, int y);  // laid over what lies there
+  void copy(const Picture& source, int x, int y);  // replaces the pixels below, including their alpha
+  void draw(const Picture& source, int x, int y);  // blends with the pixels below
   PicturePtr scaled(int width, int height) const;
-  PicturePtr mirrored() const;  // left and right change places
+  PicturePtr mirrored() const;  // swaps left and right
 
  private:
   int width_, height_;

@@ -1,5 +1,5 @@
-// Four pixels at once, in whatever order their bytes lie: what every processor can do, but compilers don't
-// find.
+// Processes four pixels at a time, in any byte order, with vector instructions that every processor has, but
+// that compilers don't generate by themselves.
 #pragma once
 
 #include <cstdint>
@@ -15,13 +15,13 @@ inline Pixels pixelsAt(const void* place) {
   return pixels;
 }
 
-// Each byte by itself
+// Adds each byte separately.
 inline Pixels sumOfBytes(Pixels some, Pixels others) {
   using Bytes [[gnu::vector_size(16)]] = std::uint8_t;
   return reinterpret_cast<Pixels>(reinterpret_cast<Bytes>(some) + reinterpret_cast<Bytes>(others));
 }
 
-// As for a single pixel
+// As the function for a single pixel in graphics.h
 inline Pixels premultiplied(Pixels pixels) {
   using Channels [[gnu::vector_size(16)]] = std::uint16_t;
   const Pixels alphas = pixels >> 24;

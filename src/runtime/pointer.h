@@ -1,4 +1,4 @@
-// Pointer and keys as the program sees them.
+// Events of the pointer and the keys.
 #pragma once
 
 #include "runtime/geometry.h"
@@ -7,25 +7,26 @@ namespace runtime {
 
 class DisplayObject;
 
-// There is one pointer: the finger that went down last, or else the mouse.
+// There is one pointer: the finger that touched the screen last, or otherwise the mouse.
 struct PointerEvent {
-  // A tap follows the release of a pointer that has rested where it was pressed.
+  // A tap follows a release if the pointer hasn't moved since it was pressed.
   enum Kind { press, move, release, over, out, wheel, tap } kind;
   Point position;         // in stage pixels
-  double delta = 0;       // of the wheel: above 0 when it turns up
-  bool isDown = false;    // the pointer is pressed, or was until this release
-  DisplayObject* target;  // the object that was met; of over and out the one that hears them
-  bool isCutOff = false;  // a release: another finger is the pointer now, and this one has done nothing
+  double delta = 0;       // of the wheel; positive if it turns up
+  bool isDown = false;    // whether the pointer is pressed, or was until this release
+  DisplayObject* target;  // the object that was hit; for `over` and `out` the one that is entered or left
+  bool isCutOff = false;  // a release without effect, since another finger has become the pointer
 
-  void stop() { stopped = true; }  // no later listener hears it
+  void stop() { stopped = true; }  // later listeners don't get it
   bool stopped = false;
 };
 
 struct KeyEvent {
   int code = 0;  // see runtime/keys.h
   bool shift = false, control = false;
-  void cancel() { canceled = true; }  // it has been answered: a phone's back key doesn't leave the program
-  void stop() { stopped = true; }     // later listeners don't hear it
+  // Marks the key as handled. Otherwise a phone's back key closes the program.
+  void cancel() { canceled = true; }
+  void stop() { stopped = true; }  // later listeners don't get it
   bool canceled = false, stopped = false;
 };
 

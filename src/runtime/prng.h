@@ -1,4 +1,5 @@
-// The seeded generator (xorshift128): the same seed draws the same on every run and every device.
+// The seeded random generator (xorshift128). The same seed gives the same numbers in every run and on every
+// device.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +11,19 @@ namespace runtime {
 
 class PRNG {
  public:
-  explicit PRNG(std::uint32_t seed);         // 0 draws nothing but zeros, as battles have it
-  static PRNG seededBy(const Clock& clock);  // another sequence at each start
+  explicit PRNG(std::uint32_t seed);         // with seed 0 all numbers are 0, as battles expect
+  static PRNG seededBy(const Clock& clock);  // a different sequence at each start of the program
 
   std::uint32_t nextUnsignedInt();
-  std::string toString() const;  // the next output, without drawing it
+  std::string toString() const;  // the next number, without drawing it
 
-  // Each takes exactly one output. An empty range is an error.
+  // Each draws exactly one number. An empty range is an error.
   std::uint32_t Exclusive(std::uint32_t max);                       // 0 to max - 1
   std::uint32_t Inclusive(std::uint32_t max);                       // 0 to max
   std::int32_t ExclusiveRange(std::int32_t min, std::int32_t max);  // min to max - 1
   std::int32_t InclusiveRange(std::int32_t min, std::int32_t max);  // min to max
   double UnitRangeNumber();                                         // 0 to 1, both included
-  double ExclusiveRangeNumber(double min, double max);              // min to below max
+  double ExclusiveRangeNumber(double min, double max);              // min (included) to max (excluded)
 
  private:
   std::uint32_t x, y, z, w;

@@ -20,11 +20,11 @@ namespace {
 struct StartOptions {
   Application::Options application;
   std::filesystem::path picture;
-  double seconds = 1;  // until the picture
+  double seconds = 1;  // seconds until the picture is drawn
   std::vector<std::string> others;
 };
 
-constexpr int largestSide = 8192;  // that every driver draws
+constexpr int largestSide = 8192;  // supported by every driver
 
 StartOptions parse(const std::vector<std::string>& arguments) {
   StartOptions options;
@@ -72,7 +72,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
   return options;
 }
 
-// Whatever it says at its end still leaves, such as that a player has gone.
+// Destroys the owner, and sends its last requests, such as a player's logout.
 void end(Application& application, std::shared_ptr<void> owner) {
   constexpr double patience = 500;
   owner.reset();
@@ -87,7 +87,7 @@ int draw(StartOptions options, const SceneFactory& scene) {
   options.application.clock = clock;
   Application application(options.application);
   auto owner = scene(application, options.others);
-  const bool waits = !application.isReady;  // for others, whose clocks can't be hurried
+  const bool waits = !application.isReady;  // waits for servers, whose clocks can't be sped up
   for (double time = 0; time <= options.seconds * 1000;) {
     const auto begin = std::chrono::steady_clock::now();
     application.turn();
@@ -102,12 +102,13 @@ int draw(StartOptions options, const SceneFactory& scene) {
   return 0;
 }
 
-// Whoever closes the terminal ends the game as a SIGTERM does, of which SDL tells. `nohup` keeps it alive.
+// Closing the terminal quits the game as SIGTERM does, which SDL reports as an event. `nohup` keeps it
+// running.
 void endWithTheTerminal() {
   if (std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
 }
 
-// Message boxes don't break lines, and cut off what is longer than the screen.
+// Message boxes don't wrap lines, and cut off text that is wider than the screen.
 std::string inLines(std::string text) {
   constexpr std::size_t longest = 60;
   for (std::size_t begin = 0; text.size() - begin > longest;) {
@@ -143,7 +144,7 @@ static constexpr char startOptions[] = R"(
   --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
 )";
 
-// Programs that this one starts don't inherit a handler, as they would a signal that is ignored.
+// A handler instead of SIG_IGN, since programs started by this one would inherit ignored signals.
 void ignoreOutputSignals() {
   for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
 }

@@ -1,4 +1,4 @@
-// The unseeded source of chance. Tests give it a seed.
+// The unseeded random generator. Tests give it a seed.
 #pragma once
 
 #include <cstdint>

@@ -17,7 +17,8 @@ Record parseOrNull(std::string_view json) {
   return record.is_discarded() ? Record() : record;
 }
 
-// Hardly a text holds anything that JSON writes in another way, and `dump` looks at each letter by itself.
+// Most texts contain nothing that JSON has to escape. This check is faster than `dump`, which examines each
+// letter separately.
 static void append(std::string& json, const std::string& text) {
   static constexpr auto plain = [] {
     std::array<bool, 256> letters{};
@@ -68,7 +69,7 @@ const Record& member(const Record& record, std::string_view key) {
   return found == record.end() ? absent : *found;
 }
 
-// The whole text has to be one number, decimal or "0x" and hexadecimal; blanks around it don't matter.
+// The whole text must be one number, decimal or hexadecimal with "0x". White space around it is ignored.
 double toNumber(std::string_view text) {
   const auto blank = " \t\r\n";
   const auto start = text.find_first_not_of(blank);
@@ -94,7 +95,7 @@ double toNumber(const Record& value) {
   return 0;
 }
 
-// Numbers beyond 32 bits keep their low ones, so that seeds and colours survive either sign.
+// Larger numbers are truncated to their low 32 bits, so that seeds and colours are right with either sign.
 static std::uint32_t toBits(double value) {
   if (!std::isfinite(value)) return 0;
   const double rest = std::fmod(std::trunc(value), 0x1p32);

@@ -1,4 +1,4 @@
-// Records and JSON: one value type, and conversions that are never undefined.
+// Records are JSON values. Conversions always give a defined result.
 #pragma once
 
 #include <algorithm>
@@ -13,8 +13,8 @@
 
 namespace runtime {
 
-// The names and values of a record, in the order of insertion. Each stays where it is while others come and
-// go.
+// A record's names and values, in the order of insertion. References to a value stay valid while others are
+// added or removed.
 template <class Name, class Value, class, class Allocator>
 struct NamedValues : std::list<std::pair<const Name, Value>, Allocator> {
   using List = std::list<std::pair<const Name, Value>, Allocator>;
@@ -28,7 +28,7 @@ struct NamedValues : std::list<std::pair<const Name, Value>, Allocator> {
   std::size_t count(std::string_view name) const { return find(name) != this->end(); }
   Value& operator[](std::string_view name) { return emplace(name, nullptr).first->second; }
 
-  // Nothing changes if there is one of that name.
+  // Changes nothing if the name exists.
   auto emplace(std::string_view name, Value value) {
     const auto found = find(name);
     if (found != this->end()) return std::pair(found, false);
@@ -44,25 +44,26 @@ struct NamedValues : std::list<std::pair<const Name, Value>, Allocator> {
   }
 };
 
-// A name is found by walking the record: copy large tables into maps. Values in an array move as it grows.
-// Headers only name records; sources that make or read one include <nlohmann/json.hpp>.
+// Look-ups by name walk through the record: copy large tables into maps. Values in an array move when it
+// grows. Headers only declare records; sources that create or read them include <nlohmann/json.hpp>.
 using Record = nlohmann::basic_json<NamedValues>;
 using RecordPtr = std::shared_ptr<const Record>;
 RecordPtr share(Record record);
 
-// Records of JSON texts. Here the parser is compiled once, not with every source that needs it.
+// Converts records from and to JSON texts. These functions save each source from compiling the parser again.
 Record parse(std::string_view json);        // throws if the text is broken
-Record parseOrNull(std::string_view json);  // a broken text gives null
-std::string toJson(const Record& record);   // as its `dump` does, in a third of the time
+Record parseOrNull(std::string_view json);  // null if the text is broken
+std::string toJson(const Record& record);   // same result as `record.dump()`, in a third of the time
 
-const Record& member(const Record& record, std::string_view key);  // an absent key gives null
+const Record& member(const Record& record, std::string_view key);  // null if there is no such key
 
-// Reals are cut toward zero, texts are read as numbers, and whatever is no number gives 0.
+// Conversions. Real numbers are truncated toward zero, texts are parsed as numbers, and everything else that
+// isn't a number gives 0.
 double toNumber(const Record& value);
 std::int32_t toInteger(const Record& value);
 std::uint32_t toUnsigned(const Record& value);
 bool toBoolean(const Record& value);
-std::string toText(const Record& value);  // absent and null give ""
+std::string toText(const Record& value);  // null gives ""
 
 double toNumber(std::string_view text);
 std::int32_t toInteger(double value);

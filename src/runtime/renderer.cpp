@@ -154,7 +154,7 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   }
   pages_.beginFrame(pictureMemory);
   const Canvas::Ground ground = groundOf(stage);
-  const bool follows = std::exchange(follows_, false);  // and stays so if an object fails to draw itself
+  const bool follows = std::exchange(follows_, false);  // stays false if an object throws while it is drawn
   const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);
   if (follows && !differs && !isLost_) {
     follows_ = true;
@@ -201,7 +201,7 @@ Canvas::Ground Renderer::groundOf(const Stage& stage) const {
 
 // Painting
 
-// Others draw in this context too.
+// Sets the state of OpenGL, since other code draws in this context, too.
 void Renderer::takeOver() {
   for (const unsigned off : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(off);
   glEnable(GL_SCISSOR_TEST);
@@ -306,7 +306,8 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   batch.blend == Batch::opaque ? glDisable(GL_BLEND) : glEnable(GL_BLEND);
   glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
               batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
-  // Software drivers fill upright boxes in half the time, but only find them among so few.
+  // Software drivers fill upright boxes in half the time, but only recognise them in draw calls with at most
+  // this many quads.
   constexpr int atOnce = 20;
   constexpr std::size_t indicesSize = sizeof(std::array<std::uint32_t, 6>);
   for (int i = 0; i < batch.numQuads; i += atOnce) {
@@ -315,7 +316,7 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   }
 }
 
-// Drivers copy memory as it is unless a scissor might cut it.
+// Without a scissor test drivers just copy the memory.
 void Renderer::show() {
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
   glDisable(GL_SCISSOR_TEST);
@@ -328,7 +329,7 @@ PicturePtr Renderer::read() const {
   glBindFramebuffer(GL_FRAMEBUFFER, layers_[0].frameBuffer);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
   for (int i = 0; i < width_ * height_; ++i) {
-    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // blue lies first, and all are premultiplied
+    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // blue is the first byte; premultiplied
     const auto channel = [&](int shift) {
       const Picture::Pixel value = from >> shift & 255;
       return alpha > 0 ? std::min<Picture::Pixel>(255, (value * 255 + alpha / 2) / alpha) : 0;

@@ -13,7 +13,8 @@
 
 namespace runtime {
 
-// Belongs to the OpenGL context that is current when it is made, and needs it at every call.
+// Belongs to the OpenGL context that is current when it is created. The same context must be current for
+// every call.
 class Renderer {
  public:
   enum class Target { window, memory };
@@ -22,53 +23,55 @@ class Renderer {
   ~Renderer();
   Renderer(const Renderer&) = delete;
 
-  // See Window. Pictures may keep so many bytes of memory.
+  // See Window. The pictures' copies may take up to `pictureMemory` bytes.
   bool draw(const Stage& stage, double now, std::size_t pictureMemory);
-  // An object's content as a picture. `place` leads from its own space to the picture.
+  // Draws an object's content into a picture. `place` maps the object's own space to the picture.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
-  void requestRedraw() { isLost_ = true; }  // next time in any case: the window has lost its content
+  // Draws the next frame even if nothing has changed, because the window has lost its content.
+  void requestRedraw() { isLost_ = true; }
   void setBackdrop(unsigned texture, int left, int top);  // see Window
 
  private:
   struct Program {
     unsigned name;
-    int view, map, amount, recolorings;  // its uniforms; -1 for those that it lacks
+    int view, map, amount, recolorings;  // locations of its uniforms; -1 for those that it lacks
   };
 
   Canvas::Ground groundOf(const Stage& stage) const;
   void takeOver();
   void upload(const Frame& frame);
   void paint(const Frame& frame, Layer target);
-  void paintAfter(const Frame& last, double now);  // which the first layer still shows
+  // Only draws what has changed since `last`, which the first layer still shows.
+  void paintAfter(const Frame& last, double now);
   void paint(StillPictures::Still& still);
   void clear(const Frame::Box& box);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
-  void show();              // in the window
-  PicturePtr read() const;  // what the first layer shows
+  void show();              // copies the first layer to the window
+  PicturePtr read() const;  // returns what the first layer shows
   Layer layer(int index);
   void freeLayers();
 
   const Target target_;
   TexturePages pages_;
   Canvas canvas_{pages_};
-  Canvas aside_{pages_};  // for pictures, so that the stage's frames still follow each other
+  Canvas aside_{pages_};  // for pictures, so that successive frames of the stage can still be compared
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool follows_ = false;       // the next frame on the stage's last one, which the first layer still shows
-  bool isLost_ = false;        // what the window showed
-  double compareAgainAt_ = 0;  // from then on with the last frame; until then most of it changes
+  bool follows_ = false;       // whether the first layer still shows the stage's last frame, for reuse
+  bool isLost_ = false;        // whether the window has lost its content
+  double compareAgainAt_ = 0;  // until then each frame is drawn whole, since most of it changes anyway
   int width_ = 0, height_ = 0;
   Canvas::Ground backdrop_;
 
-  // Each is made when it is first needed: drivers take their time.
+  // Each program is created when it is first needed, because drivers take long.
   enum { quads, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
-  // As large as the target. The first is shown, filters and stills use the others.
+  // As large as the target. The first layer is what is shown; filters and still pictures use the others.
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
-  std::size_t numIndexed_ = 0;  // quads
+  std::size_t numIndexed_ = 0;  // quads in the index buffer
 };
 
 }  // namespace runtime

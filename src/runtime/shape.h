@@ -8,10 +8,10 @@
 
 namespace runtime {
 
-// The pointer meets it where it is filled.
+// The pointer only hits the filled areas.
 class Shape : public DisplayObject {
  public:
-  // Each adds to what is there and gives the shape itself.
+  // Each adds an area and returns the shape itself.
   Shape& rectangle(Rectangle box, Rgb color = 0xFFFFFF, double alpha = 1, double cornerRadius = 0);
   Shape& ellipse(Rectangle box, Rgb color = 0xFFFFFF, double alpha = 1);
   Shape& line(Point from, Point to, double thickness, Rgb color = 0xFFFFFF, double alpha = 1);

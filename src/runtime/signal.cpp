@@ -5,7 +5,7 @@
 namespace runtime {
 
 struct Registration {
-  Listeners::Function function;  // dropped when the listening ends, but never while it runs
+  Listeners::Function function;  // freed after `remove`, but never while it is running
   int priority;
   int calls = 0;
   bool removed = false;
@@ -41,7 +41,7 @@ Listener Listeners::add(Function function, int priority) {
 }
 
 void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
-  const auto list = list_;  // this signal may end during the dispatch
+  const auto list = list_;  // this signal may be destroyed during the dispatch
   if (!list) return;
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;

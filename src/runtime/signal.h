@@ -1,4 +1,4 @@
-// Listeners: a signal calls everyone who listens, by priority and then in order of registration.
+// Signals call their listeners, by priority and then in the order in which they were added.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,8 @@ namespace runtime {
 
 struct Registration;
 
-// Whoever listens keeps this; its end (or remove) ends the listening, at once and even during a dispatch.
+// A subscription, held by the listener. Destroying it (or `remove`) unsubscribes at once, even during a
+// dispatch.
 class Listener {
  public:
   Listener() = default;
@@ -30,23 +31,23 @@ class Listener {
   std::shared_ptr<Registration> registration_;
 };
 
-// What all signals share. It is compiled here, not in the templates below: a list that a signal keeps for
-// long must not hold code of a module that has been closed.
+// The common part of all signals. It is compiled here and not in the templates below, because the lists of
+// long-lived signals mustn't contain code of a module that has been closed.
 class Listeners {
  public:
   using Function = std::function<void(void* arguments)>;
 
   Listener add(Function function, int priority);
-  // An event that is stopped goes no further.
+  // A stopped event isn't passed on to the remaining listeners.
   void dispatch(Errors& errors, void* arguments, const bool* stopped);
 
  private:
   using List = std::vector<std::shared_ptr<Registration>>;
-  std::shared_ptr<const List> list_;  // replaced at every change, so that a dispatch goes on with its own
+  std::shared_ptr<const List> list_;  // replaced at every change, so that a running dispatch keeps its list
 };
 
-// One that is added during a dispatch waits for the next. An error in one listener is noted and doesn't stop
-// the others.
+// A listener added during a dispatch is first called in the next one. An error in one listener is logged and
+// doesn't stop the others.
 template <class... Arguments>
 class Signal {
  public:
@@ -76,7 +77,7 @@ class Signal {
   Listeners listeners_;
 };
 
-// Events by name, for notices that any object may hear.
+// Events by name, which any object can subscribe to.
 class Events {
  public:
   explicit Events(Errors& errors) : errors_(errors) {}

@@ -1,4 +1,4 @@
-// Where a failed assertion stood, for reports of errors that nobody caught.
+// The call stack of failed assertions, for error reports.
 #pragma once
 
 #include <array>
@@ -10,8 +10,8 @@ namespace runtime {
 
 class StackTrace {
  public:
-  StackTrace();              // of whoever makes it
-  std::string text() const;  // a line for each call that has a name, the innermost first
+  StackTrace();              // of the calling function
+  std::string text() const;  // a line for each call with a known name, the innermost first
 
  private:
   std::array<void*, 32> calls_;
@@ -23,7 +23,7 @@ struct TracedAssertion : AssertionError {
   const StackTrace trace;
 };
 
-// Of the error that is being handled; "" if that is no failed assertion.
+// The stack trace of the error that is being handled; "" if it isn't a failed assertion.
 std::string traceOfCurrentError();
 
 }  // namespace runtime

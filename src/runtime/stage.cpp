@@ -87,7 +87,7 @@ void Stage::deliver(const Input& input) {
       if (input.id == down_.value_or(mouse)) dispatchPointer(PointerEvent::move, meet(input.position));
       break;
     case Input::release:
-      if (input.id != down_) return;  // another finger, or it was pressed somewhere else
+      if (input.id != down_) return;  // it is another finger, or was pressed outside the window
       dispatchPointer(PointerEvent::release, meet(input.position));
       if (DisplayObject* object = tapped(); object && !isInputBlocked())
         dispatchPointer(PointerEvent::tap, *object);
@@ -108,7 +108,7 @@ void Stage::cutOff() {
   dispatchPointer(PointerEvent::release, entered_.empty() ? *this : *entered_.front(), 0, true);
 }
 
-// What the finger still lies on of all that it pressed
+// The innermost object that was pressed and is still under the pointer.
 DisplayObject* Stage::tapped() const {
   const auto isPressed = [this](const DisplayObject* object) {
     return std::ranges::any_of(pressed_, [&](const auto& other) { return other.lock().get() == object; });
@@ -137,13 +137,15 @@ void Stage::enter(DisplayObject* target) {
 }
 
 void Stage::forget(DisplayObject& object) {
-  if (!object.stage()) eraseFrom(pressed_, object);  // not even a weak pointer may outlive its module
+  // Not even a weak pointer may outlive the module that created the object.
+  if (!object.stage()) eraseFrom(pressed_, object);
   if (std::erase(entered_, &object) > 0) dispatchPointer(PointerEvent::out, object);
 }
 
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
   PointerEvent event{kind, position_, delta, down_.has_value(), &target, isCutOff};
-  std::vector<std::shared_ptr<DisplayObject>> path;  // as it is now, whatever they do
+  // A copy, since listeners may change the tree.
+  std::vector<std::shared_ptr<DisplayObject>> path;
   const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
   for (auto* object = &target; object && object != this; object = rises ? object->parent_ : nullptr) {
     path.push_back(object->shared_from_this());

@@ -1,4 +1,4 @@
-// A line for developers: how often the loop turns and how often it has to draw.
+// A text for developers: turns and drawn frames per second.
 #pragma once
 
 #include "runtime/signal.h"
@@ -15,7 +15,7 @@ class Statistics : public TextField {
  private:
   void count(const Application& application, double seconds);
 
-  double seconds_ = 0;  // since the text was written
+  double seconds_ = 0;  // since the text was last updated
   int turns_ = 0, drawnBefore_ = 0;
   Listener frame_;
 };

@@ -36,7 +36,7 @@ void StillPictures::forget() {
   ages_.clear();
 }
 
-// Those whose quads still lie side by side
+// Keeps the pictures whose quads are unchanged and still adjacent.
 void StillPictures::keep(const FrameChanges& changes) {
   std::erase_if(stills_, [&](Still& still) {
     const int first = changes.places[still.first];
@@ -70,10 +70,11 @@ void StillPictures::findMore(const Frame& now, int first, int end) {
     double toPaint = areaOf(still.box);
     const bool isGround = now.batchOf(first).blend == Frame::Batch::opaque;
     for (; still.end < end && stays(still.end); ++still.end) {
-      // Together with what lies beneath, light may be more than white. Nothing may cover it before that.
+      // Light and what is behind it may add up to more than white, which a picture can't store. So in a
+      // picture without background, nothing may cover light.
       if (!isGround && addsLight(still.end - 1) && !addsLight(still.end)) break;
       const Frame::Box box = now.boundsOf(still.end), both = unionOf(still.box, box);
-      if (areaOf(both) > toPaint + areaOf(box)) break;  // it lies apart from the others
+      if (areaOf(both) > toPaint + areaOf(box)) break;  // it is too far from the others
       still.box = both;
       toPaint += areaOf(box);
     }

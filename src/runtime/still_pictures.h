@@ -1,4 +1,5 @@
-// Pictures of what stays as it is while other things move, wherever one is less to paint than its quads.
+// Keeps pictures of quads that don't change while others move, wherever drawing the picture is cheaper than
+// drawing the quads.
 #pragma once
 
 #include <vector>
@@ -11,23 +12,23 @@ namespace runtime {
 class StillPictures {
  public:
   struct Still {
-    int first, end;  // of the quads that it shows
+    int first, end;  // the quads that it replaces
     Frame::Box box;
-    TexturePtr picture;  // for whoever paints it to fill in
+    TexturePtr picture;  // null until the renderer has drawn it
   };
 
   void follow(const FrameChanges& changes);
   void forget();
-  std::vector<Still>& stills() { return stills_; }  // from below to above
+  std::vector<Still>& stills() { return stills_; }  // from back to front
   const Frame& quadsOf(const Still& still, const Frame& now);
-  // The frame with the pictures in place of their quads
+  // Returns the frame with the pictures in place of their quads.
   const Frame& shorten(const Frame& now, TexturePages& pages);
 
  private:
   void keep(const FrameChanges& changes);
   void findMore(const Frame& now, int first, int end);
 
-  std::vector<int> ages_, lastAges_;  // of the quads, in frames
+  std::vector<int> ages_, lastAges_;  // for each quad, the number of frames that it hasn't changed for
   std::vector<Still> stills_, found_;
   Frame short_, part_;
 };

@@ -1,4 +1,4 @@
-// Settings that last: a JSON file of the user's own, written at every change.
+// Persistent settings: a JSON file in the user's folder, written at every change.
 #pragma once
 
 #include <filesystem>
@@ -12,15 +12,15 @@ class Application;
 
 class Store {
  public:
-  // The name may come from anywhere: none leads out of the folder. A damaged file counts as empty.
+  // `name` may come from any source: it can't lead out of the folder. A damaged file counts as empty.
   Store(Application& application, const std::string& name);
 
-  const Record& get(const std::string& key) const;  // null for an absent key
+  const Record& get(const std::string& key) const;  // null if there is no such key
   void set(const std::string& key, Record value);   // null removes the key
   void clear();
 
  private:
-  void save() const;  // a failure is logged, and the value holds until the end of the program
+  void save() const;  // a failure is logged, and the values are kept until the program ends
 
   Application& application_;
   std::filesystem::path file_;

@@ -43,7 +43,7 @@ void TcpClient::send(std::string_view bytes) {
 void TcpClient::advance() {
   pollfd ready{socket_, POLLIN | POLLOUT, 0};
   const int found = poll(&ready, 1, 0);
-  // The other side may have said something before it went: that is read first.
+  // The server may have sent data before it closed the connection. That is read first.
   const bool isOver = !fault_.empty();
   if (isOver && (state_ == State::opening || found <= 0 || !(ready.revents & POLLIN))) return close(fault_);
   if (found <= 0) return;
@@ -58,7 +58,7 @@ void TcpClient::open() {
   getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size);
   if (error != 0) return close(std::strerror(error));
   const int yes = 1;
-  setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // short messages leave at once
+  setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // sends short messages without delay
   state_ = State::open;
   transmit();
   if (const auto call = opened) call();

@@ -1,4 +1,4 @@
-// A connection to a server.
+// A TCP connection to a server.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,8 @@ namespace runtime {
 
 class Application;
 
-// Everything that happens to it is told in a later turn of the loop, before input and timers. It may end
-// inside any of these calls.
+// The callbacks are called in later turns of the loop, before input and timers. Each of them may destroy this
+// object.
 class TcpClient {
  public:
   TcpClient(Application& application, const std::string& host, std::uint16_t port);
@@ -21,11 +21,12 @@ class TcpClient {
   TcpClient(const TcpClient&) = delete;
 
   bool connected() const { return state_ == State::open; }
-  void send(std::string_view bytes);  // in order, as soon as the connection stands; nothing once it is closed
+  // Sends the bytes in order, as soon as the connection is open. Does nothing once it is closed.
+  void send(std::string_view bytes);
 
   std::function<void()> opened;
-  std::function<void(const std::string& bytes)> received;  // as they arrive: a message may come in pieces
-  std::function<void(const std::string& reason)> closed;   // once, also when nobody answers
+  std::function<void(const std::string& bytes)> received;  // a message may arrive in several pieces
+  std::function<void(const std::string& reason)> closed;   // called once, also if connecting fails
 
  private:
   enum class State { opening, open, closed };

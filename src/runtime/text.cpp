@@ -4,7 +4,7 @@ namespace runtime {
 
 static constexpr char32_t unreadable = 0xFFFD;
 
-// Takes the character that begins at `position` and moves on behind it.
+// Returns the character that begins at `position`, and moves `position` behind it.
 static char32_t next(std::string_view utf8, std::size_t& position) {
   const auto byte = [&](std::size_t index) { return static_cast<unsigned char>(utf8[index]); };
   const char32_t first = byte(position++);
@@ -82,7 +82,8 @@ std::string substring(std::string_view text, std::size_t start, std::size_t coun
   return std::string(text.substr(from, skip(count) - from));
 }
 
-// Small letters whose capitals lie so far below them; in many alphabets the two take turns.
+// Ranges of small letters, and how far before them their capitals are. In ranges with step 2, capitals and
+// small letters alternate.
 static constexpr struct {
   char32_t first, last;
   unsigned distance, step = 1;

@@ -1,4 +1,5 @@
-// UTF-8 texts: counted, cut and cased by character, in Latin and Cyrillic.
+// Functions for UTF-8 texts. They count, cut and change case by character, and know the letters of Latin,
+// Greek, Cyrillic and Armenian.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +9,10 @@
 
 namespace runtime {
 
-std::u32string decode(std::string_view utf8);  // a broken byte becomes U+FFFD
+std::u32string decode(std::string_view utf8);  // invalid bytes become U+FFFD
 std::string encode(std::u32string_view characters);
 std::u16string toUtf16(std::string_view utf8);
-std::uint32_t fnv1a(std::u16string_view text);  // a hash over whole units
+std::uint32_t fnv1a(std::u16string_view text);  // hashes UTF-16 units, not bytes
 
 std::size_t length(std::string_view text);
 std::string substring(std::string_view text, std::size_t start, std::size_t count = std::string::npos);
@@ -19,7 +20,8 @@ char32_t toUpper(char32_t character);
 char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);
 std::string toLower(std::string_view text);
-// With `ending` in place of what is beyond `count` characters. Where that wouldn't fit, it is only cut.
+// Shortens texts of more than `count` characters, and ends them with `ending`. If there is no room for that,
+// the text is only cut.
 std::string truncated(std::string_view text, std::size_t count, std::string_view ending = "...");
 std::string_view trimmed(std::string_view text);  // without white space at its ends
 std::string capitalized(std::string_view text);   // with a capital first letter

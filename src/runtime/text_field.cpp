@@ -9,10 +9,10 @@
 
 namespace runtime {
 
-// Everything here is in units of the font; `scale` leads to the field's own.
+// All lengths here are in units of the font. Multiplied by `scale` they are in the field's own units.
 struct TextField::Layout {
   struct Cluster : Font::Cluster {
-    double x = 0;  // of its left end, in its line
+    double x = 0;  // of its left end, relative to its line
   };
   struct Line {
     std::size_t firstCluster, firstCharacter;
@@ -24,7 +24,7 @@ struct TextField::Layout {
   std::vector<Line> lines;
   Point size;
   std::size_t numCharacters = 0;
-  bool wordBroken = false;  // one was longer than a line
+  bool wordBroken = false;  // a word was longer than a line
 
   std::size_t endOf(std::size_t line) const {
     return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
@@ -33,7 +33,7 @@ struct TextField::Layout {
   void arrange(std::size_t first, std::size_t last);
 };
 
-// From left to right, as they are read: what is embedded deepest is turned first.
+// Places the clusters from left to right in reading order. The deepest embedded text is reversed first.
 void TextField::Layout::arrange(std::size_t first, std::size_t last) {
   std::vector<Cluster*> order;
   int deepest = 0;
@@ -98,7 +98,8 @@ Point TextField::boxSize() const {
   return {style_.boxWidth > 0 ? style_.boxWidth : size.x, style_.boxHeight > 0 ? style_.boxHeight : size.y};
 }
 
-// Chinese and Japanese have no blanks: a line may end beside each character, but not before punctuation.
+// Chinese and Japanese have no blanks between words: lines may break next to each character, but not before
+// punctuation.
 static bool maySplit(char32_t before, char32_t after) {
   const auto isWord = [](char32_t code) {
     return (code >= 0x2E80 && code < 0xA000 && (code < 0x3000 || code > 0x303F)) ||
@@ -107,23 +108,23 @@ static bool maySplit(char32_t before, char32_t after) {
   return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
 }
 
-// "12 345" is one word.
+// A blank between groups of digits doesn't end the word: "12 345" is one.
 static bool isInNumber(std::u32string_view text, std::size_t blank) {
   const auto isDigit = [&](std::size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
   return text[blank] == ' ' && blank > 0 && isDigit(blank - 1) && isDigit(blank + 1) && isDigit(blank + 2) &&
          isDigit(blank + 3) && !isDigit(blank + 4);
 }
 
-// Breaks it into lines. It begins at character `start` of the text.
+// Breaks a paragraph into lines. It begins at character `start` of the text.
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double limit) {
   std::size_t lineStart = clusters.size();
-  std::size_t textEnd = lineStart, wordStart = lineStart;  // the blanks before the last word lie between them
+  std::size_t textEnd = lineStart, wordStart = lineStart;  // the blanks before the last word are between them
   double x = 0, textWidth = 0, wordX = 0;
 
   const auto endLine = [&](std::size_t last, std::size_t next, double width) {
     arrange(lineStart, last);
-    for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line take no room
+    for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line have no width
       clusters[i].x = width;
       clusters[i].advance = 0;
     }
@@ -171,7 +172,7 @@ const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   const std::u32string text = decode(text_);
   const double scale = style_.size / font_->size();
-  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // and where each starts
+  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // with the index of their first character
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
     paragraphs.emplace_back(start, font_->layOut(std::u32string_view(text).substr(start, end - start)));
@@ -190,10 +191,10 @@ const TextField::Layout& TextField::layout() const {
     layout_ = breakLines(std::numeric_limits<double>::infinity());
     return *layout_;
   }
-  // A box made from a measured width must hold that text, whatever the rounding.
+  // A box that was made as wide as a measured text must fit that text, despite rounding.
   double widest = style_.boxWidth / scale + 1e-6, tooNarrow = widest / 2;
   auto layout = breakLines(widest);
-  // The narrowest lines that are not more
+  // Looks for the narrowest box that doesn't need more lines.
   for (int step = 0; step < 6 && style_.even && layout->lines.size() > paragraphs.size(); ++step) {
     const double middle = (tooNarrow + widest) / 2;
     auto narrower = breakLines(middle);
@@ -220,7 +221,7 @@ double TextField::lineLeft(std::size_t line) const {
   return shift(style_.align, boxSize().x - layout().lines[line].width * layout().scale) - scroll_.x;
 }
 
-// Calls with each glyph and its place.
+// Calls `call` with each glyph and its position.
 template <class Call>
 void TextField::forEachGlyph(Call call) const {
   const Layout& layout = this->layout();

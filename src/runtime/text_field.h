@@ -9,7 +9,8 @@ namespace runtime {
 enum class Align { left, center, right };
 enum class VerticalAlign { top, center, bottom };
 
-// Laid out when it is first measured or drawn after a change, so its size is right at once.
+// The layout is computed when the text is first measured or drawn after a change, so its size is always
+// correct.
 class TextField : public DisplayObject {
  public:
   struct Style {
@@ -17,12 +18,12 @@ class TextField : public DisplayObject {
     Rgb color = 0xFFFFFF;
     Align align = Align::left;
     VerticalAlign verticalAlign = VerticalAlign::top;
-    double boxWidth = 0;   // 0: grows with the text; otherwise lines are aligned in it
-    double boxHeight = 0;  // 0: grows with the text
-    bool wrap = true;      // breaks lines between words where the box has a width
-    bool even = false;     // and that into lines of about the same length, so that none holds a lonely word
+    double boxWidth = 0;   // 0: as wide as the text; otherwise lines are aligned in it
+    double boxHeight = 0;  // 0: as high as the text
+    bool wrap = true;      // breaks lines between words if the box has a width
+    bool even = false;     // makes the lines about equally long, so that the last one isn't a single word
 
-    // In the middle of a box
+    // Centred in a box in both directions.
     static Style centered(double size, double boxWidth, double boxHeight, Rgb color = 0xFFFFFF);
   };
 
@@ -32,26 +33,26 @@ class TextField : public DisplayObject {
   virtual void setText(std::string_view text);
   const Style& style() const { return style_; }
   void setStyle(const Style& style);
-  void setColor(Rgb color) { style_.color = color; }                   // without a new layout
-  void shrinkToFit(double width, double height, double smallest = 8);  // lowers the size until the text fits
+  void setColor(Rgb color) { style_.color = color; }                   // doesn't need a new layout
+  void shrinkToFit(double width, double height, double smallest = 8);  // reduces the size until the text fits
 
-  Point textSize() const;  // of the text itself, whatever the box
+  Point textSize() const;  // size of the text itself, not of its box
   int numLines() const;
-  bool fits() const;              // into its box, with no word broken
-  Rectangle drawnBounds() const;  // of the glyphs themselves, in its own space
+  bool fits() const;              // whether the text fits into its box without breaking a word
+  Rectangle drawnBounds() const;  // bounds of the glyphs themselves, in the field's own space
 
-  // Characters, counted from 0
-  Rectangle caretBefore(std::size_t character) const;  // has no width; past the last one it is the text's end
-  std::size_t caretNear(Point point) const;            // the character before which the nearest caret stands
+  // Positions of characters, counted from 0
+  Rectangle caretBefore(std::size_t character) const;  // no width; after the last one: the text's end
+  std::size_t caretNear(Point point) const;  // the character after the nearest position of the caret
 
   Rectangle characterBox(std::size_t character) const;  // empty for a line break
 
-  std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // a text counts with its box
+  std::optional<Rectangle> contentBounds(const Matrix& toSpace) const override;  // the bounds of its box
   void draw(Canvas& canvas) const override;
 
  protected:
   Point boxSize() const;
-  Point scroll_;  // how far the text is moved up and to the left in its box
+  Point scroll_;  // by how much the text is scrolled to the left and up
 
  private:
   struct Layout;

@@ -14,7 +14,7 @@ Texture::Texture(PicturePtr picture, double scale, bool mipmaps)
 
 Texture::Texture(const Texture& whole, Rectangle region, Rectangle frame)
     : picture_(whole.picture_), frame_(frame), scale_(whole.scale_), mipmaps_(whole.mipmaps_) {
-  // Beyond the picture's edge lie other pictures.
+  // Cuts the region to the whole texture, since other pictures surround it.
   const Rectangle& area = whole.region_;
   region_.x = area.x + std::clamp(region.x, 0.0, area.width);
   region_.y = area.y + std::clamp(region.y, 0.0, area.height);
@@ -46,12 +46,12 @@ RectanglePacker::RectanglePacker(int width, int height, int padding)
 
 void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({width, height, id}); }
 
-// The placed boxes form a skyline; each further one goes where its lower edge comes to lie highest.
+// The packed boxes form a skyline. Each further box goes where its lower edge is highest.
 std::vector<int> RectanglePacker::pack() {
   struct Step {
-    int x, y;  // from x to the next step, everything above y is taken
+    int x, y;  // from x to the next step, everything above y is occupied
   };
-  // Every box carries the padding on its right and lower side, so the area grows by one padding.
+  // Each box has padding on its right and lower side. The area is enlarged by one padding to make up for it.
   const int right = width_ + padding_, bottom = height_ + padding_;
   std::vector<Step> skyline{{0, 0}};
   std::vector<int> leftOut;

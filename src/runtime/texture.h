@@ -1,4 +1,4 @@
-// What an image shows: a picture or a part of one.
+// Textures: the pictures, or parts of pictures, that images show.
 #pragma once
 
 #include <map>
@@ -13,12 +13,13 @@ namespace runtime {
 class Texture;
 using TexturePtr = std::shared_ptr<const Texture>;
 
-// The renderer copies a picture when it first draws it; pixels that change later don't show.
+// The renderer copies a picture when it is first drawn. Later changes of its pixels aren't shown.
 class Texture {
  public:
-  // A scale of 0.5 says that the picture is drawn at half the size at which it is shown.
+  // A scale of 0.5 means that the picture has half the size at which it is shown.
   explicit Texture(PicturePtr picture, double scale = 1, bool mipmaps = false);
-  // A part of the picture, in its pixels. A frame places the part in a larger empty box.
+  // A part of another texture, in pixels of the picture. With `frame` the part is placed in a larger,
+  // otherwise empty box.
   Texture(const Texture& whole, Rectangle region, Rectangle frame = {});
 
   double width() const { return frame_.width / scale_; }
@@ -43,7 +44,7 @@ class TextureAtlas {
   explicit TextureAtlas(Texture whole) : whole_(std::move(whole)) {}
 
   void add(const std::string& name, Rectangle region, Rectangle frame = {});
-  TexturePtr get(const std::string& name) const;                    // none for an unknown name
+  TexturePtr get(const std::string& name) const;                    // null for an unknown name
   std::vector<TexturePtr> getAll(const std::string& prefix) const;  // in name order
   const Texture& whole() const { return whole_; }
 
@@ -52,14 +53,14 @@ class TextureAtlas {
   std::map<std::string, TexturePtr> parts_;
 };
 
-// Places rectangles in a fixed area, widest first.
+// Packs rectangles into a fixed area, widest first.
 class RectanglePacker {
  public:
   RectanglePacker(int width, int height, int padding);
 
   void insert(int width, int height, int id);
-  std::vector<int> pack();      // the ids that no longer fitted
-  Rectangle get(int id) const;  // where a placed rectangle lies; throws std::out_of_range for one left out
+  std::vector<int> pack();      // returns the ids of those that didn't fit
+  Rectangle get(int id) const;  // where a rectangle was placed; throws std::out_of_range if it didn't fit
 
  private:
   struct Box {

@@ -15,9 +15,9 @@ namespace runtime {
 
 namespace {
 
-constexpr int shelfStep = 16;  // shelves of like height are filled again more easily
+constexpr int shelfStep = 16;  // shelves of similar heights are easier to reuse
 constexpr int sharedSizes = 3, sizesAlone = 5;
-constexpr int border = 4;  // around a picture on a shared page: a pixel at quarter size
+constexpr int border = 4;  // around each picture on a shared page; one pixel at quarter size
 
 int rounded(int size, int step) { return (size + step - 1) / step * step; }
 
@@ -30,7 +30,7 @@ void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
   for (; x < width; ++x) to[x] = premultiplied(from[x]);
 }
 
-// The average of each channel, two at a time.
+// The average of each channel, computed for two channels at a time.
 std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
   constexpr std::uint32_t even = 0x00FF00FF, half = 0x00020002;
   const auto pair = [&](int shift) {
@@ -41,7 +41,7 @@ std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::ui
   return pair(0) | pair(8);
 }
 
-// Halves a picture in its place.
+// Scales a picture down to half its size, in the same memory.
 void halve(std::uint32_t* pixels, int width, int height) {
   std::uint32_t* target = pixels;
   for (int y = 0; y < height; y += 2) {
@@ -60,12 +60,12 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
-  // What a picture took until it was copied goes back to the system.
+  // Returns the memory of pictures to the system as soon as they have been copied.
   for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 1 << 20);
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
   const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
   format_ = known ? blueFirst : GL_RGBA;
-  // A larger one takes long to open, for a single picture too, and holds memory that nobody uses.
+  // Larger pages take long to create, even for a single picture, and waste memory.
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
   pageWidth_ = std::min(pageWidth_, 2048);
   pageHeight_ = pageWidth_ / 2;
@@ -108,7 +108,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   ++uploads_;
   float size = 1;
   for (int i = 0; i < entry.numSizes; ++i, width /= 2, height /= 2, size /= 2) {
-    if (i > 0) halve(pixels.get(), width * 2, height * 2);  // drivers take many times as long
+    if (i > 0) halve(pixels.get(), width * 2, height * 2);  // many times faster than drivers do it
     auto& [place, spot] = entry.sizes[i];
     makeRoom(entry.sizes[i], width, height, isAlone);
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
@@ -124,7 +124,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
 }
 
 TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
-  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // nobody asks for a pixel
+  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // its pixels aren't read
   Entry entry{.picture = picture, .sizes = {}, .numSizes = 1, .canBeCopiedAgain = false};
   ++uploads_;
   makeRoom(entry.sizes[0], width, height, !fitsWithOthers(width, height));
@@ -146,7 +146,7 @@ void TexturePages::makeRoom(Size& size, int width, int height, bool isAlone) {
   size.place = {size.spot.page, size.spot.x * unitX, size.spot.y * unitY, unitX, unitY, uploads_, false};
 }
 
-// The outermost pixels are repeated on the border, which keeps the edge clean.
+// Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.
 bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
                         int fullHeight) const {
   const int width = picture.width(), height = picture.height();
@@ -204,7 +204,8 @@ bool TexturePages::empty(const Shelf& shelf) const {
 
 TexturePages::Spot TexturePages::reserve(int width, int height) {
   height = rounded(height, shelfStep);
-  // The lowest shelf that does, but one in use only if it isn't much too high; an empty one is cut to size.
+  // Chooses the lowest shelf that is high enough. A shelf in use mustn't be much too high; an empty one is
+  // cut to size.
   Page* best = nullptr;
   std::size_t bestShelf = 0;
   int leastCost = 0;
@@ -262,7 +263,7 @@ void TexturePages::release(const Spot& spot) {
     }
     if (!empty(*shelf)) return;
 
-    // Empty neighbours become one shelf again.
+    // Merges adjacent empty shelves.
     for (std::size_t i = 0; i + 1 < shelves.size();) {
       if (empty(shelves[i]) && empty(shelves[i + 1])) {
         shelves[i].height += shelves[i + 1].height;

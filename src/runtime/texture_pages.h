@@ -1,4 +1,4 @@
-// Where pictures lie in the graphics memory.
+// Keeps copies of pictures in the graphics memory.
 #pragma once
 
 #include <array>
@@ -10,18 +10,19 @@
 
 namespace runtime {
 
-// Pictures share large pages, so that a screen full of them is drawn in a few batches. They also lie there at
-// half and at quarter size. Very large ones, and mipmapped ones, have pages of their own, down to a
-// sixteenth. The OpenGL context must be current whenever this is used.
+// Pictures share large textures ("pages"), so that a screen full of them is drawn in a few batches. Each
+// picture is also stored at half and at quarter size. Very large and mipmapped ones have their own pages, and
+// are stored down to a sixteenth of their size. The OpenGL context must be current whenever this class is
+// used.
 class TexturePages {
  public:
   struct Place {
-    unsigned page;             // its OpenGL name
-    float x, y, unitX, unitY;  // of the picture's top left corner, and the steps from pixel to pixel
-    int upload;                // its number: another picture may have lain there before
-    bool isOpaque;             // nothing shines through it
+    unsigned page;             // OpenGL name of the texture
+    float x, y, unitX, unitY;  // texture coordinates of the picture's corner, and of one pixel
+    int upload;                // number of the upload, which tells it from earlier pictures in the same place
+    bool isOpaque;             // it has no transparent pixels
 
-    // Left, top, right and bottom of a part of the picture, in the page's coordinates.
+    // Texture coordinates of a part of the picture: left, top, right, bottom.
     std::array<float, 4> part(const Rectangle& pixels) const;
   };
 
@@ -29,18 +30,20 @@ class TexturePages {
   ~TexturePages();
   TexturePages(const TexturePages&) = delete;
 
-  // Copies a picture here when it is first asked for. It may be halved some times, or as often as there are
-  // sizes; the steps are still those of its own pixels.
+  // Returns the picture's place, and copies the picture there if it isn't in the graphics memory yet.
+  // `halvings` selects a smaller copy, or the smallest if there aren't that many. `unitX` and `unitY` still
+  // refer to the pixels of the full size.
   const Place& findOrUpload(const Texture& texture, int halvings = 0);
-  // A picture of what has been drawn there in the frame buffer that is read now.
+  // Copies a part of the current frame buffer into a new picture.
   TexturePtr copyDrawn(int left, int top, int width, int height);
-  void freeUnused();  // gives the room of pictures that are gone to others
-  // Another frame of the stage. If its pictures take more than so many bytes, those go that weren't drawn for
-  // some seconds, the longest first, but none that stays ready. Whoever is asked for again is copied anew.
+  void freeUnused();  // frees the room of pictures that no longer exist
+  // To be called before each frame of the stage. If the pictures take more than `memory` bytes, it removes
+  // those that weren't drawn for some seconds, the oldest first, except those with `staysInGraphicsMemory`.
+  // They are copied again when they are needed.
   void beginFrame(std::size_t memory);
 
  private:
-  // A shared page is cut into shelves from top to bottom, without room between them.
+  // A shared page is divided into shelves from top to bottom, without space between them.
   struct Gap {
     int x, width;
   };
@@ -50,7 +53,7 @@ class TexturePages {
   };
   struct Page {
     unsigned name;
-    std::vector<Shelf> shelves;  // none in a page that a picture has for itself
+    std::vector<Shelf> shelves;  // empty if the page belongs to a single picture
   };
   struct Spot {
     unsigned page;
@@ -65,15 +68,16 @@ class TexturePages {
     std::array<Size, 5> sizes;
     int numSizes;
     std::size_t bytes = 0;
-    int lastFrame = 0;             // the last frame that shows it
-    bool canBeCopiedAgain = true;  // otherwise it was drawn here
+    int lastFrame = 0;             // number of the last frame that showed it
+    bool canBeCopiedAgain = true;  // false if it was copied from the frame buffer
   };
 
   Entry upload(const Texture& texture);
-  void makeRoom(Size& size, int width, int height, bool isAlone);  // binds its page
+  // Reserves space on a shared or an own page, and binds that page.
+  void makeRoom(Size& size, int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
-  // Gives whether it is opaque.
+  // Writes the pixels, premultiplied and with a border, to `target`. Returns whether all are opaque.
   bool copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth, int fullHeight) const;
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
@@ -81,7 +85,7 @@ class TexturePages {
   void release(const Spot& spot);
   bool empty(const Shelf& shelf) const;
 
-  int format_;  // of all pages
+  int format_;  // OpenGL format of all pages
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;

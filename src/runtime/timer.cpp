@@ -6,9 +6,9 @@ namespace runtime {
 
 static constexpr double longestStep = 250, shortestDelay = 1;
 
-// What a timer and the loop share: the timer may end during its own tick.
+// The state that a timer shares with the loop, since the timer may be destroyed during its own tick.
 struct Timers::Entry {
-  Timer* timer;  // none once it has ended
+  Timer* timer;  // null after the timer has been destroyed
   bool running = false;
   double due = 0;
   std::uint64_t start = 0;
@@ -58,7 +58,7 @@ void Timers::fire(Entry& entry) {
   } else {
     entry.due += timer.delay > shortestDelay ? timer.delay : shortestDelay;
   }
-  // Copies, because the timer may end in them.
+  // These are copies, because the timer may be destroyed in them.
   if (const auto tick = timer.tick) errors_.guard(tick);
   if (!last || !entry.timer || entry.start != start) return;
   if (const auto completion = timer.completion) errors_.guard(completion);
@@ -107,7 +107,7 @@ void DelayedCalls::after(double delay, std::function<void()> call) {
 }
 
 void DelayedCalls::clear() {
-  std::vector<DelayedCall> ended;  // what the calls hold may come back here while it ends
+  std::vector<DelayedCall> ended;  // destroying the calls may end up in this function again
   ended.swap(calls_);
 }
 

@@ -1,4 +1,4 @@
-// Timers and delayed calls. Each ends with the object that holds it.
+// Timers and delayed calls. Destroying one cancels it.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,17 @@ namespace runtime {
 
 class Timer;
 
-// Lets timers fire and calls run, once in each turn of the loop.
-// Every tick that fell due comes, ordered by due time and then by start; a turn moves on by 250 ms at most.
+// Runs all timers and delayed calls, once in each turn of the loop. No due tick is left out: ticks are called
+// in the order of their due times, then of their starts. The time advances by 250 ms per turn at most.
 class Timers {
  public:
   Timers(const Clock& clock, Errors& errors);
   ~Timers();
 
-  void beginTurn();  // where a turn of the loop begins: what is started from here on waits for the next one
+  // To be called at the beginning of a turn of the loop. Timers started afterwards wait for the next turn.
+  void beginTurn();
   void turn();
-  double now() const;  // inside a tick: the time at which it fell due
+  double now() const;  // in milliseconds; inside a tick, the time at which it was due
 
  private:
   friend class Timer;
@@ -35,12 +36,12 @@ class Timers {
   double now_ = 0, lastReading_;
   bool ticking_ = false;
   std::uint64_t starts_ = 0;
-  std::uint64_t waiting_ = noneWaits;  // timers from this start on don't fire yet
+  std::uint64_t waiting_ = noneWaits;  // number of the first start that has to wait for the next turn
   static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
 };
 
-// Ticks every `delay` milliseconds (at least 1 between two ticks), `repeatCount` times (0: without end). It
-// never ticks in the turn that started it.
+// Ticks every `delay` milliseconds (at least 1 ms apart), `repeatCount` times (0: without end). It never
+// ticks in the turn in which it was started.
 class Timer {
  public:
   using Function = std::function<void()>;
@@ -50,17 +51,18 @@ class Timer {
   Timer(const Timer&) = delete;
   ~Timer();
 
-  void start();  // nothing while it runs
-  void stop();   // keeps the count
-  void reset();  // stops and counts from 0 again
+  void start();  // does nothing if it is running
+  void stop();   // keeps currentCount()
+  void reset();  // stops, and counts from 0 again
   bool running() const;
   int currentCount() const { return count_; }
 
   double delay;
   int repeatCount;
-  // When a tick is called, the count has grown, and on the last tick the timer has stopped.
+  // When `tick` is called, the count has already been increased, and after the last tick the timer has
+  // already stopped.
   Function tick;
-  Function completion;  // after the last tick, unless that one started the timer again
+  Function completion;  // called after the last tick, unless `tick` has started the timer again
 
  private:
   friend class Timers;
@@ -69,11 +71,11 @@ class Timer {
   int count_ = 0;
 };
 
-// A call that comes once. Its end or cancel, also from inside the call itself, forgets it.
+// A single delayed call. Destroying this or `cancel` cancels it, even from inside the call itself.
 class DelayedCall {
  public:
   DelayedCall() = default;
-  DelayedCall(Timers& timers, double delay, std::function<void()> call);  // delay 0: in the next turn
+  DelayedCall(Timers& timers, double delay, std::function<void()> call);  // milliseconds; 0: in the next turn
 
   bool pending() const { return timer_ && timer_->running(); }
   void cancel() { timer_.reset(); }
@@ -82,7 +84,7 @@ class DelayedCall {
   std::unique_ptr<Timer> timer_;
 };
 
-// Calls that nobody keeps by name but that must end together, as with a battle.
+// Delayed calls that don't need names, but have to be cancelled together, for example at the end of a battle.
 class DelayedCalls {
  public:
   explicit DelayedCalls(Timers& timers) : timers_(timers) {}

@@ -1,4 +1,4 @@
-// What the compiler calls types and functions, as programmers write it.
+// Readable names of types and functions.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace runtime {
 
-std::string readableName(const char* symbol);    // "runtime::Image"
-std::string nameOf(const std::type_info& type);  // "Image", without its namespace
+std::string readableName(const char* symbol);    // demangled, such as "runtime::Image"
+std::string nameOf(const std::type_info& type);  // "Image", without the namespace
 
 }  // namespace runtime

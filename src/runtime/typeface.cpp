@@ -20,12 +20,12 @@ namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
 static constexpr double lineTop = 937.5,
-                        lineBottom = 265.5;    // from the base line; centres capitals in the line
-static constexpr double narrowing = 0.95;      // of the typeface itself, as in the baked font
+                        lineBottom = 265.5;    // from the base line; they centre capitals in the line
+static constexpr double narrowing = 0.95;      // of this typeface only, as in the baked font
 static constexpr double boldNarrowing = 0.88;  // of its bold weight, which is wider
 
-// Pixels per em of the drawn glyphs. They are shown between 0.65 and 0.92 times as large: then they are
-// sharp, and still clean where they lie between the screen's pixels.
+// Pixels per em at which glyphs are drawn. They are shown at 0.65 to 0.92 times that size, which keeps them
+// sharp, and clean between the screen's pixels.
 static constexpr std::array drawnSizes{23, 32, 45, 64, 91, 128, 181, 256};
 static constexpr double largestShare = 0.92;
 
@@ -38,7 +38,7 @@ struct Typeface::Shape {
   mutable std::array<bool, drawnSizes.size()> isDrawn{};
 };
 
-// One font file, for FreeType and for HarfBuzz.
+// A font file, opened in FreeType and in HarfBuzz.
 struct Typeface::Face {
   Face(FT_Library library, const std::string& file, int index, bool own)
       : file(file), index(index), isOwn(own) {
@@ -75,7 +75,7 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
   if (FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return {};
   const FT_Bitmap& bitmap = face->glyph->bitmap;
   if (bitmap.width == 0 || bitmap.rows == 0 || bitmap.pixel_mode != FT_PIXEL_MODE_GRAY) return {};
-  // Its edge fades out, so that it may lie between the screen's pixels.
+  // A transparent border lets the edge fade out between the screen's pixels.
   const int width = static_cast<int>(bitmap.width) + 2, height = static_cast<int>(bitmap.rows) + 2;
   const auto picture = std::make_shared<Picture>(width, height, 0x00FFFFFF);
   for (int y = 0; y < height - 2; ++y) {
@@ -88,7 +88,7 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
           -(face->glyph->bitmap_top + 1) * unit};
 }
 
-// The typeface first, then the system's fonts that have been needed.
+// The typeface itself, followed by those fonts of the system that have been needed.
 struct Typeface::Faces {
   explicit Faces(const std::filesystem::path& file) {
     if (FT_Init_FreeType(&library)) throw std::runtime_error("FreeType doesn't start");
@@ -109,9 +109,10 @@ struct Typeface::Faces {
 
   FT_Library library = nullptr;
   std::vector<std::unique_ptr<Face>> faces;
-  std::unordered_map<char32_t, const Face*> elsewhere;  // what the typeface lacks; none: nobody has it
+  // Fonts for characters that the typeface lacks; null: no font has them.
+  std::unordered_map<char32_t, const Face*> elsewhere;
   FcConfig* system = nullptr;
-  FcFontSet* others = nullptr;  // the system's fonts, the likest first
+  FcFontSet* others = nullptr;  // the system's fonts, the most similar first
   hb_buffer_t* buffer = hb_buffer_create();
 };
 
@@ -151,18 +152,18 @@ const Typeface::Face* Typeface::Faces::findElsewhere(char32_t code) {
     }
     try {
       return faces.emplace_back(std::make_unique<Face>(library, path, index, false)).get();
-    } catch (const std::runtime_error&) {  // the next one may be whole
+    } catch (const std::runtime_error&) {  // tries the next font
     }
   }
   return nullptr;
 }
 
-// Characters of one font, script and direction
+// Shapes characters of the same font, script and direction.
 void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
                              int level, Line& line) {
   static const hb_feature_t features[] = {
       {HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},  // digits as high as capitals
-      {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},  // and equally wide
+      {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},  // digits of equal width
       {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u},
       {HB_TAG('c', 'a', 'l', 't'), 0, 0, ~0u}};
   hb_buffer_clear_contents(buffer);
@@ -200,8 +201,8 @@ Typeface::Typeface(const std::filesystem::path& file) : faces_(std::make_unique<
 
 Typeface::~Typeface() = default;
 
-// How deep each character is embedded in text of the other direction. A text that has a letter written to the
-// right is read so, whatever name it begins with.
+// The nesting depth of each character in text of the other direction. A text that contains any letter written
+// from left to right is laid out from left to right, whatever name it begins with.
 static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiLevel> levels(text.size());
   constexpr char32_t firstBackwards = 0x590;
@@ -223,7 +224,8 @@ static bool isEmoji(char32_t code) {
   return (code >= 0x1F000 && code < 0x1FB00) || (code >= 0x2600 && code < 0x27C0);
 }
 
-// Families, skins and flags are written as several signs that one is to see as one.
+// Whether this character belongs to the emoji before it. Families, skin colours and flags are several
+// characters that are shown as one.
 static bool continuesEmoji(std::u32string_view text, std::size_t at) {
   constexpr char32_t joiner = 0x200D;
   const auto isFlagLetter = [&](std::size_t i) { return text[i] >= 0x1F1E6 && text[i] <= 0x1F1FF; };
@@ -240,11 +242,12 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
   std::size_t start = 0;
   const Face* face = nullptr;
-  bool smiles = false;  // in place of an emoji, of which all that belongs to it is a part
+  // Whether the last emoji was replaced by a smiley, which then also stands for the rest of its characters.
+  bool smiles = false;
   hb_script_t script = HB_SCRIPT_COMMON;
   for (std::size_t i = 0; i < shown.size(); ++i) {
     if (shown[i] == '\t') shown[i] = ' ';
-    // Accents and the like stay with their letter.
+    // Accents and similar marks stay with their letter.
     hb_script_t itsScript = hb_unicode_script(unicode, shown[i]);
     const bool joins = face && itsScript == HB_SCRIPT_INHERITED;
     const Face* itsFace = joins ? face : faces_->find(shown[i]);

@@ -1,4 +1,4 @@
-// A font file, drawn at the size that is needed. Characters that it lacks come from the system's fonts.
+// A font file, drawn at the size that is needed. Missing characters are taken from the system's fonts.
 #pragma once
 
 #include <filesystem>
@@ -7,8 +7,8 @@
 
 namespace runtime {
 
-// For any script, in either direction. Its glyphs are drawn when they are first seen, in a few sizes only: a
-// text that grows or shrinks is the same picture for most of its way.
+// Supports all scripts, in both directions. Glyphs are drawn when they are first needed, and only in a few
+// sizes: a text that grows or shrinks mostly reuses the same pictures.
 class Typeface : public Font {
  public:
   explicit Typeface(const std::filesystem::path& file);  // throws std::runtime_error naming it

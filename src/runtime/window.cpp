@@ -17,7 +17,7 @@
 
 namespace runtime {
 
-// An OpenGL context with something to draw on, and the renderer that lives in it.
+// An OpenGL context with its surface, and the renderer that uses it.
 struct Window::Surface {
   virtual ~Surface() = default;
   virtual void makeCurrent() = 0;
@@ -25,26 +25,26 @@ struct Window::Surface {
   virtual bool hasEvents() { return false; }
   virtual bool visible() const { return true; }
   virtual void setIcon(const PicturePtr&) {}
-  virtual void show() {}  // what has been drawn
+  virtual void show() {}  // shows what has been drawn
   virtual void renewContext() = 0;
 
-  // Everything that the old one held is gone, and its names may soon mean something else.
+  // Everything in the old context is gone, and its OpenGL names may soon be used again.
   void renewRenderer(Renderer::Target target) {
     renderer.reset();
     renderer = std::make_unique<Renderer>(target);
     ++deviceNumber;
   }
 
-  std::unique_ptr<Renderer> renderer;  // ends before the context does
+  std::unique_ptr<Renderer> renderer;  // must be destroyed before the context
   int deviceNumber = 0;
 };
 
 namespace {
 
-// The mouse is touch 0, fingers count from 1.
+// The mouse is touch 0; fingers are numbered from 1.
 int touchOf(const SDL_TouchFingerEvent& finger) { return 1 + static_cast<int>(finger.fingerId); }
 
-// On a layout with other letters commands lie where a Latin one has them.
+// On keyboards with non-Latin letters, shortcuts use the key in the place of the Latin letter.
 int codeOf(const SDL_Keysym& pressed) {
   const SDL_Keycode key = pressed.sym;
   if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) return keyBack;
@@ -55,11 +55,12 @@ int codeOf(const SDL_Keysym& pressed) {
   return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
 }
 
-// Some keyboards tell AltGr, which writes, as Ctrl and Alt.
+// Whether the modifiers make a key a shortcut. Some keyboards report AltGr, which is used for typing, as Ctrl
+// and Alt.
 bool isCommand(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
 
-// Mesa's software driver wakes a thread for each core in every frame. More than a few of them cost more than
-// they bring.
+// Mesa's software driver wakes a thread per core in every frame. More than four cost more time than they
+// save.
 void limitSoftwareDriver() { setenv("LP_NUM_THREADS", "4", false); }
 
 std::string takeText(char* text) {
@@ -72,11 +73,11 @@ std::string takeText(char* text) {
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
     limitSoftwareDriver();
-    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // a finger is no mouse as well
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // otherwise SDL reports fingers as a mouse, too
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    // Where there can't be a Wayland, its library would say so in the log.
+    // Without this variable there can't be a Wayland server, and its library would log an error.
     if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
-    // Without a display SDL falls back on drivers whose windows nobody sees.
+    // Without a display SDL uses drivers whose windows are invisible.
     const bool started = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
     if (driver == "offscreen" || driver == "dummy") {
@@ -86,7 +87,7 @@ struct Window::Screen : Window::Surface {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);  // nobody draws in space here
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);  // the game needs no depth buffer
     window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                               SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (window) context = SDL_GL_CreateContext(window);
@@ -95,8 +96,8 @@ struct Window::Screen : Window::Surface {
       close();
       throw std::runtime_error("the graphics driver lacks OpenGL ES 3, with which the game draws: " + why);
     }
-    SDL_GL_SetSwapInterval(0);  // the loop keeps its own rate
-    SDL_StopTextInput();        // nobody writes yet
+    SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
+    SDL_StopTextInput();        // until an input field has the focus
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
     handCursor.reset(SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND));
   }
@@ -142,7 +143,7 @@ struct Window::Screen : Window::Surface {
     SDL_GetWindowSize(window, &width, &height);
     SDL_GL_GetDrawableSize(window, &pixelWidth, &pixelHeight);
     stage.resize(pixelWidth, pixelHeight);
-    const double pixels = width > 0 ? static_cast<double>(pixelWidth) / width : 1;  // to a unit of the window
+    const double pixels = width > 0 ? static_cast<double>(pixelWidth) / width : 1;  // per unit of the window
 
     if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
       SDL_SetClipboardText(clipboard.c_str());
@@ -163,7 +164,7 @@ struct Window::Screen : Window::Surface {
           if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
           if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
           break;
-        case SDL_RENDER_DEVICE_RESET:  // SDL has made a new context already
+        case SDL_RENDER_DEVICE_RESET:  // SDL has already created a new context
           context = SDL_GL_GetCurrentContext();
           renewRenderer(Renderer::Target::window);
           break;
@@ -192,7 +193,7 @@ struct Window::Screen : Window::Surface {
         case SDL_KEYUP: {
           const int code = codeOf(event.key.keysym);
           control = isCommand(event.key.keysym.mod);
-          // Also before he copies: another program may have done so since.
+          // Also before copying, since another program may have copied something meanwhile.
           if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
             stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
           }
@@ -219,12 +220,12 @@ struct Window::Screen : Window::Surface {
     return leaving;
   }
 
-  // A phone shows its own while somebody writes, and keeps the field above it.
+  // Opens and closes a phone's on-screen keyboard, which keeps the edited field visible.
   void serveKeyboard(Stage& stage, double pixels) {
-    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // its user has closed it
+    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // the user has closed it
     const auto field = stage.focus.lock();
     if (field.get() == editedField || (!field && stage.mayTap()))
-      return;  // the view moves as the keyboard goes
+      return;  // not during a tap, since closing moves the view
     editedField = field.get();
     if (!field) return SDL_StopTextInput();
     const Rectangle box = field->getBounds(nullptr);
@@ -234,16 +235,16 @@ struct Window::Screen : Window::Surface {
     SDL_StartTextInput();
   }
 
-  const DisplayObject* editedField = nullptr;  // the field for which there is a keyboard
-  std::string clipboard;                       // as other programs know it
-  bool control = false;                        // is held, and what he types are commands
+  const DisplayObject* editedField = nullptr;  // the field that the keyboard is open for
+  std::string clipboard;                       // the clipboard's content as other programs know it
+  bool control = false;  // whether Ctrl is held, so that keys are shortcuts and not text
   bool fullScreen = false, hand = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
   SDL_Window* window = nullptr;
   SDL_GLContext context = nullptr;
 };
 
-// Mesa's software driver: the same pixels on every machine.
+// Mesa's software driver, which draws the same pixels on every machine.
 struct Window::Memory : Window::Surface {
   Memory() {
     limitSoftwareDriver();
@@ -266,7 +267,7 @@ struct Window::Memory : Window::Surface {
     makeCurrent();
     renderer.reset();
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-    eglDestroyContext(display, context);  // the display belongs to the whole process
+    eglDestroyContext(display, context);  // the display is shared by the whole process
   }
 
   void renewContext() override {
@@ -294,7 +295,7 @@ struct Window::Memory : Window::Surface {
   }
 
   void makeCurrent() override { eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context); }
-  void show() override { glFinish(); }  // or frames would pile up
+  void show() override { glFinish(); }  // otherwise frames would pile up
 
   EGLDisplay display = EGL_NO_DISPLAY;
   EGLContext context = EGL_NO_CONTEXT;

@@ -1,4 +1,4 @@
-// Where the stage is shown, and where input comes from: a window on the screen, or memory alone.
+// Shows the stage and receives input: a window on the screen, or just memory.
 #pragma once
 
 #include <memory>
@@ -20,29 +20,30 @@ struct NoDisplay : std::runtime_error {
 class Window {
  public:
   Window(const std::string& title, int width, int height);  // throws NoDisplay without a display
-  Window();                                                 // off-screen, drawn by the processor
+  Window();                                                 // off-screen, drawn by the software driver
   ~Window();
   Window(const Window&) = delete;
 
-  bool pollEvents(Stage& stage);  // hands input and size on to the stage; true: the user wants to leave
-  bool hasEvents();               // for pollEvents
-  // False: nothing had changed, so nothing was drawn. The time is the stage's, in milliseconds.
+  bool pollEvents(Stage& stage);  // passes input and size to the stage; returns true if the user quits
+  bool hasEvents();               // whether pollEvents has something to do
+  // Returns false if nothing has changed, so that nothing was drawn. `now` is the stage's time in
+  // milliseconds.
   bool draw(const Stage& stage, double now);
-  bool isVisible() const;                // false: it is minimised
+  bool isVisible() const;                // false if it is minimised
   void setIcon(const PicturePtr& icon);  // in its title bar and the system's lists of windows
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
-  // Bytes for pictures that the stage shows or has shown. Where they take more, those that weren't shown for
-  // some seconds are decoded again when they come back.
+  // Graphics memory in bytes for pictures that the stage shows or has shown. If they take more, those that
+  // weren't shown for some seconds are removed, and decoded again when they come back.
   std::size_t pictureMemory = 56 << 20;
-  // A texture of this window's OpenGL context, as large as the stage, which it fills beneath its tree from
-  // now on; 0: none. The stage's corner shows this place of it, and it goes on from its other end. To be
-  // called again whenever it shows something new.
+  // From now on, the stage's background is this texture of the window's OpenGL context, which must be as
+  // large as the stage; 0: no texture. `left` and `top` are the point of the texture in the stage's corner;
+  // it wraps around. Call this again whenever its content changes.
   void setBackdrop(unsigned texture, int left = 0, int top = 0);
-  void makeCurrent();  // for whoever else draws in the context
+  void makeCurrent();  // for other code that draws in the context
 
-  // A phone may take the context away with all that lies in it, and give a new one.
-  int deviceNumber() const;  // counts them
-  void loseDevice();         // on purpose, to see what comes back
+  // A phone may destroy the OpenGL context with everything in it, and create a new one.
+  int deviceNumber() const;  // grows with each new context
+  void loseDevice();         // replaces the context, for tests
 
  private:
   struct Surface;
