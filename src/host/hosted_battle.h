@@ -1,4 +1,4 @@
-// One battle in the battle module, from opening the module to closing it.
+// A battle in the battle module. Opens the module and closes it again.
 #pragma once
 
 #include "bridge/battle_module.h"
@@ -6,7 +6,8 @@
 
 namespace host {
 
-// May end inside any command of its battle. Lobby, session and assets must last until the end of that turn.
+// May be destroyed inside any command of its battle. Lobby, session and assets must exist until the end of
+// that turn.
 class HostedBattle {
  public:
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,

@@ -1,4 +1,4 @@
-// The pictures of the two players that the lobby draws for a battle.
+// Name plates and avatars of both players, which the lobby draws for a battle.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace host {
 
-// The opponent's are mirrored: the battle shows that side mirrored as a whole.
+// Set `mirrored` for the opponent, because the battle shows that whole side mirrored.
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored);
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored);
 

@@ -65,7 +65,7 @@ void read(const Record& value, std::array<Item, 4>& into) {
   for (std::size_t i = 0; i < into.size(); ++i) read(value[i], into[i]);
 }
 
-// Goes through a record of cards by kind.
+// Calls `take` for each card of a record that is grouped by kind.
 void readKinds(const Record& value,
                const std::function<void(int kind, const std::string& id, const Record&)>& take) {
   if (!value.is_object()) wrong("a record");
@@ -108,7 +108,7 @@ Reader into(Value Session::*member) {
   return [member](const Record& value, Session& session) { read(value, session.*member); };
 }
 
-// These two are set by being there.
+// For keys that count as true whatever their value is.
 Reader present(bool Session::*member) {
   return [member](const Record&, Session& session) { session.*member = true; };
 }
@@ -150,7 +150,7 @@ const std::map<std::string, Reader> readers = {
 void readSessionFile(const std::filesystem::path& file, Session& session) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error(file.string() + ": can't be read");
-  constexpr int deepest = 64;  // records are copied level by level, on the stack
+  constexpr int deepest = 64;  // records are copied recursively, on the stack
   const auto checkDepth = [&](int depth, Record::parse_event_t, const Record&) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
     return true;

@@ -139,13 +139,13 @@ bridge::Session Sessions::make(const std::string& name) {
     session.enemy_rating = kind->computer.rating;
   }
 
-  switch (bridge::battleWithMode(kind->mode)->kind) {  // cards that suit its rules
+  switch (bridge::battleWithMode(kind->mode)->kind) {  // chooses cards that suit the mode's rules
     using enum bridge::BattleKind;
     case MULTIPLAYERPVP:
       duel(session);
       break;
     case TUTORIAL:
-      break;  // which has its own cards
+      break;  // the tutorial has its own cards
     case RAID:
       raid(session);
       break;
@@ -197,7 +197,7 @@ void Sessions::practice(bridge::Session& session) {
   session.stupidMoveChance = 0.25;
 }
 
-// A deck of whatever there is, drawn anew for each duel; both sides get the same one.
+// A new random deck for each duel; both sides get the same one.
 void Sessions::duel(bridge::Session& session) {
   const auto deal = [&](const auto& kinds, int least, int fewest, int most) {
     Cards cards, left;
@@ -286,7 +286,7 @@ void Sessions::dungeon(bridge::Session& session) {
                                           {"heroes", {"fire", "water", "earth", "air"}}});
 }
 
-// Three or four units, the rest spells and weapons, no card twice
+// Three or four units; the rest are spells and weapons. No card occurs twice.
 Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
   const std::size_t numUnits = between(3, 4);
@@ -295,7 +295,7 @@ Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   return hand;
 }
 
-// The best units by left and right corners, then by top and bottom
+// Three units with the best left or right corners, and three with the best top or bottom corners.
 Sessions::Cards Sessions::raidHand() {
   std::vector<bridge::UnitEntry> left;
   for (const auto& unit : base_.cardDatabase->units) {

@@ -1,4 +1,4 @@
-// Sessions for battles without the lobby.
+// Creates sessions for battles without the lobby.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 
 namespace host {
 
-// What every session holds: the card database, pictures and sounds. Throws std::runtime_error.
+// Loads what every session contains: the card database, pictures and sounds. Throws std::runtime_error.
 bridge::Session loadFiles(runtime::Application& application,
                           std::shared_ptr<const bridge::CardDatabase> cards = nullptr);
 
@@ -18,10 +18,10 @@ class Sessions {
  public:
   explicit Sessions(runtime::Application& application);
 
-  // What the lobby would send for this kind of battle. Throws std::runtime_error for one that it doesn't
-  // know.
+  // The session that the lobby would create for this kind of battle. Throws std::runtime_error if there is no
+  // such kind.
   bridge::Session make(const std::string& name = "practice");
-  void drawPlayers(bridge::Session& session);  // once the names are settled
+  void drawPlayers(bridge::Session& session);  // name plates and avatars, once the names are set
 
  private:
   using Cards = std::vector<std::string>;
@@ -35,7 +35,7 @@ class Sessions {
 
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();
-  std::string draw(Cards& from);  // takes one out
+  std::string draw(Cards& from);  // removes a random card and returns it
   int between(int least, int most);
 
   runtime::Application& application_;

@@ -8,7 +8,7 @@ namespace host {
 
 WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // comes for each of 400 files
+    if (command == "loading.resource_loaded") return;  // sent for each of 400 files
     std::string line = command;
     for (const auto& argument : arguments) {
       const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
@@ -42,7 +42,7 @@ void WillingLobby::close() {
 // Loading
 
 void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
-  calls_.clear();  // of the last battle
+  calls_.clear();  // removes calls of the previous battle
   say("loading.start", resources);
 }
 void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }
@@ -78,7 +78,7 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
   const char* type = myHealth == enemyHealth  ? bridge::result::DRAW
                      : myHealth > enemyHealth ? bridge::result::VICTORY
                                               : bridge::result::DEFEAT;
-  calls_.inNextTurn([this, type] { push(bridge::Endgame{type}); });  // the server's verdict
+  calls_.inNextTurn([this, type] { push(bridge::Endgame{type}); });  // simulates the server's verdict
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }
@@ -99,8 +99,8 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   close();
 }
 
-// The tutorial. A step ends with the battle's report when an arrow asks for an action or the tip is locked;
-// the other tips end by themselves.
+// The tutorial. If a step shows an arrow for an action or locks its tip, it ends when the battle reports the
+// action. The other steps end by themselves.
 
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
@@ -134,7 +134,7 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
 
 // Sound switch and console
 
-bool WillingLobby::sound_on() { return soundOn_; }  // unsaid: the tutorial asks with every frame
+bool WillingLobby::sound_on() { return soundOn_; }  // not reported, because the tutorial asks in every frame
 void WillingLobby::set_sound_on(bool on) {
   soundOn_ = on;
   say("set.sound_on", on);

@@ -1,4 +1,4 @@
-// A lobby that agrees to everything and says what it was asked.
+// A lobby that accepts everything and reports the battle's commands.
 #pragma once
 
 #include <functional>
@@ -12,11 +12,11 @@ class WillingLobby : public bridge::LobbyConnection {
  public:
   explicit WillingLobby(runtime::Application& application);
 
-  // Each command with its arguments; prints them unless somebody else listens.
+  // Called with each command and its arguments. By default it prints them.
   std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
-  std::function<void()> closed;  // after a closing command has been printed; destroys the battle
+  std::function<void()> closed;  // called after a closing command has been reported; must destroy the battle
 
-  void push(const bridge::Event& event);  // to the battle, if there is one
+  void push(const bridge::Event& event);  // sends an event to the battle, if there is one
 
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
@@ -61,8 +61,8 @@ class WillingLobby : public bridge::LobbyConnection {
   bool soundOn_ = true;
   bridge::Callback<bridge::FirstDuelStep> nextStep_;
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
-  bool hasArrow_ = false;  // since the last step
-  bool waits_ = false;     // for the battle's report
+  bool hasArrow_ = false;  // whether the current step has shown an arrow
+  bool waits_ = false;     // whether the step ends when the battle reports the action
 };
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// Opens the battle module as the lobby does, again and again.
+// Opens the battle module repeatedly, as the lobby does.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@
 namespace host {
 namespace {
 
-// Keeps whatever the battle hands over, far beyond its end.
+// Keeps all callbacks that the battle passes to it, and calls them long after the battle has ended.
 struct HoardingLobby : WillingLobby {
   using WillingLobby::WillingLobby;
 
@@ -68,7 +68,7 @@ struct BattleModuleTest : testing::Test {
     bridge::Session session = sessions.make(kind);
     session.my_hp = session.enemy_hp = 1;
     session.turn_timeout = kind == "pvp" ? 4 : 60;
-    if (kind == "pvp") session.map_filename = "tutorial";  // so small that he fills it alone
+    if (kind == "pvp") session.map_filename = "tutorial";  // so small that the player fills it alone
     sessions.drawPlayers(session);
     return session;
   }
@@ -80,7 +80,8 @@ struct BattleModuleTest : testing::Test {
     application.stage.release(place);
   }
 
-  // Plays until the battle is closed, or ends it inside the first command of this name. Gives what was heard.
+  // Plays until the battle is closed, or destroys it inside the first command called `lastCommand`. Returns
+  // the names of all commands.
   std::set<std::string> play(const std::string& kind, const std::string& lastCommand = "") {
     const bridge::Session session = sessionFor(kind);
     std::set<std::string> heard;
@@ -94,7 +95,7 @@ struct BattleModuleTest : testing::Test {
     runtime::Random random;
     random.seed(3);
     for (int i = 0; i < 9000 && battle; ++i) {
-      const bool isAway = !playsOnlyCards && i % 2000 < 900;  // now and then his turn runs out
+      const bool isAway = !playsOnlyCards && i % 2000 < 900;  // sometimes the player runs out of time
       if (i % 5 == 0 && !isAway) tapSomewhere(random);
       if (kind == "pvp" && i % 300 == 299) lobby.push(bridge::EnemySkip{});
       turn();
@@ -109,7 +110,7 @@ struct BattleModuleTest : testing::Test {
   }
 };
 
-TEST_F(BattleModuleTest, anyCommandOfAnyKindMayEndTheBattle) {
+TEST_F(BattleModuleTest, battleMayBeDestroyedInsideEveryCommand) {
   std::set<std::string> all;
   const auto playAll = [&](const std::string& kind) {
     const auto commands = play(kind);
@@ -131,19 +132,19 @@ TEST_F(BattleModuleTest, anyCommandOfAnyKindMayEndTheBattle) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-// While it loads, the lobby may lose patience with each file.
-TEST_F(BattleModuleTest, isGoneAfterTheTurnThatEndsTheBattle) {
+// The lobby may cancel the loading after each file.
+TEST_F(BattleModuleTest, moduleIsUnloadedAfterABattleDestroyedWhileLoading) {
   for (const char* command : {"loading.start", "loading.resource_loaded"}) {
     assets = {};
     play("practice", command);
   }
 }
 
-TEST(Files, ofMissingAndBrokenCardsAreNamedAndReplaced) {
+TEST(Files, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
   const fs::path assets = applicationFolder() / "assets";
-  fs::remove_all(folder);  // of a run that was killed
+  fs::remove_all(folder);  // from a test run that was killed
   fs::create_directories(folder / "assets/cards");
   for (const char* name : {"data", "sounds"}) fs::create_symlink(assets / name, folder / "assets" / name);
   for (const auto& card : fs::directory_iterator(assets / "cards")) {

@@ -1,4 +1,4 @@
-// Where somebody taps who knows no rule of a battle.
+// Random taps of a player who doesn't know the rules.
 #pragma once
 
 #include <cstddef>
@@ -9,7 +9,8 @@
 
 namespace host {
 
-// On his cards and the board; otherwise now and then also on the tool bar and whatever box is open.
+// Mostly on the player's cards and the board; unless `onlyCards` is set, sometimes also on the tool bar and
+// on any open dialog.
 inline runtime::Point randomTap(runtime::Random& random, bool onlyCards) {
   const auto pick = [&](const auto& places) {
     return places[static_cast<std::size_t>(random.next() * static_cast<double>(std::size(places)))];

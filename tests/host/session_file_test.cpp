@@ -8,7 +8,7 @@ namespace {
 
 using runtime::Record;
 
-TEST(SessionFile, replacesWhatItNames) {
+TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
   bridge::Session session = bridge::Session::standAlone();
   readSession(runtime::parse(R"({
     "my_hp": 9, "enemy_name": "Ann", "duel_bot_mode": true, "stupid_move_chance": 0.5, "low_end": false,
@@ -22,7 +22,7 @@ TEST(SessionFile, replacesWhatItNames) {
   EXPECT_EQ(session.enemy_hp, 6u);
   EXPECT_EQ(session.enemy_name, "Ann");
   EXPECT_TRUE(session.duelBotMode);
-  EXPECT_TRUE(session.lowEndDevice) << "being there is enough";
+  EXPECT_TRUE(session.lowEndDevice) << "the key counts whatever its value is";
   EXPECT_EQ(session.stupidMoveChance, 0.5);
   EXPECT_EQ(session.my_hand, std::vector<std::string>{"c_red_imp"});
   EXPECT_EQ(session.safeAreaInsets[3], 4u);
@@ -34,7 +34,7 @@ TEST(SessionFile, replacesWhatItNames) {
   ASSERT_TRUE(session.replayContent);
 }
 
-TEST(SessionFile, namesFileAndKeyOfAFault) {
+TEST(SessionFile, errorNamesTheFileAndTheKey) {
   for (const auto& [text, fault] :
        {std::pair{"{", "x.json: not a JSON object"},
         {"[]", "x.json: not a JSON object"},

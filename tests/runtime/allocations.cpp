@@ -5,7 +5,7 @@
 
 int allocations = 0;
 
-// Inlined, these would look to the compiler like a mixture of new and free().
+// If these were inlined, the compiler would warn about mixing new and free().
 [[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
   ++allocations;
   return std::malloc(size);

@@ -1,4 +1,4 @@
-// Counts what the whole program takes from the heap.
+// Counts all heap allocations of the test program.
 #pragma once
 
 extern int allocations;

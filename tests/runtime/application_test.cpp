@@ -22,7 +22,7 @@ struct ApplicationTest : testing::Test {
   std::vector<std::string> notes;
 };
 
-TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
+TEST_F(ApplicationTest, TurnRunsItsStepsInOrder) {
   const auto note = [this](const std::string& word) { return [this, word] { notes.push_back(word); }; };
   const Listener loading = application.poll.add(note("loading"));
   const Listener touched =
@@ -44,7 +44,7 @@ TEST_F(ApplicationTest, ATurnKeepsItsOrder) {
   EXPECT_THAT(notes, ElementsAre("loading", "input", "timer", "clip", "frame", "released", "after release"));
 }
 
-TEST_F(ApplicationTest, StopsInTheBackgroundIfItIsTold) {
+TEST_F(ApplicationTest, LoopPausesInTheBackgroundOnlyIfSet) {
   int frames = 0;
   const Listener frame = application.stage.frame.add([&](double) { ++frames; });
   application.stage.setActive(false);
@@ -57,7 +57,7 @@ TEST_F(ApplicationTest, StopsInTheBackgroundIfItIsTold) {
   EXPECT_EQ(frames, 2);
 }
 
-TEST_F(ApplicationTest, ASteadyTurnAllocatesNothing) {
+TEST_F(ApplicationTest, TurnsAllocateNothingInASteadyState) {
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8));
   auto& clip = application.stage.make<Clip>(std::vector<TexturePtr>{texture, texture});
   clip.play(application.clips);
@@ -74,7 +74,7 @@ TEST_F(ApplicationTest, ASteadyTurnAllocatesNothing) {
   EXPECT_EQ(timer.currentCount(), 160);
 }
 
-TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
+TEST_F(ApplicationTest, LoopKeepsItsFrameRateUntilItQuits) {
   Application running{{}};
   running.frameRate = 100;
   int turns = 0;
@@ -86,7 +86,7 @@ TEST_F(ApplicationTest, RunsAtItsRateUntilItQuits) {
   EXPECT_GE(running.clock->milliseconds(), 90);
 }
 
-TEST_F(ApplicationTest, TurnsLessOftenWhileNothingHappens) {
+TEST_F(ApplicationTest, FrameRateIsLowerWhileNothingHappens) {
   application.frameRate = 60;
   Rest rest(application, 30);
   const auto play = [&](double seconds, bool isCalm = true) {
@@ -100,15 +100,15 @@ TEST_F(ApplicationTest, TurnsLessOftenWhileNothingHappens) {
   EXPECT_EQ(play(1.5), 60);
   EXPECT_EQ(play(1), 30);
   application.stage.press({1, 2});
-  EXPECT_EQ(play(0.01), 60) << "at once";
+  EXPECT_EQ(play(0.01), 60) << "after a touch";
   EXPECT_EQ(play(3), 30);
-  EXPECT_EQ(play(0.01, false), 60) << "the scene is lively";
+  EXPECT_EQ(play(0.01, false), 60) << "the scene isn't calm";
   EXPECT_EQ(play(3), 30);
   rest.end();
   EXPECT_EQ(application.frameRate, 60);
 }
 
-TEST_F(ApplicationTest, ServesWhatComesBetweenTwoTurns) {
+TEST_F(ApplicationTest, ArrivingDataIsHandledBetweenTwoTurns) {
   Application running{{}};
   running.frameRate = 1;
   int turns = 0, served = 0;
@@ -122,7 +122,7 @@ TEST_F(ApplicationTest, ServesWhatComesBetweenTwoTurns) {
   EXPECT_LT(running.clock->milliseconds(), 900);
 }
 
-TEST_F(ApplicationTest, CountsItsTurnsForDevelopers) {
+TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {
   auto& statistics = application.stage.make<Statistics>(application, nullptr);
   for (int i = 0; i < 25; ++i) {
     clock->advance(50);
@@ -131,8 +131,8 @@ TEST_F(ApplicationTest, CountsItsTurnsForDevelopers) {
   EXPECT_EQ(statistics.text(), "20 turns a second, 0 drawn");
 }
 
-TEST_F(ApplicationTest, ReadsItsOwnFilesAndNamesThoseItCannot) {
-  EXPECT_FALSE(application.readText("runtime_tests").empty());  // the program lies in its folder
+TEST_F(ApplicationTest, ReadsApplicationFilesAndNamesMissingOnes) {
+  EXPECT_FALSE(application.readText("runtime_tests").empty());  // the test program itself
   EXPECT_THAT([&] { application.readText("absent.txt"); },
               testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));
 }

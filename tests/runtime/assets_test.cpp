@@ -44,7 +44,7 @@ struct AssetsTest : testing::Test {
   std::vector<double> progress;
 };
 
-TEST_F(AssetsTest, EveryFileAnswersAndProgressEndsOnce) {
+TEST_F(AssetsTest, EveryFileIsReportedEvenIfBroken) {
   Assets assets(application);
   assets.enqueue("ui");
   assets.enqueue("absent");
@@ -58,7 +58,7 @@ TEST_F(AssetsTest, EveryFileAnswersAndProgressEndsOnce) {
                 clock->advance(3);
               });
   EXPECT_THAT(names, ElementsAre());
-  application.turn();  // has time for a few of them only
+  application.turn();  // only has time for two of them
   EXPECT_THAT(names, ElementsAre("click", "coin_0"));
   for (int i = 0; i < 9; ++i) application.turn();
   EXPECT_THAT(names, ElementsAre("click", "coin_0", "coin_1", "damaged", "coin_0", "open"));
@@ -69,13 +69,13 @@ TEST_F(AssetsTest, EveryFileAnswersAndProgressEndsOnce) {
   EXPECT_STREQ(assets.xml("coin_0")->child("coin").attribute("side").value(), "heads");
   EXPECT_THAT(assets.textureNames("coin_"), ElementsAre("coin_0", "coin_1"));
   EXPECT_EQ(assets.textures("coin_").at(1)->width(), 3);
-  EXPECT_NE(assets.texture("damaged"), nullptr);  // a stand-in
+  EXPECT_NE(assets.texture("damaged"), nullptr);  // a placeholder
   EXPECT_NE(assets.xml("open"), nullptr);
   EXPECT_EQ(assets.sound("click"), nullptr);
   EXPECT_EQ(assets.texture("open"), nullptr);
 }
 
-TEST_F(AssetsTest, AnEmptyQueueAnswersToo) {
+TEST_F(AssetsTest, EmptyQueueReportsProgressOnce) {
   Assets assets(application);
   assets.load([&](double share) { progress.push_back(share); });
   EXPECT_THAT(progress, ElementsAre());
@@ -84,7 +84,7 @@ TEST_F(AssetsTest, AnEmptyQueueAnswersToo) {
   EXPECT_THAT(progress, ElementsAre(1));
 }
 
-TEST_F(AssetsTest, AQueueMayBeAbandonedFromItsOwnReport) {
+TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
   auto assets = std::make_unique<Assets>(application);
   assets->enqueue("ui");
   assets->load([&](double share) { progress.push_back(share); },

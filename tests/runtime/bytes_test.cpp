@@ -8,7 +8,7 @@ namespace runtime {
 
 using namespace std::string_literals;
 
-TEST(Bytes, packedDataComesBackUnlessItIsBrokenOrTooLong) {
+TEST(Bytes, inflateRestoresDataAndRejectsBrokenOrTooLongStreams) {
   const std::string text(1'000'000, 'x'), packed = deflate(text);
   EXPECT_LT(packed.size(), 2000u);
   EXPECT_EQ(inflate(packed), text);
@@ -20,12 +20,12 @@ TEST(Bytes, packedDataComesBackUnlessItIsBrokenOrTooLong) {
   }
 }
 
-TEST(Bytes, digestsAreThoseOfTheirStandards) {
+TEST(Bytes, digestsMatchTheirStandards) {
   EXPECT_EQ(md5("abc"), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 }
 
-TEST(Bytes, base64GoesBothWays) {
+TEST(Bytes, base64IsEncodedAndDecoded) {
   const std::pair<std::string, std::string> cases[] = {
       {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"\xFF\xFE\0\xFB"s, "//4A+w=="}};
   for (const auto& [bytes, text] : cases) {
@@ -34,11 +34,11 @@ TEST(Bytes, base64GoesBothWays) {
   }
   EXPECT_EQ(toBase64("\xFF\xFE\0\xFB"s, true), "__4A-w");
   EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
-  EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "whatever isn't Base64 ends it";
+  EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "it stops at the first character that isn't Base64";
   EXPECT_EQ(encodeUriComponent("a/b c=Ж&~"), "a%2Fb%20c%3D%D0%96%26~");
 }
 
-TEST(Bytes, base91GoesBothWays) {
+TEST(Bytes, base91IsEncodedAndDecoded) {
   for (const std::string& bytes : {""s, "f"s, "fo"s, std::string(7, '\xFF'), "\0\0\0\0 mixed \x80"s}) {
     std::string text = toBase91(bytes);
     if (!text.empty()) text.insert(1, " \n");
@@ -47,7 +47,7 @@ TEST(Bytes, base91GoesBothWays) {
   EXPECT_EQ(toBase91("test"), "fPNKd");
 }
 
-TEST(Bytes, numbersAreWrittenAndReadInLittleEndianUpToTheEnd) {
+TEST(Bytes, numbersAreLittleEndianAndReadingPastTheEndThrows) {
   std::string bytes;
   put(bytes, std::int16_t{0x102});
   put(bytes, -1);

@@ -26,7 +26,7 @@ struct DisplayTreeTest : testing::Test {
   Stage stage{errors, 1280, 720};
 };
 
-TEST_F(DisplayTreeTest, PlacesAndBoundsFollowTheWholePath) {
+TEST_F(DisplayTreeTest, PositionsAndBoundsIncludeAllParents) {
   auto& board = stage.make<Container>();
   board.x = 100;
   board.setScale(0.5);
@@ -50,8 +50,8 @@ TEST_F(DisplayTreeTest, PlacesAndBoundsFollowTheWholePath) {
   EXPECT_NEAR((card.globalToLocal(corner) - Point{0, 0}).length(), 0, 1e-9);
 }
 
-// Rules compare bounds, so a plain way up the tree may not blur them.
-TEST_F(DisplayTreeTest, BoundsInTheParentAreExact) {
+// The game's rules compare these numbers.
+TEST_F(DisplayTreeTest, BoundsInTheParentHaveNoRoundingErrors) {
   auto& board = stage.make<Container>();
   board.x = 0.1;
   board.setScale(1 / 3.0);
@@ -60,7 +60,7 @@ TEST_F(DisplayTreeTest, BoundsInTheParentAreExact) {
   EXPECT_EQ(card.getBounds(&board), (Rectangle{360, 720, 360, 360}));
 }
 
-TEST_F(DisplayTreeTest, BoundsCountWhatIsVisible) {
+TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
   Container group;
   EXPECT_EQ(group.width(), 0);
   auto& seen = group.make<Image>(texture(10, 10));
@@ -69,10 +69,10 @@ TEST_F(DisplayTreeTest, BoundsCountWhatIsVisible) {
   hidden.visible = false;
   group.make<Image>().x = 1000;  // without a texture
   EXPECT_EQ(group.width(), 10);
-  EXPECT_EQ(hidden.width(), 100);  // a hidden button is still hit
+  EXPECT_EQ(hidden.width(), 100);  // its own `visible` doesn't matter
 }
 
-TEST_F(DisplayTreeTest, WritingASizeSetsTheScale) {
+TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   Image image(texture(200, 100));
   image.scaleX = 0;
   image.setWidth(50);
@@ -87,7 +87,7 @@ TEST_F(DisplayTreeTest, WritingASizeSetsTheScale) {
   EXPECT_EQ(empty.scaleX, 1);
 }
 
-TEST_F(DisplayTreeTest, ChildrenKeepTheOrderOfDrawing) {
+TEST_F(DisplayTreeTest, ChildrenKeepTheirOrderWhenTheyMove) {
   const auto names = [](const Container& container) {
     std::string all;
     for (const auto& child : container.children()) all += child->name;
@@ -117,7 +117,7 @@ TEST_F(DisplayTreeTest, ChildrenKeepTheOrderOfDrawing) {
   EXPECT_EQ(inner.parent(), group.get());
 }
 
-TEST_F(DisplayTreeTest, EveryObjectHearsOfTheStageOnce) {
+TEST_F(DisplayTreeTest, ObjectsAreNotifiedOnceWhenTheyReachOrLeaveTheStage) {
   std::vector<std::string> notes;
   std::vector<Listener> listeners;
   const auto witness = [&](const std::string& name) {
@@ -139,7 +139,7 @@ TEST_F(DisplayTreeTest, EveryObjectHearsOfTheStageOnce) {
   EXPECT_THAT(notes, ElementsAre("-outer", "-inner"));
 }
 
-TEST_F(DisplayTreeTest, AScrolledContainerShowsAndCountsOnlyItsPart) {
+TEST_F(DisplayTreeTest, ScrolledContainerHasBoundsAndTouchesOnlyInItsVisiblePart) {
   auto& list = stage.make<Container>();
   list.setPosition({100, 50});
   list.setScale(2);
@@ -153,7 +153,7 @@ TEST_F(DisplayTreeTest, AScrolledContainerShowsAndCountsOnlyItsPart) {
   EXPECT_EQ(stage.hit({101, 49}), nullptr);
 }
 
-TEST_F(DisplayTreeTest, ThePointerMeetsWhatIsDrawn) {
+TEST_F(DisplayTreeTest, PointerHitsTheTopmostVisibleTouchableObject) {
   auto ring = std::make_shared<Picture>(12, 12, 0xFF000000);
   ring->fill(4, 4, 4, 4, 0);
   auto& group = stage.make<Container>();
@@ -163,7 +163,7 @@ TEST_F(DisplayTreeTest, ThePointerMeetsWhatIsDrawn) {
   shade.alpha = 0;
   group.make<Image>(texture(20, 20)).visible = false;
   group.make<Image>(texture(20, 20)).scaleX = 0;
-  EXPECT_EQ(stage.hit({40, 40}), &shade) << "a box, even if nothing is seen";
+  EXPECT_EQ(stage.hit({40, 40}), &shade) << "its box is hit even if it is transparent";
   shade.hitByPixels = true;
   EXPECT_EQ(stage.hit({10, 10}), &shade);
   EXPECT_EQ(stage.hit({40, 40}), &ground) << "through the hole";
@@ -172,7 +172,7 @@ TEST_F(DisplayTreeTest, ThePointerMeetsWhatIsDrawn) {
   shade.touchable = false;
   EXPECT_EQ(stage.hit({10, 30}), &ground);
   group.touchable = false;
-  EXPECT_EQ(stage.hit({10, 30}), &ground) << "children are met all the same";
+  EXPECT_EQ(stage.hit({10, 30}), &ground) << "its children are still hit";
   group.touchable = true;
   group.touchableChildren = false;
   EXPECT_EQ(stage.hit({10, 30}), &group);
@@ -180,7 +180,7 @@ TEST_F(DisplayTreeTest, ThePointerMeetsWhatIsDrawn) {
   EXPECT_EQ(stage.hit({10, 30}), nullptr);
 }
 
-TEST_F(DisplayTreeTest, AClipPlaysItsFramesOnce) {
+TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
   const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};
   Clips clips(errors);
   int completed = 0;
@@ -208,9 +208,9 @@ TEST_F(DisplayTreeTest, AClipPlaysItsFramesOnce) {
   EXPECT_EQ(completed, 1);
 }
 
-TEST_F(DisplayTreeTest, AClipMayEndInItsOwnCompletion) {
+TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsOwnCompletion) {
   Clips clips(errors);
-  auto clip = std::make_unique<Clip>(std::vector<TexturePtr>{});  // no frames: nobody may wait for ever
+  auto clip = std::make_unique<Clip>(std::vector<TexturePtr>{});  // a clip without frames must complete, too
   clip->loop = false;
   clip->completion = [&] { clip.reset(); };
   clip->play(clips);

@@ -1,4 +1,4 @@
-// What reaches the screen, drawn off-screen on the software driver.
+// Tests of what is drawn, off-screen with the software driver.
 #include <GLES3/gl3.h>
 #include <gmock/gmock.h>
 
@@ -26,7 +26,7 @@ class Drawing : public testing::Test {
  protected:
   // The colour at a point of the stage.
   Picture::Pixel at(int x, int y) { return application.snapshot()->pixel(x, y); }
-  // What a window would show after a turn that has drawn, row by row
+  // What a window would show after a turn that has drawn a frame, row by row.
   std::vector<Picture::Pixel> shown() {
     const int width = stage.stageWidth(), height = stage.stageHeight();
     std::vector<Picture::Pixel> pixels(static_cast<std::size_t>(width) * height);
@@ -53,7 +53,7 @@ MATCHER_P(Near, color, "") {
   return true;
 }
 
-TEST_F(Drawing, PutsEachPixelWhereTheTreeSays) {
+TEST_F(Drawing, PixelsAreDrawnWhereTheirTransformationsPutThem) {
   auto picture = std::make_shared<Picture>(2, 1, red);
   picture->pixels()[1] = green;
   auto& group = stage.make<Container>();
@@ -73,12 +73,12 @@ TEST_F(Drawing, PutsEachPixelWhereTheTreeSays) {
   for (const Point outside : {Point{10, 8}, {1, 8}, {9, 7}, {9, 12}}) {
     EXPECT_EQ(shown->pixel(outside.x, outside.y), blue);
   }
-  image.rotation = std::numbers::pi;  // around its top left corner: up and to the left of it
+  image.rotation = std::numbers::pi;  // around its top left corner, so it is now above and to the left of it
   EXPECT_EQ(at(12, 6), red);
   EXPECT_EQ(at(16, 6), green);
 }
 
-TEST_F(Drawing, MixesColoursByBlendModeAlphaAndTint) {
+TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
   struct Row {
     BlendMode groupMode, imageMode;
     double alpha;
@@ -110,7 +110,7 @@ TEST_F(Drawing, MixesColoursByBlendModeAlphaAndTint) {
   }
 }
 
-TEST_F(Drawing, LetsTheGroundShineThroughEachPixel) {
+TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
   auto picture = std::make_shared<Picture>(6, 2, green);
   constexpr Picture::Pixel row[] = {0x80FF0000, 0x0000FF00, 0xFF123456, 0x40FFFFFF, 0x8000FF00, 0xC00000FF};
   constexpr Picture::Pixel onBlue[] = {0xFF80007F, blue, 0xFF123456, 0xFF4040FF, 0xFF00807F, blue};
@@ -124,8 +124,8 @@ TEST_F(Drawing, LetsTheGroundShineThroughEachPixel) {
   }
 }
 
-TEST_F(Drawing, KeepsEveryPictureApartFromItsNeighbours) {
-  // More pictures than one batch takes pages, large and small ones in turn.
+TEST_F(Drawing, PicturesDontMixWithNeighboursOnTheirPage) {
+  // Large and small pictures on more pages than fit in one batch
   for (int i = 0; i < 24; ++i) {
     const bool large = i % 2;
     const Picture::Pixel color = black | (i * 10) << 16 | (255 - i * 10);
@@ -144,7 +144,7 @@ TEST_F(Drawing, KeepsEveryPictureApartFromItsNeighbours) {
   }
 }
 
-TEST_F(Drawing, BlendsThePixelsOfAReducedPicture) {
+TEST_F(Drawing, ReducedPictureBlendsItsPixels) {
   const auto board = std::make_shared<Picture>(48, 48, black);
   for (int i = 0; i < 48 * 48; ++i) {
     if ((i + i / 48) % 2) board->pixels()[i] = 0xFFFFFFFF;
@@ -155,15 +155,15 @@ TEST_F(Drawing, BlendsThePixelsOfAReducedPicture) {
   for (int i = 0; i < 16; ++i) EXPECT_THAT(shown->pixel(i, 8), Near(0xFF808080)) << i;
 }
 
-TEST_F(Drawing, ShowsANewPictureWhereAnOldOneWentAway) {
+TEST_F(Drawing, NewPictureReplacesAnOldOneInTheSamePlaceOfAPage) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnBy(2), 1);
-  image.texture = plain(4, 4, green);  // takes the same place on its page
+  image.texture = plain(4, 4, green);  // gets the same place on the page
   EXPECT_EQ(framesDrawnBy(2), 1);
   EXPECT_EQ(at(1, 1), green);
 }
 
-TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
+TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
   auto& group = stage.make<Container>();
   auto& image = group.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnBy(3), 1);
@@ -182,13 +182,14 @@ TEST_F(Drawing, HappensOnlyWhenSomethingChanged) {
     EXPECT_EQ(framesDrawnBy(3), 1) << what;
   }
   application.snapshot();
-  image.x = 5;  // hidden
+  image.x = 5;  // the image is hidden
   EXPECT_EQ(framesDrawnBy(1), 0);
 }
 
-// Only what changes is painted anew, and for much that stays a picture is kept. Nobody must see that.
-TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
-  constexpr int scale = 8;  // small things aren't worth a picture
+// Only changed parts of a frame are redrawn, and objects that don't change are drawn as one still picture.
+// This mustn't be visible.
+TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
+  constexpr int scale = 8;  // pictures of small objects wouldn't be worthwhile
   stage.resize(64 * scale, 48 * scale);
   stage.clearColor = 0x204060;
   auto& world = stage.make<Container>();
@@ -201,7 +202,7 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   light.blendMode = BlendMode::add;
   light.x = 30;
   auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
-  bright.blendMode = BlendMode::add;  // more than white, together with the ground
+  bright.blendMode = BlendMode::add;  // with the background it is brighter than white
   lit.make<Image>(plain(24, 24, 0x80000000));
   auto& glowing = world.make<Container>();
   glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
@@ -239,7 +240,7 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
     for (int i = 0; i < 8; ++i) {
       mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
       pulsing.alpha = 0.3 + 0.05 * i;
-      glColorMask(false, false, false, false);  // others draw in this context too
+      glColorMask(false, false, false, false);  // other code may change the state of the context
       application.turn();
     }
     mover.x += 1;
@@ -247,20 +248,21 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   };
   play("still");
   const std::pair<const char*, std::function<void()>> changes[] = {
-      {"what lies beneath", [&] { ground.tint = 0xFF8000; }},
-      {"what lies above", [&] { top.x = 25; }},
-      {"what is turned", [&] { turned.x = 16; }},
-      {"what a picture was kept of", [&] { row.x = 20; }},
-      {"a filter's object", [&] { glowing.y = 14; }},
-      {"less of a filter's object", [&] { inner.removeFromParent(); }},
-      {"one more above",
+      {"an object behind the others", [&] { ground.tint = 0xFF8000; }},
+      {"an object in front of the others", [&] { top.x = 25; }},
+      {"a rotated object", [&] { turned.x = 16; }},
+      {"objects replaced by a still picture", [&] { row.x = 20; }},
+      {"an object with a filter", [&] { glowing.y = 14; }},
+      {"one child less in an object with a filter", [&] { inner.removeFromParent(); }},
+      {"one more object in front",
        [&] {
          world.make<Image>(plain(5, 5, green)).setPosition({3, 40});
        }},
-      {"the ground's colour", [&] { stage.clearColor = 0x606060; }},
-      {"one less beneath", [&] { ground.removeFromParent(); }},
-      {"what hides everything", [&] { world.addChildAt(std::make_shared<Image>(plain(64, 48, blue)), 2); }},
-      {"what needs the pixels beneath it", [&] { top.blendMode = BlendMode::multiply; }},
+      {"the background colour", [&] { stage.clearColor = 0x606060; }},
+      {"one object less behind the others", [&] { ground.removeFromParent(); }},
+      {"an object that hides everything behind it",
+       [&] { world.addChildAt(std::make_shared<Image>(plain(64, 48, blue)), 2); }},
+      {"a blend mode that needs the pixels behind it", [&] { top.blendMode = BlendMode::multiply; }},
       {"the size", [&] { stage.resize(60 * scale, 45 * scale); }},
   };
   for (const auto& [what, change] : changes) {
@@ -270,7 +272,7 @@ TEST_F(Drawing, ShowsTheSameHoweverLongThingsStay) {
   }
 }
 
-TEST_F(Drawing, GoesOnAfterAnObjectFailedToDrawItself) {
+TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
   struct Faulty : Image {
     void draw(Canvas&) const override { throw std::runtime_error("faulty"); }
   };
@@ -289,7 +291,7 @@ TEST_F(Drawing, GoesOnAfterAnObjectFailedToDrawItself) {
   EXPECT_EQ(shown()[10], red) << "the stage still shows the rest";
 }
 
-TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
+TEST_F(Drawing, DrawingAMovingSceneAllocatesNothing) {
   const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
   for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;
   const auto play = [&] {
@@ -302,7 +304,7 @@ TEST_F(Drawing, TakesNothingFromTheHeapWhileAScenePlays) {
   EXPECT_EQ(allocations - before, 0);
 }
 
-TEST_F(Drawing, LeavesOutWhatHasNoPlace) {
+TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   image.x = std::nan("");
   stage.make<Image>(plain(0, 0, red));
@@ -311,8 +313,9 @@ TEST_F(Drawing, LeavesOutWhatHasNoPlace) {
   EXPECT_EQ(at(0, 0), black);
 }
 
-TEST_F(Drawing, DisplacesASubtreeByItsMap) {
-  // Left half red, right half blue; the map's left half asks for what lies 8 to the right.
+TEST_F(Drawing, DisplacementMovesASubtreeByItsMap) {
+  // The left half is red, the right half blue. The left half of the map takes its pixels from 8 further to
+  // the right.
   auto& group = stage.make<Container>();
   group.x = 10;
   group.scaleX = group.scaleY = 2;
@@ -329,7 +332,7 @@ TEST_F(Drawing, DisplacesASubtreeByItsMap) {
   EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "moved in the subtree's own scale";
   EXPECT_THAT(at(40, 5), Near(0xFF000080));
   EXPECT_EQ(at(52, 5), black);
-  displacement->mapOffset.x = -8;  // the map's grey half comes to lie there
+  displacement->mapOffset.x = -8;  // the grey half of the map is now here
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
   group.filters.clear();
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
@@ -339,7 +342,7 @@ constexpr ColorMatrix grey{0.25, 0.5, 0.25, 0, 0,  //
                            0.25, 0.5, 0.25, 0, 0,  //
                            0.25, 0.5, 0.25, 0, 51, 0, 0, 0, 1, 0};
 
-TEST_F(Drawing, RecoloursASubtree) {
+TEST_F(Drawing, ColorFilterAndColoursApplyToTheWholeSubtree) {
   stage.clearColor = 0x0000FF;
   auto& group = stage.make<Container>();
   auto& image = group.make<Image>(plain(4, 4, 0x80FF0000));
@@ -354,11 +357,11 @@ TEST_F(Drawing, RecoloursASubtree) {
   group.color = {0.5, 1, 1};
   group.shine = {0, 0.2f, 1};
   EXPECT_THAT(at(0, 0), Near(0xFF4073FF));
-  group.filters = {std::make_shared<ColorFilter>(grey)};  // comes before the colours
+  group.filters = {std::make_shared<ColorFilter>(grey)};  // applied before the colours
   EXPECT_THAT(at(0, 0), Near(0xFF2073FF));
   auto& holder = stage.make<Container>();
   holder.addChild(group);
-  holder.color = {1, 0, 1};  // comes after them
+  holder.color = {1, 0, 1};  // applied after them
   EXPECT_THAT(at(0, 0), Near(0xFF2000FF));
   holder.color = {};
   image.blendMode = BlendMode::add;
@@ -367,7 +370,7 @@ TEST_F(Drawing, RecoloursASubtree) {
   EXPECT_THAT(at(0, 0), Near(0xFF1010FF));
 }
 
-TEST_F(Drawing, ClipsWhatScrolls) {
+TEST_F(Drawing, ScrolledContainerIsClipped) {
   auto& list = stage.make<Container>();
   list.setPosition({10, 10});
   list.make<Image>(plain(30, 10, red));
@@ -382,7 +385,7 @@ TEST_F(Drawing, ClipsWhatScrolls) {
   }
 }
 
-TEST_F(Drawing, FillsShapes) {
+TEST_F(Drawing, ShapesAreFilled) {
   auto& shape = stage.make<Shape>();
   shape.rectangle({0, 0, 20, 10}, 0xFF0000, 1, 4).line({30, 5}, {40, 5}, 2, 0x00FF00);
   shape.ellipse({44, 0, 10, 20}, 0x0000FF);
@@ -396,7 +399,7 @@ TEST_F(Drawing, FillsShapes) {
   EXPECT_EQ(shown->pixel(44, 10), blue);
 }
 
-TEST_F(Drawing, GlowsAroundWhatIsDrawn) {
+TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   stage.clearColor = 0x808080;
   auto& image = stage.make<Image>(plain(10, 10, red));
   image.setPosition({20, 10});
@@ -412,16 +415,16 @@ TEST_F(Drawing, GlowsAroundWhatIsDrawn) {
   EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
   EXPECT_THAT(at(30, 42), Near(0xFF808080));
   EXPECT_THAT(at(30, 8), Near(0xFF808080));
-  image.filters.push_back(std::make_shared<ColorFilter>(grey));  // also of the shadow
+  image.filters.push_back(std::make_shared<ColorFilter>(grey));  // applied to the shadow, too
   EXPECT_THAT(at(30, 31), Near(0xFF000033));
 }
 
-TEST_F(Drawing, FiltersSeeNothingOfTheirNeighbours) {
+TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   const auto unseen = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
   unseen->alpha = 0;
   glow->blurX = glow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
-  displacement->map = plain(10, 10, 0xFF008080);  // asks for what lies 8 to the left
+  displacement->map = plain(10, 10, 0xFF008080);  // takes the pixels from 8 further to the left
   displacement->scaleX = 16;
   for (const std::shared_ptr<Filter>& filter :
        std::initializer_list<std::shared_ptr<Filter>>{glow, displacement}) {
@@ -439,7 +442,7 @@ TEST_F(Drawing, FiltersSeeNothingOfTheirNeighbours) {
   }
 }
 
-TEST_F(Drawing, FiltersSeeNothingOfWhatIsScrolledAway) {
+TEST_F(Drawing, FiltersIgnoreWhatIsScrolledAway) {
   const auto narrow = std::make_shared<Glow>(), wide = std::make_shared<Glow>();
   narrow->blurX = narrow->blurY = 2;
   wide->blurX = wide->blurY = 20;
@@ -471,14 +474,14 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
     image.setPosition({double(i % 16 * 4), double(i / 16 * 3)});
     if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
   }
-  EXPECT_EQ(numBatches(), 2) << "a driver takes 64 of their colours at once";
+  EXPECT_EQ(numBatches(), 2) << "a batch has at most 64 recolourings";
   EXPECT_THAT(at(8 * 4, 11 * 3), Near(0xFFFFB900)) << "number 184";
   EXPECT_THAT(at(9 * 4, 11 * 3), Near(red));
   for (const auto& child : stage.children()) child->setScale(100);
-  EXPECT_EQ(numBatches(), 200) << "the plain way is faster where there is much to fill";
+  EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
 }
 
-TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
+TEST_F(Drawing, PictureHiddenForLongIsFreedAndDecodedAgain) {
   int decoded = 0;
   const auto paint = [&](Picture& picture) { picture.fill(++decoded == 1 ? red : green); };
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8, paint, true));
@@ -489,12 +492,12 @@ TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
     while (--frames >= 0) application.turn();
   };
   playFor(1000);
-  EXPECT_EQ(decoded, 1) << "it is in sight";
+  EXPECT_EQ(decoded, 1) << "it is visible";
   image.visible = false;
   playFor(100);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 1) << "it may only blink";
+  EXPECT_EQ(decoded, 1) << "it was hidden only briefly";
   image.visible = false;
   playFor(1000);
   image.visible = true;
@@ -505,18 +508,18 @@ TEST_F(Drawing, DecodesAPictureAgainThatWasAwayForLong) {
   playFor(1000);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 2) << "there is room for it";
+  EXPECT_EQ(decoded, 2) << "there is enough memory for it";
   application.window()->pictureMemory = 0;
   texture->picture()->staysInGraphicsMemory = true;
   image.visible = false;
   playFor(1000);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 2) << "it makes no room for others";
+  EXPECT_EQ(decoded, 2) << "it stays in the graphics memory";
 }
 
-// As a view is shown, kept as a picture and drawn from there
-TEST_F(Drawing, DrawsAnObjectIntoAPicture) {
+// As the lobby does with views, which it then shows as pictures
+TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   auto& group = stage.make<Container>();
   group.x = 5;
   group.alpha = 0.5;
@@ -527,7 +530,7 @@ TEST_F(Drawing, DrawsAnObjectIntoAPicture) {
   EXPECT_THAT(picture->pixel(0, 0), Near(0x80FF0000));
   EXPECT_THAT(picture->pixel(19, 19), Near(0x80FF0000));
   EXPECT_EQ(picture->pixel(20, 0), 0u);
-  EXPECT_THAT(at(4, 0), Near(0xFF400000)) << "the stage looks as before";
+  EXPECT_THAT(at(4, 0), Near(0xFF400000)) << "the stage looks the same as before";
 
   Application blind({.width = 8, .height = 6});
   EXPECT_EQ(blind.draw(group, 7, 5)->pixel(0, 0), 0u);

@@ -56,7 +56,7 @@ struct HttpClientTest : testing::Test {
   }
 };
 
-TEST_F(HttpClientTest, carriesMethodHeadersAndBytesBothWays) {
+TEST_F(HttpClientTest, sendsAndReceivesHeadersAndBinaryBodies) {
   response =
       "HTTP/1.1 404 Not Found\r\nset-cookie: a=1; path=/\r\nSet-Cookie: b=2\r\nContent-Length: 3\r\n\r\n\0\1\2"s;
   const HttpAnswer answer = ask({.url = server.url("/do?x=1"),
@@ -72,13 +72,13 @@ TEST_F(HttpClientTest, carriesMethodHeadersAndBytesBothWays) {
 
   EXPECT_THAT(requests.front(), StartsWith("POST /do?x=1 HTTP/1.1\r\n"));
   EXPECT_THAT(requests.front(), HasSubstr("\r\nCookie: c=3X-Other: 4\r\n"))
-      << "no header brings others along";
+      << "line breaks can't add another header";
   EXPECT_TRUE(requests.front().ends_with("\r\n\r\n\0packed"s));
   ask({.url = server.url("/")});
-  EXPECT_THAT(requests.back(), Not(HasSubstr("Cookie"))) << "the client keeps none by itself";
+  EXPECT_THAT(requests.back(), Not(HasSubstr("Cookie"))) << "the client doesn't store cookies";
 }
 
-TEST_F(HttpClientTest, reachesNothingButTheWebNotEvenByRedirects) {
+TEST_F(HttpClientTest, rejectsOtherProtocolsEvenInRedirects) {
   const HttpAnswer answer = ask({.url = server.url("/to?/new")});
   EXPECT_EQ(answer.body, "fine");
   EXPECT_EQ(answer.headers.count("X-Old"), 0u);
@@ -90,7 +90,7 @@ TEST_F(HttpClientTest, reachesNothingButTheWebNotEvenByRedirects) {
   }
 }
 
-TEST_F(HttpClientTest, refusesAnswersBeyondTheLimit) {
+TEST_F(HttpClientTest, rejectsResponsesBeyondTheLimit) {
   EXPECT_EQ(ask({.url = server.url("/"), .maxLength = 4}).body, "fine");
   const std::string packed = deflate(std::string(100'000, 'x'));
   const std::string bomb =
@@ -105,7 +105,7 @@ TEST_F(HttpClientTest, refusesAnswersBeyondTheLimit) {
   EXPECT_EQ(ask({.url = server.url("/")}).body.size(), 100'000u) << "within the limit it is unpacked";
 }
 
-TEST_F(HttpClientTest, nothingIsHeardOfWhatWasCancelled) {
+TEST_F(HttpClientTest, cancelledRequestIsNeverReported) {
   std::optional<HttpCall> cancelled = send({.url = server.url("/cancelled")});
   application.turn();
   cancelled.reset();
@@ -113,7 +113,7 @@ TEST_F(HttpClientTest, nothingIsHeardOfWhatWasCancelled) {
   turnUntil(1);
   EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
 
-  HttpCall call;  // its answer replaces it by the next
+  HttpCall call;  // its own callback replaces it
   call = client.send({.url = server.url("/1")},
                      [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); });
   turnUntil(2);

@@ -1,4 +1,4 @@
-// A server on this machine that says what a test or a measurement wants to hear.
+// A local HTTP server for tests and benchmarks, which sends the responses that they define.
 #pragma once
 
 #include <arpa/inet.h>
@@ -37,7 +37,7 @@ class HttpServer {
 
  private:
   void serve(const std::stop_token& stop) {
-    std::map<int, std::string> connections;  // and what each has sent so far
+    std::map<int, std::string> connections;  // the bytes that each has sent so far
     while (!stop.stop_requested()) {
       std::vector<pollfd> sockets = {{listener_, POLLIN, 0}};
       for (const auto& [socket, bytes] : connections) sockets.push_back({socket, POLLIN, 0});

@@ -40,7 +40,7 @@ struct InputFieldTest : testing::Test {
   FontPtr font = std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
 
-TEST_F(InputFieldTest, TakesKeysWhereTheCaretStands) {
+TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
   InputField& field = make("Иван");
   type("lost: nobody has the focus");
   touch({250, field.y + 10});
@@ -74,7 +74,7 @@ TEST_F(InputFieldTest, TakesKeysWhereTheCaretStands) {
   EXPECT_EQ(stage.clipboard, "Ивава");
 }
 
-TEST_F(InputFieldTest, TakesNoMoreThanItMay) {
+TEST_F(InputFieldTest, InputIsLimitedByLengthCharactersAndReadOnly) {
   InputField& field = make("ab");
   int refusals = 0;
   field.allowed = "A-Za-z0-9 ";
@@ -87,7 +87,7 @@ TEST_F(InputFieldTest, TakesNoMoreThanItMay) {
   EXPECT_EQ(refusals, 1);
   field.select(0, 2);
   type("xyz");
-  EXPECT_EQ(field.text(), "xyC DE") << "what was selected leaves its room";
+  EXPECT_EQ(field.text(), "xyC DE") << "the new text replaces the selection";
   field.readOnly = true;
   type("F");
   press(keyBackspace);
@@ -97,7 +97,7 @@ TEST_F(InputFieldTest, TakesNoMoreThanItMay) {
   EXPECT_EQ(stage.clipboard, "xyC DE");
 }
 
-TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {
+TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
   InputField &first = make("1"), &hidden = make("2"), &second = make("3");
   hidden.visible = false;
   std::vector<int> keys, others;
@@ -109,14 +109,14 @@ TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {
   press(keyTab);
   EXPECT_TRUE(second.hasFocus());
   type("new");
-  EXPECT_EQ(second.text(), "new") << "what was there had been selected";
+  EXPECT_EQ(second.text(), "new") << "the tab key has selected the old text";
   press(keyTab, true);
   EXPECT_TRUE(first.hasFocus());
   touch({900, 700});
   EXPECT_FALSE(first.hasFocus());
   press('7');
   EXPECT_THAT(keys, ElementsAre(keyEnter, keyTab));
-  EXPECT_THAT(others, ElementsAre('7')) << "nobody takes what is written for a command";
+  EXPECT_THAT(others, ElementsAre('7')) << "typed text isn't sent to other listeners";
 
   second.takeFocus();
   const auto kept = second.shared_from_this();
@@ -126,7 +126,7 @@ TEST_F(InputFieldTest, TheFocusMovesByPointerAndTab) {
   EXPECT_EQ(second.text(), "new");
 }
 
-TEST_F(InputFieldTest, ManyLinesAreOneText) {
+TEST_F(InputFieldTest, CaretMovesBetweenLines) {
   InputField& field = make("one\ntwo three", true);
   field.takeFocus();
   field.select(2, 2);
@@ -139,7 +139,7 @@ TEST_F(InputFieldTest, ManyLinesAreOneText) {
   EXPECT_EQ(field.numLines(), 3);
 }
 
-TEST_F(InputFieldTest, PastedLinesStayApart) {
+TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLine) {
   stage.clipboard = "one\r\ntwo\n";
   for (const bool lines : {false, true}) {
     InputField& field = make("", lines);
@@ -149,7 +149,7 @@ TEST_F(InputFieldTest, PastedLinesStayApart) {
   }
 }
 
-TEST_F(InputFieldTest, ALongLineMovesWithTheCaret) {
+TEST_F(InputFieldTest, LongLineScrollsWithTheCaret) {
   InputField& field = make(std::string(100, 'm'));
   field.takeFocus();
   field.select(100, 100);
@@ -159,12 +159,12 @@ TEST_F(InputFieldTest, ALongLineMovesWithTheCaret) {
   EXPECT_EQ(field.caretBefore(0).x, 0);
 }
 
-TEST_F(InputFieldTest, AShorterTextTakesTheCaretAlong) {
+TEST_F(InputFieldTest, CaretMovesToTheEndOfAShorterText) {
   InputField& field = make(std::string(100, 'm'));
   field.takeFocus();
   field.select(100, 100);
   field.setText("one two");
-  EXPECT_EQ(field.caretBefore(0).x, 0) << "it isn't scrolled out of its box";
+  EXPECT_EQ(field.caretBefore(0).x, 0) << "the text isn't scrolled out of its box";
   press(keyBackspace);
   EXPECT_EQ(field.text(), "one tw");
   press(keyBackspace, false, true);

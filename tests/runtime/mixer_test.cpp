@@ -18,7 +18,7 @@ struct MixerTest : testing::Test {
   }
   ~MixerTest() override { std::filesystem::remove_all(folder); }
 
-  // A steady level, as the device plays it: 44100 pairs of 16 bits a second.
+  // A constant level in the device's own format: 44100 pairs of 16-bit samples a second.
   SoundPtr makeSound(double seconds, std::int16_t level) const {
     const auto size = static_cast<std::uint32_t>(seconds * 44100) * 4;
     std::ofstream file(folder / "sound.wav", std::ios::binary);
@@ -56,7 +56,7 @@ struct MixerTest : testing::Test {
   Errors errors{log};
 };
 
-TEST_F(MixerTest, WithoutADeviceSoundsKeepTheirTime) {
+TEST_F(MixerTest, SoundsTakeTheirTimeWithoutADevice) {
   Mixer mixer(clock, errors, false);
   const SoundPtr sound = makeSound(0.5, 0);
   std::vector<std::string> notes;
@@ -83,8 +83,8 @@ TEST_F(MixerTest, WithoutADeviceSoundsKeepTheirTime) {
   EXPECT_EQ(mixer.play(sound), nullptr);
 }
 
-TEST_F(MixerTest, WithoutADeviceRepeatsAndOtherKindsOfFileKeepTheirTimeToo) {
-  // First of all with a device that doesn't open: what is loaded once stays so.
+TEST_F(MixerTest, RepeatsAndMp3FilesTakeTheirTimeWithoutADevice) {
+  // Starts with a device that can't be opened, since sounds keep the length that was read first.
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "absent/played").c_str(), 1);
   {
@@ -104,8 +104,8 @@ TEST_F(MixerTest, WithoutADeviceRepeatsAndOtherKindsOfFileKeepTheirTimeToo) {
   }
 }
 
-// SDL's "disk" device writes into a file what others would play.
-TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
+// SDL's "disk" device writes the sound to a file.
+TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "played").c_str(), 1);
   int completed = 0;
@@ -113,7 +113,7 @@ TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
     Mixer mixer(clock, errors, true);
     ASSERT_FALSE(mixer.silent());
     constexpr SDL_AudioDeviceID first = 2;
-    SDL_LockAudioDevice(first);  // nothing is heard yet
+    SDL_LockAudioDevice(first);  // pauses playing until everything is set
     const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 10, 1, 0.05);
     channel->setPanning(-0.75);
     mixer.setLevel(0.5);
@@ -139,8 +139,8 @@ TEST_F(MixerTest, ADevicePlaysEachSideAsLoudAsItIsTold) {
   EXPECT_EQ(heard, 4410) << "twice the second half";
 }
 
-// Headphones that are pulled out, and a sound server that starts after the game
-TEST_F(MixerTest, SoundsGoOnWhenThereIsADeviceAgain) {
+// For example after headphones were unplugged, or if the sound server starts after the game.
+TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
   setenv("SDL_AUDIODRIVER", "disk", 1);
   for (const std::string& first : {std::string("/dev/full"), (folder / "absent/played").string()}) {
     const std::filesystem::path next = folder / "next";
@@ -178,7 +178,7 @@ TEST_F(MixerTest, SoundsGoOnWhenThereIsADeviceAgain) {
   unsetenv("SDL_AUDIODRIVER");
 }
 
-TEST_F(MixerTest, WhatIsNoSoundSaysSo) {
+TEST_F(MixerTest, LoadingABrokenOrMissingSoundThrows) {
   std::ofstream(folder / "text.wav") << "RIFF of nothing";
   EXPECT_THROW(Sound::load(folder / "text.wav"), std::runtime_error);
   EXPECT_THROW(Sound::load(folder / "absent.wav"), std::runtime_error);

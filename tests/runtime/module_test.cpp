@@ -13,7 +13,7 @@ namespace runtime {
 struct ModuleTest : testing::Test {
   static Application::Options options() {
     Application::Options options;
-    options.display = Application::Display::offscreen;  // what has been drawn is remembered, too
+    options.display = Application::Display::offscreen;  // the renderer remembers what it has drawn, too
     options.folder = applicationFolder() / "tests";
     return options;
   }
@@ -26,11 +26,11 @@ struct ModuleTest : testing::Test {
   Application application{options()};
 };
 
-TEST_F(ModuleTest, OpensAndClosesAgainAndAgain) {
+TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
     Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
-    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // nothing is left of the last one
+    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // nothing is left of the previous one
     application.turn();
     module->function<void(Guest*)>("destroyGuest")(guest);
     module.reset();
@@ -41,7 +41,7 @@ TEST_F(ModuleTest, OpensAndClosesAgainAndAgain) {
   }
 }
 
-TEST_F(ModuleTest, OnlyPlainNamesOfTheApplicationFolderOpen) {
+TEST_F(ModuleTest, OnlyPlainNamesInTheApplicationFolderAreOpened) {
   for (const char* name : {"", "absent", "../tests/guest", "/usr/lib/guest"}) {
     EXPECT_THROW(Module(application, name), std::runtime_error) << name;
   }

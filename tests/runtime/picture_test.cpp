@@ -26,7 +26,7 @@ class PictureFile : public testing::Test {
       std::filesystem::path(testing::TempDir()) / ("picture_" + std::to_string(getpid()) + ".png");
 };
 
-TEST_F(PictureFile, ComesBackAsItWasSaved) {
+TEST_F(PictureFile, SavedPictureIsLoadedUnchanged) {
   for (const int width : {1, 2, 4, 7, 40}) {
     Picture picture(width, 3);
     for (int i = 0; i < 2 * width; ++i) picture.pixels()[i] = 0x80123456 + 0x01F0E0D1u * i;
@@ -35,7 +35,7 @@ TEST_F(PictureFile, ComesBackAsItWasSaved) {
   }
 }
 
-TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {
+TEST_F(PictureFile, ErrorNamesAMissingOrBrokenFile) {
   const auto failure = [&] {
     try {
       Picture::load(file);
@@ -57,7 +57,7 @@ TEST_F(PictureFile, IsNamedWhenItIsMissingOrBroken) {
   }
 }
 
-TEST_F(PictureFile, ShowsAStandInWhenItChangesBeforeItsFirstLook) {
+TEST_F(PictureFile, FileChangedAfterLoadingShowsAPlaceholder) {
   const auto change = [&](const std::function<void()>& change) {
     Picture(2, 2, opaqueRed).save(file);
     const PicturePtr picture = Picture::load(file);
@@ -71,7 +71,7 @@ TEST_F(PictureFile, ShowsAStandInWhenItChangesBeforeItsFirstLook) {
   EXPECT_EQ(change([&] { Picture(2, 2, opaqueBlue).save(file); }), Pixels(4, opaqueBlue));
 }
 
-TEST_F(PictureFile, IsRefusedBeforeItTakesMuchMemory) {
+TEST_F(PictureFile, HugePictureIsRejectedBeforeAllocatingMemory) {
   Picture(1, 1).save(file);
   std::string bomb = readFile(file);
   bomb[16 + 1] = bomb[20 + 1] = 1;          // width and height: 65537 each
@@ -79,13 +79,13 @@ TEST_F(PictureFile, IsRefusedBeforeItTakesMuchMemory) {
   EXPECT_THROW(Picture::decode(bomb, "bomb"), std::runtime_error);
 }
 
-TEST_F(PictureFile, IsLeftAloneIfItCannotBeWrittenAgain) {
+TEST_F(PictureFile, SavingThrowsIfImpossibleAndKeepsDevices) {
   EXPECT_THROW(Picture(1, 1).save(file / "below a file.png"), std::runtime_error);
   Picture(1, 1).save("/dev/null");
   EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
 }
 
-TEST(Picture, ComesFromJpegIfTheFileIsWhole) {
+TEST(Picture, DecodesJpegAndRejectsBrokenOrHugeOnes) {
   Picture picture(40, 20, opaqueRed);
   picture.fill(0, 0, 20, 20, opaqueBlue);
   const std::string jpeg = picture.encodeJpeg(90);
@@ -101,7 +101,7 @@ TEST(Picture, ComesFromJpegIfTheFileIsWhole) {
   }
 }
 
-TEST(Picture, PaintsItselfOnceAtTheFirstLook) {
+TEST(Picture, PixelsArePaintedOnceWhenFirstNeeded) {
   int painted = 0;
   Picture picture(3, 1, [&](Picture& self) {
     ++painted;
@@ -114,7 +114,7 @@ TEST(Picture, PaintsItselfOnceAtTheFirstLook) {
   EXPECT_EQ(painted, 1);
 }
 
-TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
+TEST(Picture, OnlyPixelsThatCanBePaintedAgainAreFreed) {
   int painted = 0;
   const auto paint = [&](Picture& self) { self.fill(opaqueRed + static_cast<Picture::Pixel>(painted++)); };
   Picture again(1, 1, paint, true), once(1, 1, paint);
@@ -130,7 +130,7 @@ TEST(Picture, ForgetsOnlyWhatItCanPaintAgain) {
   EXPECT_EQ(again.pixel(0, 0), opaqueBlue);
 }
 
-TEST(Picture, TriesAgainAfterAFault) {
+TEST(Picture, PaintingIsRetriedAfterAnError) {
   bool fails = true;
   const Picture picture(2, 1, [&](Picture& self) {
     self.fill(0, 0, 1, 1, opaqueRed);
@@ -143,7 +143,7 @@ TEST(Picture, TriesAgainAfterAFault) {
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
 }
 
-TEST(Picture, CutsWhatReachesBeyondItsEdges) {
+TEST(Picture, DrawingIsCutAtTheEdges) {
   const Picture source(2, 2, opaqueRed);
   const Pixels corners{opaqueRed, clear, clear, clear, clear, clear, clear, clear, opaqueRed};
   Picture copied(3, 3), drawn(3, 3), filled(3, 3);
@@ -158,7 +158,7 @@ TEST(Picture, CutsWhatReachesBeyondItsEdges) {
   EXPECT_EQ(pixelsOf(filled), corners);
 }
 
-TEST(Picture, LaysHalfClearPixelsOverOthers) {
+TEST(Picture, TransparentPixelsAreBlended) {
   struct Row {
     Picture::Pixel above, below, result;
   };
@@ -174,7 +174,7 @@ TEST(Picture, LaysHalfClearPixelsOverOthers) {
   }
 }
 
-TEST(Picture, ScalesWithoutColouringItsEdges) {
+TEST(Picture, TransparentPixelsDontTintAScaledPicture) {
   Picture picture(4, 4, 0x00FFFFFF);
   picture.fill(0, 0, 2, 4, opaqueRed);
   const auto half = picture.scaled(2, 2), large = picture.scaled(9, 9);

@@ -9,8 +9,8 @@
 namespace runtime {
 namespace {
 
-// Both modules of a duel, every replay and every player's world rely on these numbers.
-TEST(PRNG, seededDrawsAreAlwaysTheSame) {
+// Both sides of a duel, all replays and every player's world depend on these numbers.
+TEST(PRNG, sameSeedGivesTheSameNumbers) {
   PRNG rng(1);
   EXPECT_EQ(rng.toString(), "2647438197");
   EXPECT_EQ(rng.nextUnsignedInt(), 2647438197u);
@@ -18,7 +18,7 @@ TEST(PRNG, seededDrawsAreAlwaysTheSame) {
   EXPECT_EQ(rng.nextUnsignedInt(), 4170493015u);
 }
 
-TEST(PRNG, everyRangeTakesOneDrawAndKeepsItsEnds) {
+TEST(PRNG, everyRangeDrawsOneNumberWithinItsLimits) {
   const auto third = [](auto range) {
     PRNG rng(1);
     range(rng);

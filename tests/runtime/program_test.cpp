@@ -14,7 +14,7 @@ namespace {
 
 class Program : public testing::Test {
  protected:
-  Program() {  // as on a machine without a display
+  Program() {  // simulates a machine without a display
     setenv("SDL_VIDEODRIVER", "dummy", 1);
     unsetenv("DISPLAY");
   }
@@ -23,7 +23,7 @@ class Program : public testing::Test {
     std::filesystem::remove(picture);
   }
 
-  // The exit code; what was said on standard error is in `said`.
+  // Returns the exit code, and stores the output on standard error in `said`.
   int run(std::vector<std::string> arguments, const SceneFactory& scene) {
     arguments.insert(arguments.begin(), "program");
     std::vector<char*> words;
@@ -38,7 +38,7 @@ class Program : public testing::Test {
   std::string said;
 };
 
-TEST_F(Program, DrawsIntoAFileWithoutADisplay) {
+TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
   std::vector<std::string> others;
   std::string language;
   double shownAfter = 0;
@@ -60,7 +60,7 @@ TEST_F(Program, DrawsIntoAFileWithoutADisplay) {
   EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233);
 }
 
-TEST_F(Program, LetsWhatItSaysLastLeave) {
+TEST_F(Program, RequestsSentAtTheEndStillArrive) {
   std::atomic<int> arrived = 0;
   const HttpServer server([&](const std::string&) {
     ++arrived;
@@ -75,10 +75,10 @@ TEST_F(Program, LetsWhatItSaysLastLeave) {
   };
   EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << said;
   EXPECT_EQ(arrived, 1);
-  EXPECT_FALSE(isHeard) << "by whom? All have ended";
+  EXPECT_FALSE(isHeard) << "the callback's owner has been destroyed";
 }
 
-TEST_F(Program, SaysInOneLineWhyItCannotStart) {
+TEST_F(Program, StartErrorIsExplainedInOneLine) {
   const SceneFactory never = [](Application&, const auto&) -> std::shared_ptr<void> {
     throw std::runtime_error("began");
   };

@@ -41,7 +41,7 @@ struct StageTest : testing::Test {
   bool unanswered = false;
 };
 
-TEST_F(StageTest, APressAndItsReleaseComeInDifferentTurns) {
+TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.move({0, 0});
   stage.move({1, 0});
   stage.press({2, 0});
@@ -54,8 +54,8 @@ TEST_F(StageTest, APressAndItsReleaseComeInDifferentTurns) {
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-// A thumb that rests on the edge doesn't make the game deaf.
-TEST_F(StageTest, ThePointerIsTheFingerThatWentDownLastOrElseTheMouse) {
+// So a thumb that rests on the edge of the screen doesn't block other fingers.
+TEST_F(StageTest, LastFingerThatTouchedIsThePointerOtherwiseTheMouse) {
   const auto after = [this](auto&& input) {
     input();
     return turn();
@@ -73,7 +73,7 @@ TEST_F(StageTest, ThePointerIsTheFingerThatWentDownLastOrElseTheMouse) {
   EXPECT_THAT(after([&] { stage.press({4, 0}); }), ElementsAre("stage press 4"));
 }
 
-TEST_F(StageTest, AnEventRisesFromItsTarget) {
+TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& group = stage.make<Container>();
   listen(group, "group");
   auto& left = area(group, "left", 0, 10);
@@ -95,7 +95,7 @@ TEST_F(StageTest, AnEventRisesFromItsTarget) {
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-TEST_F(StageTest, ATapIsLiftedWhereItWasPressed) {
+TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   auto& group = stage.make<Container>();
   auto& left = area(group, "left", 0, 40);
   area(group, "right", 40, 400);
@@ -114,12 +114,12 @@ TEST_F(StageTest, ATapIsLiftedWhereItWasPressed) {
     turn();
     return taps;
   };
-  EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "a fiftieth of the display's height";
+  EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "the tolerance is a fiftieth of the stage's height";
   EXPECT_THAT(drag({10, 25}), ElementsAre());
   EXPECT_THAT(drag({100, 300, 100}), ElementsAre());
-  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "what holds both";
+  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the parent of both";
   const Listener taking = left.pointer().add([](PointerEvent& event) { event.stop(); });
-  EXPECT_THAT(drag({35, 45}), ElementsAre()) << "the press was for one alone";
+  EXPECT_THAT(drag({35, 45}), ElementsAre()) << "a listener has stopped the press";
   EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
 
   stage.press({100, 5}, 1);
@@ -129,13 +129,13 @@ TEST_F(StageTest, ATapIsLiftedWhereItWasPressed) {
   taps.clear();
   stage.release({100, 5}, 1);
   turn();
-  EXPECT_THAT(taps, ElementsAre()) << "another finger has cut it off";
+  EXPECT_THAT(taps, ElementsAre()) << "another finger has become the pointer";
   stage.release({200, 5}, 2);
   turn();
   EXPECT_THAT(taps, ElementsAre("right"));
 }
 
-TEST_F(StageTest, WhatLeavesTheStageIsNoLongerUnderThePointer) {
+TEST_F(StageTest, ObjectLeavingTheStageLosesThePointer) {
   auto& group = stage.make<Container>();
   area(group, "button", 0, 10);
   group.handCursor = true;
@@ -161,8 +161,8 @@ TEST_F(StageTest, WhatLeavesTheStageIsNoLongerUnderThePointer) {
   EXPECT_THAT(turn(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));
 }
 
-// As a tap that closes its own window does
-TEST_F(StageTest, AListenerMayEndWhatItHears) {
+// For example a tap that closes its own window
+TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
   auto& outer = area(stage, "outer", 0, 10);
   std::weak_ptr<DisplayObject> ended = outer.weak_from_this();
   const Listener ending = outer.pointer().add(
@@ -175,7 +175,7 @@ TEST_F(StageTest, AListenerMayEndWhatItHears) {
   EXPECT_TRUE(ended.expired());
 }
 
-TEST_F(StageTest, NobodyHearsThePointerWhileItIsBlocked) {
+TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   area(stage, "button", 0, 10);
   stage.press({5, 5});
   turn();
@@ -189,12 +189,12 @@ TEST_F(StageTest, NobodyHearsThePointerWhileItIsBlocked) {
   EXPECT_THAT(turn(), ElementsAre());
   other.reset();
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre()) << "of a press that nobody heard";
+  EXPECT_THAT(turn(), ElementsAre()) << "its press was blocked";
   stage.press({5, 5});
   EXPECT_THAT(turn(), ElementsAre("button over 5", "button press 5", "stage press 5"));
 }
 
-TEST_F(StageTest, SaysWhetherTheBackKeyWasAnswered) {
+TEST_F(StageTest, ReportsWhetherAListenerHandledTheBackKey) {
   stage.key(keyBack, true);
   stage.key(keyBack, false);
   turn();
@@ -205,7 +205,7 @@ TEST_F(StageTest, SaysWhetherTheBackKeyWasAnswered) {
   EXPECT_FALSE(unanswered);
 }
 
-TEST_F(StageTest, AStoppedKeyGoesNoFurther) {
+TEST_F(StageTest, StoppedKeyIsntSentToFurtherListeners) {
   listeners.push_back(stage.keyDown.add(
       [](KeyEvent& event) {
         if (event.code == keyBack) event.stop();
@@ -216,13 +216,13 @@ TEST_F(StageTest, AStoppedKeyGoesNoFurther) {
   EXPECT_THAT(turn(), ElementsAre("65"));
 }
 
-TEST(Keys, HaveNames) {
+TEST(Keys, KeysHaveNames) {
   const std::pair<int, const char*> names[] = {
       {'A', "A"}, {keyF12, "F12"}, {keyPageDown, "PAGE DOWN"}, {pad7, "KEYPAD 7"}, {keyBack, "BACK"}};
   for (const auto& [code, name] : names) EXPECT_EQ(keyName(code), name);
 }
 
-TEST_F(StageTest, AMinimisedWindowKeepsTheLastRealSize) {
+TEST_F(StageTest, MinimisedWindowKeepsTheLastSizeOfTheStage) {
   int resizes = 0;
   listeners.push_back(stage.resized.add([&] { ++resizes; }));
   stage.resize(1920, 1080);

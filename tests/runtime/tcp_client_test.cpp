@@ -53,7 +53,7 @@ struct TcpClientTest : testing::Test {
   }
 };
 
-TEST_F(TcpClientTest, talksOnceTheConnectionStands) {
+TEST_F(TcpClientTest, sendsAndReceivesOnceConnected) {
   connect();
   client->send("early ");
   EXPECT_THAT(events, IsEmpty());
@@ -73,7 +73,7 @@ TEST_F(TcpClientTest, talksOnceTheConnectionStands) {
   client->send("nobody hears this");
 }
 
-TEST_F(TcpClientTest, maySendMoreThanTheLineTakesAtOnce) {
+TEST_F(TcpClientTest, sendsMoreThanTheSocketTakesAtOnce) {
   connect();
   turnUntil(1);
   peer = accept(listener, nullptr, nullptr);
@@ -95,7 +95,7 @@ TEST_F(TcpClientTest, maySendMoreThanTheLineTakesAtOnce) {
   EXPECT_EQ(arrived, much.size());
 }
 
-TEST_F(TcpClientTest, readsTheLastWordsOfWhoeverLeavesWhileItSends) {
+TEST_F(TcpClientTest, receivesTheLastDataIfThePeerClosesDuringSending) {
   connect();
   turnUntil(1);
   peer = accept(listener, nullptr, nullptr);
@@ -109,7 +109,7 @@ TEST_F(TcpClientTest, readsTheLastWordsOfWhoeverLeavesWhileItSends) {
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
 }
 
-TEST_F(TcpClientTest, tellsWhenNobodyAnswers) {
+TEST_F(TcpClientTest, reportsAFailedConnection) {
   close(listener);
   connect();
   turnUntil(1);
@@ -120,7 +120,7 @@ TEST_F(TcpClientTest, tellsWhenNobodyAnswers) {
   EXPECT_THAT(events, ElementsAre("closed", "closed"));
 }
 
-TEST_F(TcpClientTest, mayEndInsideItsOwnCalls) {
+TEST_F(TcpClientTest, clientMayBeDestroyedInItsOwnCallbacks) {
   connect();
   client->opened = [this] {
     events.push_back("opened");

@@ -12,7 +12,7 @@ namespace runtime {
 
 using testing::ElementsAre;
 
-TEST(TextTest, CountsCutsAndCasesByCharacter) {
+TEST(TextTest, FunctionsWorkByCharacterAndNotByByte) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
   EXPECT_EQ(substring("Ёж ёл", 1, 3), "ж ё");
   EXPECT_EQ(substring("Ёж", 5), "");
@@ -40,7 +40,7 @@ TEST(TextTest, CountsCutsAndCasesByCharacter) {
   EXPECT_EQ(join({"a", "", "b"}, ", "), "a, , b");
 }
 
-TEST(TextTest, BrokenBytesBecomeReplacements) {
+TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
   const std::string all = "aЯ€😀";
   EXPECT_EQ(encode(decode(all)), all);
   const std::pair<std::string, std::u32string> cases[] = {
@@ -54,7 +54,7 @@ TEST(TextTest, BrokenBytesBecomeReplacements) {
   for (const auto& [bytes, characters] : cases) EXPECT_TRUE(decode(bytes) == characters) << bytes;
 }
 
-TEST(RecordTest, ConversionsAreNeverUndefined) {
+TEST(RecordTest, ConversionsAlwaysGiveADefinedResult) {
   const std::pair<const char*, int> cases[] = {{"2.9", 2},
                                                {"-2.9", -2},
                                                {"\"17\"", 17},
@@ -82,7 +82,7 @@ TEST(RecordTest, ConversionsAreNeverUndefined) {
   EXPECT_FALSE(toBoolean(member(record, "z")));
 }
 
-TEST(RecordTest, KeepsValuesWhereTheyAre) {
+TEST(RecordTest, ReferencesToValuesStayValid) {
   Record record = runtime::parse(R"({"first": 1, "gone": 2, "his": {"coins": 3}, "last": 4})");
   Record& his = record["his"];
   record.erase("gone");
@@ -96,7 +96,7 @@ TEST(RecordTest, KeepsValuesWhereTheyAre) {
   EXPECT_EQ(moved["his"]["coins"], 5);
 }
 
-TEST(RecordTest, IsWrittenAsJsonNeedsIt) {
+TEST(RecordTest, RecordIsConvertedToValidJson) {
   const char* const json =
       R"({"plain":"a b","Ümlaut \"\\":"\n\t\u0001\u007f/","numbers":[0,18446744073709551615,-7,0.5,1e+300],)"
       R"("none":null,"both":[true,false],"empty":[{},[],""]})";
@@ -106,7 +106,7 @@ TEST(RecordTest, IsWrittenAsJsonNeedsIt) {
   EXPECT_THROW(runtime::toJson({{"broken", "\xC3("}}), std::exception);
 }
 
-// Every letter is 10 wide, a blank 5, and "AV" moves together by 2.
+// Every letter is 10 wide and a blank 5. Kerning moves "AV" together by 2.
 struct TextFieldTest : testing::Test {
   static FontPtr font() {
     pugi::xml_document description;
@@ -123,7 +123,7 @@ struct TextFieldTest : testing::Test {
   }
 };
 
-TEST_F(TextFieldTest, SizesAreRightAtOnce) {
+TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
   struct Case {
     const char* text;
     double size, boxWidth, width, height;
@@ -135,13 +135,13 @@ TEST_F(TextFieldTest, SizesAreRightAtOnce) {
       {"AV", 20, 0, 18, 24, 1},
       {"AV", 30, 0, 27, 36, 1},
       {"A\nBCA\r\n", 20, 0, 30, 72, 3},
-      {"жЖ", 20, 0, 20, 24, 1},          // unknown ones show the question mark
-      {"av", 20, 0, 18, 24, 1},          // small ones that the font lacks show their capitals
+      {"жЖ", 20, 0, 20, 24, 1},          // missing characters are shown as question marks
+      {"av", 20, 0, 18, 24, 1},          // missing small letters are shown as their capitals
       {"AB CA B", 20, 45, 45, 48, 2},    // "AB CA", "B"
       {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
       {"AB  CA", 20, 25, 20, 48, 2},
-      {"A 12 345", 20, 60, 55, 48, 2},  // a number stays whole
+      {"A 12 345", 20, 60, 55, 48, 2},  // a number isn't broken
   };
   for (const Case& one : cases) {
     const TextField field(font(), one.text, {.size = one.size, .boxWidth = one.boxWidth});
@@ -153,7 +153,7 @@ TEST_F(TextFieldTest, SizesAreRightAtOnce) {
   EXPECT_EQ(even.textSize(), (Point{35, 48}));  // "AB", "CA B"
 }
 
-TEST_F(TextFieldTest, ABoxCountsAsItStandsAndFollowsChanges) {
+TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
   TextField field(font(), "AB", {.size = 20, .boxWidth = 200, .boxHeight = 50});
   EXPECT_EQ(field.width(), 200);
   EXPECT_EQ(field.height(), 50);
@@ -167,7 +167,7 @@ TEST_F(TextFieldTest, ABoxCountsAsItStandsAndFollowsChanges) {
   EXPECT_EQ(field.style().size, 15);  // the largest at which the word stays whole
   EXPECT_EQ(field.numLines(), 1);
 
-  const TextField lost(nullptr, "A B", {.size = 16});  // shows boxes
+  const TextField lost(nullptr, "A B", {.size = 16});  // without a font each character is a box
   EXPECT_EQ(lost.width(), 24);
 }
 

@@ -7,13 +7,13 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(Texture, MeasuresItsFrameInTheScaleOfItsPicture) {
+TEST(Texture, SizeIsThatOfTheFrameDividedByTheScale) {
   const Texture whole(std::make_shared<Picture>(100, 60), 0.5);
   const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, 100, 5}),
       framed(whole, {0, 0, 8, 8}, {-2, -2, 12, 14});
   EXPECT_EQ(whole.width(), 200);
   EXPECT_EQ(part.height(), 60);
-  EXPECT_EQ(inner.region(), (Rectangle{15, 15, 15, 5})) << "lies in the part and doesn't leave it";
+  EXPECT_EQ(inner.region(), (Rectangle{15, 15, 15, 5})) << "the region is cut to the part";
   EXPECT_EQ(framed.width(), 24);
   EXPECT_EQ(framed.height(), 28);
 }
@@ -25,7 +25,7 @@ TEST(TextureAtlas, FindsPartsByNameAndPrefix) {
   EXPECT_EQ(atlas.get("flame"), nullptr);
 }
 
-TEST(RectanglePacker, KeepsPaddingBetweenBoxesAndTellsWhichWereLeftOut) {
+TEST(RectanglePacker, BoxesKeepTheirPaddingAndThoseLeftOutAreReported) {
   constexpr int size = 256, padding = 2;
   RectanglePacker packer(size, size, padding);
   int count = 0;
@@ -48,7 +48,7 @@ TEST(RectanglePacker, KeepsPaddingBetweenBoxesAndTellsWhichWereLeftOut) {
   }
 }
 
-TEST(RectanglePacker, FillsTheWholeArea) {
+TEST(RectanglePacker, BoxesFillTheWholeArea) {
   RectanglePacker packer(100, 100, 2);
   packer.insert(49, 49, 0);
   packer.insert(100, 49, 1);

@@ -22,7 +22,7 @@ struct TimerTest : testing::Test {
   std::vector<std::string> notes;
 };
 
-TEST_F(TimerTest, EveryDueTickComesInOrderOfDueTimeThenStart) {
+TEST_F(TimerTest, DueTicksAreCalledInOrderOfDueTimeThenStart) {
   Timer slow(timers, 20, 2, note("slow"), note("slow ends"));
   Timer fast(timers, 10, 0, note("fast"));
   slow.start();
@@ -34,7 +34,7 @@ TEST_F(TimerTest, EveryDueTickComesInOrderOfDueTimeThenStart) {
   EXPECT_EQ(fast.currentCount(), 4);
 }
 
-TEST_F(TimerTest, LastTickMayResetAndStartItsTimerAgain) {
+TEST_F(TimerTest, LastTickMayRestartItsTimer) {
   int rounds = 0;
   Timer timer(timers, 500, 2);
   timer.tick = [&] {
@@ -51,7 +51,7 @@ TEST_F(TimerTest, LastTickMayResetAndStartItsTimerAgain) {
   EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
 }
 
-TEST_F(TimerTest, ChainsOfDelaysDontStretchWithTheTurns) {
+TEST_F(TimerTest, DelaysThatStartEachOtherDontDrift) {
   DelayedCalls calls(timers);
   std::function<void()> again = [&] {
     note("call")();
@@ -66,7 +66,7 @@ TEST_F(TimerTest, ChainsOfDelaysDontStretchWithTheTurns) {
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
-TEST_F(TimerTest, NothingFiresInTheTurnThatStartedIt) {
+TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
   DelayedCall early, late;
   timers.beginTurn();
   early = DelayedCall(timers, 0, note("early"));
@@ -78,7 +78,7 @@ TEST_F(TimerTest, NothingFiresInTheTurnThatStartedIt) {
   EXPECT_THAT(notes, ElementsAre("early 0", "late 0"));
 }
 
-TEST_F(TimerTest, AStallReleasesNoFlood) {
+TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
   Timer timer(timers, 100, 0, note("tick"));
   timer.start();
   turn(60'000);
@@ -87,7 +87,7 @@ TEST_F(TimerTest, AStallReleasesNoFlood) {
   EXPECT_EQ(timer.currentCount(), 3);
 }
 
-TEST_F(TimerTest, TimersMayEndInTheirOwnCalls) {
+TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   auto timer = std::make_unique<Timer>(timers, 10, 1);
   const std::string word = "a text that is too long to lie inside a function object";
   timer->tick = [&, word] {

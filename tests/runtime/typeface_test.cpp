@@ -14,7 +14,7 @@ struct TypefaceTest : testing::Test {
       std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
 
-TEST_F(TypefaceTest, HasEveryCharacterOfPlayersNames) {
+TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
   const std::u32string names = U"Иван 李雷 Élodie محمد דוד Νίκος";
   const void* const questionMark = font->layOut(U"?").glyphs.front().shape;
   const Font::Line line = font->layOut(names);
@@ -28,7 +28,7 @@ TEST_F(TypefaceTest, HasEveryCharacterOfPlayersNames) {
   EXPECT_EQ(font->layOut(U"e\u0301").clusters.size(), 1u) << "an accent stays with its letter";
 }
 
-TEST_F(TypefaceTest, ShowsOneSignForAnEmojiOfSeveral) {
+TEST_F(TypefaceTest, CombinedEmojiIsShownAsOneSymbol) {
   const auto width = [&](std::u32string_view text) {
     double width = 0;
     for (const Font::Cluster& cluster : font->layOut(text).clusters) width += cluster.advance;
@@ -47,7 +47,7 @@ TEST_F(TypefaceTest, DigitsAreEquallyWide) {
   for (const Font::Cluster& digit : digits.clusters) EXPECT_EQ(digit.advance, digits.clusters[0].advance);
 }
 
-TEST_F(TypefaceTest, DrawsAGrowingTextInFewSizes) {
+TEST_F(TypefaceTest, GrowingTextIsDrawnInFewSizes) {
   const Font::Line line = font->layOut(U"Ж");
   std::set<TexturePtr> drawn;
   for (double size = 1; size < 100; ++size)
@@ -58,14 +58,14 @@ TEST_F(TypefaceTest, DrawsAGrowingTextInFewSizes) {
   }
 }
 
-TEST_F(TypefaceTest, TextsRunInBothDirections) {
+TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
   const auto x = [&](std::size_t character) { return field.caretBefore(character).x; };
   EXPECT_LT(x(0), x(1));
   EXPECT_GT(x(3), x(4)) << "from right to left";
   EXPECT_GT(x(7), x(8));
-  EXPECT_LT(x(8), x(9)) << "but numbers as always";
-  EXPECT_LT(x(8), x(3)) << "and after the word before them";
+  EXPECT_LT(x(8), x(9)) << "numbers run from left to right";
+  EXPECT_LT(x(8), x(3)) << "the number is left of the word before it";
   EXPECT_LT(x(3), x(11));
   EXPECT_DOUBLE_EQ(x(13), field.width());
   for (std::size_t i = 0; i <= 13; ++i) {
@@ -74,15 +74,16 @@ TEST_F(TypefaceTest, TextsRunInBothDirections) {
   }
 }
 
-TEST_F(TypefaceTest, ANameDoesntTurnTheSentenceThatBeginsWithIt) {
+TEST_F(TypefaceTest, HebrewNameDoesntReverseTheSentenceThatBeginsWithIt) {
   const auto place = [&](std::string text, std::size_t character) {
     return TextField(font, std::move(text), {.size = 20}).caretBefore(character).x;
   };
   EXPECT_LT(place("דוד победил", 1), place("דוד победил", 4));
-  EXPECT_GT(place("דוד, מחמד", 0), place("דוד, מחמד", 5)) << "but what is all his";
+  EXPECT_GT(place("דוד, מחמד", 0), place("דוד, מחמד", 5))
+      << "a text without other letters runs from right to left";
 }
 
-TEST_F(TypefaceTest, ChineseLinesEndAnywhereButBeforePunctuation) {
+TEST_F(TypefaceTest, ChineseTextBreaksAnywhereButBeforePunctuation) {
   const double width = TextField(font, "李雷好友", {.size = 20}).width();
   const TextField field(font, "李雷好友。", {.size = 20, .boxWidth = width});
   EXPECT_EQ(field.numLines(), 2);

@@ -1,9 +1,9 @@
-// A module that leaves something with every part of the application that keeps things.
+// A module that registers objects with every part of the application that stores some.
 #include "runtime/application.h"
 
 using namespace runtime;
 
-// g++ would mark this as unique for the process, which keeps a library from being unloaded.
+// By default g++ marks such a variable as unique in the process, which prevents unloading the library.
 template <class Owner>
 struct Count {
   static inline int value = 0;
