@@ -54,7 +54,7 @@ void fetchWholeWar(benchmark::State& state) {
   war.pass(War::rules().number("rules.clanwar.turns") * War::rules().number("rules.clanwar.turn_seconds"));
   std::string answer;
   for (auto _ : state) {
-    war.game.change([&] { answer = war.game.wars.find(war.id).describe(0).dump(); });
+    war.game.change([&] { answer = war.game.wars.loadAndSettle(war.id).describe(0).dump(); });
   }
   state.counters["bytes"] = static_cast<double>(answer.size());
   state.counters["turns"] = war.record()["snapshot"]["turn"].get<double>();

@@ -26,7 +26,7 @@ server::Game& crowded() {
     database.change([&] {
       for (int i = 0; i < numPlayers; ++i) database.save(Database::Table::players, playerName(i), player);
       for (int i = 0; i < numClans; ++i) {
-        Record clan = server::Clan::found("Clan " + std::to_string(i), playerName(0), 0);
+        Record clan = server::Clan::newRecord("Clan " + std::to_string(i), playerName(0), 0);
         clan["room"] = i % 3;
         for (int m = 0; i == 0 && m < members; ++m) clan["members"][playerName(m * 997)] = {{"deposit", m}};
         database.save(Database::Table::clans, server::Clan::keyOf(clan["tag"].get<std::string>()), clan);

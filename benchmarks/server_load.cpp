@@ -74,7 +74,7 @@ struct Crowd {
     std::string id, cookie;
     int acknowledged = -1;
     runtime::HttpCall poll;
-    std::vector<Record> heard;
+    std::vector<Record> received;
   };
 
   Server server;
@@ -101,7 +101,7 @@ struct Crowd {
                          for (const Record& message : runtime::parse(answer.body)) {
                            if (message["channel"] == "/meta/connect")
                              player.acknowledged = message["ext"]["ack"];
-                           if (message.contains("data")) player.heard.push_back(message["data"]);
+                           if (message.contains("data")) player.received.push_back(message["data"]);
                          }
                          poll(player);
                        });
@@ -146,8 +146,8 @@ void moveReachesOpponent(benchmark::State& state) {
   for (Crowd::Player* player : {one, two}) {
     crowd.ask(*player, "matchmaker.enqueue", {{"v", 1}, {"maps_list", {"l1_morv_4x4"}}});
   }
-  crowd.turnUntil([&] { return !one->heard.empty() && !two->heard.empty(); });
-  const Record battle = one->heard[0];
+  crowd.turnUntil([&] { return !one->received.empty() && !two->received.empty(); });
+  const Record battle = one->received[0];
   if (battle["first_turn_player_index"] == 1) std::swap(one, two);
   const Record uuid = battle["session_uuid"];
   const std::string first = battle["players"][battle["first_turn_player_index"].get<int>()];
@@ -160,7 +160,7 @@ void moveReachesOpponent(benchmark::State& state) {
 
   int turn = 0;
   for (auto _ : state) {
-    two->heard.clear();
+    two->received.clear();
     const Record fields = {
         {"turn", ++turn}, {"card_id", card}, {"card_index", 0},         {"cell_id", 1},
         {"my_hp", 3},     {"enemy_hp", 3},   {"my_turn_is_over", true}, {"fetched_card_id", nullptr}};
@@ -174,7 +174,7 @@ void moveReachesOpponent(benchmark::State& state) {
     data["signature"] = core::calcSignature(values);
     const auto call = crowd.post(*one, {{"channel", "/do"}, {"data", data}}, {});
     crowd.turnUntil([&] {
-      return std::ranges::any_of(two->heard,
+      return std::ranges::any_of(two->received,
                                  [](const Record& push) { return member(push, "event") == "enemy_turn"; });
     });
     std::swap(one, two);
@@ -185,7 +185,7 @@ BENCHMARK(moveReachesOpponent)
     ->Unit(benchmark::kMillisecond)
     ->Iterations(300);  // a duel may not last for ever
 
-void everybodyHearsALine(benchmark::State& state) {
+void chatMessageReachesEveryone(benchmark::State& state) {
   Crowd crowd;
   int subscribed = 0;
   std::vector<runtime::HttpCall> calls;
@@ -203,20 +203,20 @@ void everybodyHearsALine(benchmark::State& state) {
   const double before = crowd.server.seconds();
   int line = 0;
   for (auto _ : state) {
-    for (Crowd::Player& player : crowd.players) player.heard.clear();
+    for (Crowd::Player& player : crowd.players) player.received.clear();
     // Another one speaks each time: nobody may say more than a line a second.
     const auto call =
         crowd.post(crowd.players[++line % numPlayers],
                    {{"channel", "/chat/global_en/say"}, {"data", {{"text", "Hello, everybody"}}}}, {});
     turnUntil([&] {
       return std::ranges::all_of(crowd.players,
-                                 [](const Crowd::Player& player) { return !player.heard.empty(); });
+                                 [](const Crowd::Player& player) { return !player.received.empty(); });
     });
   }
   state.counters["server_ms"] =
       (crowd.server.seconds() - before) * 1000 / static_cast<double>(state.iterations());
 }
-BENCHMARK(everybodyHearsALine)->Unit(benchmark::kMillisecond)->Iterations(100);
+BENCHMARK(chatMessageReachesEveryone)->Unit(benchmark::kMillisecond)->Iterations(100);
 
 void rankingAmongMany(benchmark::State& state) {
   const server::Rules rules(applicationFolder() / "assets");

@@ -42,7 +42,7 @@ struct Game {
   ~Game() { std::filesystem::remove_all(folder); }
 
   void turn() {
-    if (hand) hand(*this);
+    if (playerInput) playerInput(*this);
     server.turn(0);
     application.turn();
     clock->advance(1000 / application.frameRate);
@@ -52,7 +52,7 @@ struct Game {
   }
 
   const int width, height;
-  std::function<void(Game& game)> hand;  // what the player does in each turn
+  std::function<void(Game& game)> playerInput;  // what the player does in each turn
   const server::Rules rules{applicationFolder() / "assets"};
   runtime::SystemClock systemClock;
   runtime::Log log;
@@ -72,7 +72,7 @@ void play(benchmark::State& state, const std::function<void(Game& game)>& open,
   Game game(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));
   open(game);
   game.play(seconds);
-  game.hand = hand;
+  game.playerInput = hand;
   game.play(hand ? 1 : 0);
   const int before = game.application.framesDrawn();
   const double start = processorTime();

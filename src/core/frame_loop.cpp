@@ -32,9 +32,9 @@ void FrameLoop::frame() {
   task.executeAll();
   // Never more than has passed: after a long frame the smoothed ones would add up to more.
   constexpr double caught_up = 0.1;  // of the rest, in a frame
-  const double step = std::min(owed_, smoothed_ + (owed_ - smoothed_) * caught_up);
+  const double step = std::min(clockLag_, smoothed_ + (clockLag_ - smoothed_) * caught_up);
   clock.advance(step);
-  owed_ -= step;
+  clockLag_ -= step;
   if (paused) resumed.dispatch(errors_);
 }
 
@@ -44,7 +44,7 @@ bool FrameLoop::measure() {
   const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
   const double measured = passed > 0 ? std::min(passed, longest) : usual;
   const bool is_first = frameTimes_.empty();  // the login is part of it, and may take its time
-  owed_ += measured;
+  clockLag_ += measured;
 
   frameTimes_.insert(frameTimes_.begin(), measured);
   double sum = 0;

@@ -40,7 +40,7 @@ class FrameLoop {
   std::vector<std::function<bool()>> updateables_;
   std::vector<double> frameTimes_;  // the newest first
   double lastReading_, smoothed_ = 1;
-  double owed_ = 0;  // seconds that have passed, but not on the clock
+  double clockLag_ = 0;  // seconds that have passed, but not on the clock
 };
 
 }  // namespace core

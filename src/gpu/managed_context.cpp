@@ -17,7 +17,7 @@ Resource::Resource(ManagedContext3D& context) : context_(context) {
 
 Resource::~Resource() {
   std::erase(context_.resources_, this);
-  context_.linked_ = {};  // another may take its place in memory, and its name
+  context_.boundVertices_ = {};  // another may take its place in memory, and its name
   context_.bound_ = {};
 }
 
@@ -75,7 +75,7 @@ void ManagedContext3D::recover() {
   programs_.clear();
   makeDevice();
   for (Resource* resource : resources_) resource->recover();
-  if (recreated) recreated();
+  if (onRecreated) onRecreated();
 }
 
 void ManagedContext3D::freeTargets() {
@@ -119,7 +119,7 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   }
   glBindFramebuffer(GL_FRAMEBUFFER, target);
   glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depth_);
-  forget();
+  resetState();
   glDisable(GL_SCISSOR_TEST);
   glDepthMask(true);
   glStencilMask(255);
@@ -132,11 +132,11 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
 }
 
 // The stage has been drawn since, with a state of its own.
-void ManagedContext3D::forget() {
+void ManagedContext3D::resetState() {
   sent_.reset();
   bound_ = {};
   program_ = 0;
-  linked_ = {};
+  boundVertices_ = {};
   glBindVertexArray(vertexArray_);
   for (int stage = 0; stage < 2; ++stage)
     glBindBufferBase(GL_UNIFORM_BUFFER, stage, (stage ? pixel_ : vertex_).buffer);
@@ -160,7 +160,7 @@ void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part,
   if (!makeCurrent()) recover();
   resize();
   glBindFramebuffer(GL_FRAMEBUFFER, (target == Target::shown ? shown_ : drawn_).frameBuffer);
-  forget();
+  resetState();
   glEnable(GL_SCISSOR_TEST);
   glScissor(part.left, part.top, part.right - part.left, part.bottom - part.top);
   const runtime::Color channels(color);
@@ -206,7 +206,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
   for (const std::size_t stage : pixel_.source->stages) {
     ASSERT(textures_[stage], ("sampler " + std::to_string(stage) + " texture not set").c_str());
   }
-  link(vertices);
+  bindVertices(vertices);
   if (!makeCurrent()) return;
 
   vertices.upload();
@@ -226,9 +226,9 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
                  reinterpret_cast<const void*>(first_index * sizeof(std::uint16_t)));
 }
 
-void ManagedContext3D::link(ManagedVertexBuffer& vertices) {
+void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   const std::pair<const ShaderSource*, const ManagedVertexBuffer*> pair(vertex_.source.get(), &vertices);
-  if (linked_ == pair) return;
+  if (boundVertices_ == pair) return;
   const VertexDeclaration& declaration = vertices.vertexDeclaration;
   for (const auto& [stream, semantic] : vertex_.source->attributes) {
     ASSERT(declaration.find(semantic),
@@ -248,7 +248,7 @@ void ManagedContext3D::link(ManagedVertexBuffer& vertices) {
                           static_cast<int>(declaration.vertexSizeInBytes()),
                           reinterpret_cast<const void*>(4 * std::size_t{element.offset}));
   }
-  linked_ = pair;
+  boundVertices_ = pair;
 }
 
 void ManagedContext3D::releaseUnusedTextures() {
@@ -295,7 +295,7 @@ unsigned ManagedContext3D::program() {
 // Textures
 
 template <class Source, class... More>
-TexturePtr ManagedContext3D::find(const Source& source, More... more) {
+TexturePtr ManagedContext3D::findOrCreate(const Source& source, More... more) {
   std::erase_if(cache_, [](const auto& entry) { return entry.second.expired(); });
   std::weak_ptr<ManagedTexture>& known = cache_[source.get()];
   TexturePtr texture = known.lock();
@@ -304,12 +304,12 @@ TexturePtr ManagedContext3D::find(const Source& source, More... more) {
 }
 
 TexturePtr ManagedContext3D::TextureInstance(const std::shared_ptr<const std::string>& container) {
-  return find(container);
+  return findOrCreate(container);
 }
 
 TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps,
                                                            TextureFormat format) {
-  return find(picture, mipmaps, format);
+  return findOrCreate(picture, mipmaps, format);
 }
 
 TexturePtr ManagedContext3D::defaultWhiteTexture() {

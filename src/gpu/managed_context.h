@@ -31,7 +31,7 @@ class ManagedContext3D {
   ~ManagedContext3D();  // after all that was made for it
   ManagedContext3D(const ManagedContext3D&) = delete;
 
-  std::function<void()> recreated;  // the device was lost, and all is there again
+  std::function<void()> onRecreated;  // the device was lost, and all is there again
 
   bool isLost() const { return application_.window() && application_.window()->deviceNumber() != device_; }
 
@@ -81,16 +81,16 @@ class ManagedContext3D {
   bool makeCurrent() const;  // false: there is no device, or not yet a new one
   void makeDevice();
   void recover();
-  void forget();
+  void resetState();
   void resize();
   void freeTargets();
   void select(Stage& stage, ShaderSourcePtr source);
-  void link(ManagedVertexBuffer& vertices);
+  void bindVertices(ManagedVertexBuffer& vertices);
   void releaseUnusedTextures();
   void bindTextures();
   unsigned program();
   template <class Source, class... More>
-  TexturePtr find(const Source& source, More... more);
+  TexturePtr findOrCreate(const Source& source, More... more);
 
   runtime::Application& application_;
   const Options options_;
@@ -118,7 +118,7 @@ class ManagedContext3D {
   std::optional<RenderState> sent_;
   std::array<unsigned, 8> bound_{};
   unsigned program_ = 0;
-  std::pair<const ShaderSource*, const ManagedVertexBuffer*> linked_;
+  std::pair<const ShaderSource*, const ManagedVertexBuffer*> boundVertices_;
 };
 
 }  // namespace gpu

@@ -4,8 +4,8 @@
 
 namespace gui {
 
-runtime::Listener hearClicks(const Gui& gui, runtime::DisplayObject& control,
-                             std::function<void(const runtime::PointerEvent&)> click) {
+runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& control,
+                                   std::function<void(const runtime::PointerEvent&)> click) {
   return control.pointer().add([kind = gui.click, click = std::move(click)](runtime::PointerEvent& event) {
     if (event.kind != runtime::PointerEvent::press && event.kind != kind) return;
     event.stop();
@@ -15,6 +15,7 @@ runtime::Listener hearClicks(const Gui& gui, runtime::DisplayObject& control,
 
 ClickHandler::ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler)
     : click_([&gui, &control, handler = std::move(handler)] { gui.ClickHandlerShim(&control, handler); }),
-      listener_(hearClicks(gui, control, [click = click_](const runtime::PointerEvent&) { click(); })) {}
+      listener_(addClickListener(gui, control, [click = click_](const runtime::PointerEvent&) { click(); })) {
+}
 
 }  // namespace gui

@@ -16,8 +16,8 @@ class Gui;
 
 // A press of the mouse is a click at once. A finger clicks as it is lifted, if it has stayed on the control:
 // it may be about to swipe. Nobody else hears of either.
-[[nodiscard]] runtime::Listener hearClicks(const Gui& gui, runtime::DisplayObject& control,
-                                           std::function<void(const runtime::PointerEvent&)> click);
+[[nodiscard]] runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& control,
+                                                 std::function<void(const runtime::PointerEvent&)> click);
 
 // Listens as long as it lives.
 class ClickHandler {

@@ -53,11 +53,11 @@ void DeveloperConsole::open() {
     if (code == key) {  // nobody else hears what is typed here
       close();
     } else if (code == runtime::keyEnter && !input_->text().empty()) {
-      last_ = input_->text();
+      lastCommand_ = input_->text();
       input_->setText("");
-      execute(last_);
+      execute(lastCommand_);
     } else if (code == runtime::arrowUp) {
-      input_->setText(last_);
+      input_->setText(lastCommand_);
     }
   };
   charts_ = &make<runtime::Container>();

@@ -82,7 +82,7 @@ class DeveloperConsole : public runtime::Container {
   std::map<std::string, Graph> graphs_;
   std::deque<Line> lines_;
   int scrolled_ = 0;
-  std::string last_;  // command
+  std::string lastCommand_;  // command
 
   std::vector<runtime::TextField*> rows_;  // from the top
   runtime::InputField* input_ = nullptr;

@@ -97,7 +97,7 @@ class DisplayObjectStackController {
   void pose(const Role& role, double t) const;
   void enter(State state);
   void fill(const Entry& entry);
-  void wake(StackElement& element);
+  void enableClicks(StackElement& element);
   void end(const Entry& entry);
   void finishShow();
   void finishHide();
@@ -114,8 +114,8 @@ class DisplayObjectStackController {
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
-  bool keepsShade_ = false;  // since the last element was hidden in this frame, without a transition
-  double changeSeenAt_ = 0;  // milliseconds of the program's clock: after a sleep the game's runs fast
+  bool keepsShade_ = false;       // since the last element was hidden in this frame, without a transition
+  double transitionBeganAt_ = 0;  // milliseconds of the program's clock: after a sleep the game's runs fast
   std::optional<Role> upper_, lower_;
   Entry coming_, leaving_;  // during a transition
   std::shared_ptr<Element> covered_, returning_;

@@ -25,7 +25,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       layouts(*this) {
   application.stage.addChild(displayList.container());
   constexpr int beforeLessons = 1;  // which go on when the right thing has been clicked
-  taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { hear(event); },
+  taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
   frames_ = application.stage.frame.add([this](double) { beginPauses(); }, last);
@@ -37,41 +37,41 @@ Gui::~Gui() { displayList.container().removeFromParent(); }
 
 // Milliseconds; the second of two taps comes earlier. Together with the frame before they are 400 at most:
 // who knows his way comes back to a place after that.
-static constexpr double untilHeHasSeen = 350;
+static constexpr double reactionTime = 350;
 
 void Gui::pauseTaps() {
   pauseRepeatedTaps();
-  tapsCountFrom_ = repeatedTapsCountFrom_;
+  tapsIgnoredUntil_ = repeatedTapsIgnoredUntil_;
 }
 
 void Gui::pauseRepeatedTaps() {
   repeatedTap_ = lastTap_;
-  repeatedTapsCountFrom_ = std::numeric_limits<double>::infinity();
-  framesUntilHeSees_ = 2;  // this one draws it, however long that takes
+  repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
+  framesUntilVisible_ = 2;  // this one draws it, however long that takes
 }
 
 void Gui::beginPauses() {
-  if (framesUntilHeSees_ == 0 || --framesUntilHeSees_ > 0) return;
-  const double end = application.clock->milliseconds() + untilHeHasSeen;
-  tapsCountFrom_ = std::min(tapsCountFrom_, end);
-  repeatedTapsCountFrom_ = std::min(repeatedTapsCountFrom_, end);
+  if (framesUntilVisible_ == 0 || --framesUntilVisible_ > 0) return;
+  const double end = application.clock->milliseconds() + reactionTime;
+  tapsIgnoredUntil_ = std::min(tapsIgnoredUntil_, end);
+  repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
 bool Gui::isRepeated(runtime::Point place) const {
   const double finger = application.stage.stageHeight() / 9.0;
-  return repeatedTap_ && application.clock->milliseconds() < repeatedTapsCountFrom_ &&
+  return repeatedTap_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
          (place - *repeatedTap_).length() < finger;
 }
 
 bool Gui::ignoresTap(runtime::Point place) const {
-  return application.clock->milliseconds() < tapsCountFrom_ || isRepeated(place);
+  return application.clock->milliseconds() < tapsIgnoredUntil_ || isRepeated(place);
 }
 
-void Gui::hear(runtime::PointerEvent& event) {
+void Gui::filterPointer(runtime::PointerEvent& event) {
   const bool isPress = event.kind == runtime::PointerEvent::press;
   if (!isPress && event.kind != runtime::PointerEvent::tap) return;
-  isInVain_ = ignoresTap(event.position) || (isInVain_ && !isPress);
-  if (isInVain_ && displayList.container().contains(*event.target)) event.stop();
+  ignoresClick_ = ignoresTap(event.position) || (ignoresClick_ && !isPress);
+  if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
   lastTap_ = event.position;
   const std::string& name = event.target->name;
@@ -118,13 +118,13 @@ std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {
   return result;
 }
 
-std::vector<runtime::TexturePtr> Gui::picturesInUse() const {
+std::vector<runtime::TexturePtr> Gui::loadedPictures() const {
   std::vector<runtime::TexturePtr> pictures;
   for (const auto& [_, texture] : pictures_) pictures.push_back(texture);
   return pictures;
 }
 
-long Gui::pixels() const {
+long Gui::loadedPixels() const {
   long sum = 0;
   for (const auto& [_, texture] : pictures_) {
     sum += long{texture->picture()->width()} * texture->picture()->height();

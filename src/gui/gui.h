@@ -47,7 +47,7 @@ class Gui {
   void pauseTaps();
   void pauseRepeatedTaps();  // only those in the last one's place: he may know his way
   bool ignoresTap(runtime::Point place) const;
-  bool ignoresClick() const { return isInVain_; }  // the one that is being heard
+  bool ignoresClick() const { return ignoresClick_; }  // the one that is being heard
 
   // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
   // symbol that isn't in button mode. Without an object it is a hard click.
@@ -57,22 +57,22 @@ class Gui {
   runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
   void forgetUnusedPictures();                                           // whose views have ended
-  std::vector<runtime::TexturePtr> picturesInUse() const;
-  long pixels() const;  // of all of them
+  std::vector<runtime::TexturePtr> loadedPictures() const;
+  long loadedPixels() const;  // of all of them
   runtime::FontPtr font;
   const Looks looks;
   Layouts layouts;
 
  private:
   std::map<std::string, runtime::TexturePtr> pictures_;
-  void hear(runtime::PointerEvent& event);
+  void filterPointer(runtime::PointerEvent& event);
   void beginPauses();
   bool isRepeated(runtime::Point place) const;
 
-  double tapsCountFrom_ = 0, repeatedTapsCountFrom_ = 0;  // milliseconds
-  int framesUntilHeSees_ = 0;                             // what has just been shown or taken away
-  bool isInVain_ = false;                                 // the press whose tap may follow
-  std::optional<runtime::Point> lastTap_, repeatedTap_;   // the second one as it was at the pause
+  double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
+  int framesUntilVisible_ = 0;                                  // what has just been shown or taken away
+  bool ignoresClick_ = false;                                   // the press whose tap may follow
+  std::optional<runtime::Point> lastTap_, repeatedTap_;         // the second one as it was at the pause
   runtime::Listener taps_, frames_;
 };
 

@@ -63,10 +63,10 @@ void ImageLoaderWidget::end() {
     fit();
   }
   // One that is called may ask again; it is answered at once.
-  for (const Loaded& callback : std::exchange(waiting_, {})) onLoad(callback);
+  for (const LoadCallback& callback : std::exchange(waiting_, {})) onLoad(callback);
 }
 
-bool ImageLoaderWidget::onLoad(Loaded callback) {
+bool ImageLoaderWidget::onLoad(LoadCallback callback) {
   if (!ended()) {
     waiting_.push_back(std::move(callback));
     return false;

@@ -35,8 +35,8 @@ class ImageLoaderWidget : public runtime::Container {
                     runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
 
   // Calls with the picture, or with none when it can't be had: at once if that is known (true), or later.
-  using Loaded = std::function<void(const runtime::PicturePtr&)>;
-  bool onLoad(Loaded callback);
+  using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
+  bool onLoad(LoadCallback callback);
   bool ended() const { return picture_ && picture_->ended(); }
 
   // Another picture instead: of an address, or one that is there already. Whoever waits now hears of it.
@@ -61,7 +61,7 @@ class ImageLoaderWidget : public runtime::Container {
   const double outerDiameter_, innerDiameter_;
   runtime::DisplayObject* wheel_ = nullptr;
   runtime::Image* image_ = nullptr;
-  std::vector<Loaded> waiting_;
+  std::vector<LoadCallback> waiting_;
   runtime::Listener listener_;
 };
 

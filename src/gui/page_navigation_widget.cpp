@@ -15,7 +15,7 @@ static std::vector<double> sorted(std::vector<double> values) {
 }
 
 PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
-                                           std::vector<double> pages, bool horizontal, Activated activated)
+                                           std::vector<double> pages, bool horizontal, PageCallback activated)
     : horizontal_(horizontal),
       forFingers_(gui.mobile),
       length_(horizontal ? barLine.width() : barLine.height()),
@@ -52,7 +52,7 @@ void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::siz
       view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
       GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items)), horizontal,
       [show](double, int page) { show(static_cast<std::size_t>(page)); });
-  pages->goOnFrom(view.find<PageNavigationWidget>(name));
+  pages->showSamePageAs(view.find<PageNavigationWidget>(name));
   view.replaceChild(pages, name);
 }
 
@@ -71,7 +71,7 @@ void PageNavigationWidget::open(int index) {
   activated_(pages_[index], index);
 }
 
-void PageNavigationWidget::goOnFrom(const PageNavigationWidget* former) {
+void PageNavigationWidget::showSamePageAs(const PageNavigationWidget* former) {
   open(former && former->stage() ? std::min(former->active_, static_cast<int>(pages_.size()) - 1) : 0);
 }
 

@@ -10,12 +10,12 @@ namespace gui {
 
 class PageNavigationWidget : public runtime::Container {
  public:
-  using Activated = std::function<void(double value, int index)>;
+  using PageCallback = std::function<void(double value, int index)>;
 
   // `mark` is the layout of a button. What a page's value means is the owner's affair; they are sorted. The
   // owner adds the widget to the parent of the line.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
-                       std::vector<double> pages, bool horizontal, Activated activated);
+                       std::vector<double> pages, bool horizontal, PageCallback activated);
 
   // Values from 0 to 1 in even steps
   static std::vector<double> GenerateUniformPages(int numPages);
@@ -25,7 +25,7 @@ class PageNavigationWidget : public runtime::Container {
   // which the player looks; otherwise it begins with the first.
   static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
                         const std::function<void(std::size_t page)>& show);
-  void goOnFrom(const PageNavigationWidget* former);  // the same for pages of another kind
+  void showSamePageAs(const PageNavigationWidget* former);  // the same for pages of another kind
 
   // Without a call
   void hilightActiveButton(int index);
@@ -39,7 +39,7 @@ class PageNavigationWidget : public runtime::Container {
   const bool horizontal_, forFingers_;
   const double length_;
   const std::vector<double> pages_;
-  const Activated activated_;
+  const PageCallback activated_;
   std::vector<Button*> marks_;
   int active_ = -1;
 };

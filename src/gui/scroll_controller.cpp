@@ -69,7 +69,7 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
     (*bar)->touchable = false;
   }
   updateScrollBars();
-  pointer_ = container.pointer().add([this](runtime::PointerEvent& event) { hear(event); });
+  pointer_ = container.pointer().add([this](runtime::PointerEvent& event) { handlePointer(event); });
 }
 
 void ScrollController::removeScrollControll() {
@@ -250,7 +250,7 @@ void ScrollController::snapToPage() {
 
 // The pointer
 
-void ScrollController::hear(runtime::PointerEvent& event) {
+void ScrollController::handlePointer(runtime::PointerEvent& event) {
   switch (event.kind) {
     case runtime::PointerEvent::press:
       if (!paused_) press(event.position);

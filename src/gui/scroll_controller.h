@@ -80,7 +80,7 @@ class ScrollController {
   Rectangle window() const { return content_->scrollRectangle.value_or(Rectangle{}); }
   void setWindow(const Rectangle& window);
 
-  void hear(runtime::PointerEvent& event);
+  void handlePointer(runtime::PointerEvent& event);
   void press(Point position);
   void move(Point position);
   void release(Point position);

@@ -48,11 +48,11 @@ SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, double
   if (!channel) return nullptr;
   active_.push_back(std::make_shared<ActiveSound>(
       ActiveSound{sound, channel, isMusic, volume, std::move(finish_callback)}));
-  channel->completion = [this, active = active_.back().get()] { ended(*active); };
+  channel->completion = [this, active = active_.back().get()] { handleEnd(*active); };
   return active_.back();
 }
 
-void SoundManager::ended(const ActiveSound& active) {
+void SoundManager::handleEnd(const ActiveSound& active) {
   const auto place = std::ranges::find(active_, &active, &Channel::get);
   const Channel kept = *place;
   active_.erase(place);

@@ -68,7 +68,7 @@ class SoundManager {
   Channel start(const runtime::SoundPtr& sound, double volume, double master, bool isMusic, int repeats,
                 double delay, std::function<void()> finish_callback);
   bool isActive(const Channel& channel) const;
-  void ended(const ActiveSound& active);
+  void handleEnd(const ActiveSound& active);
   void setMaster(bool isMusic, double volume);
 
   runtime::Application& application_;

@@ -6,14 +6,14 @@ namespace gui {
 
 void TextField::setText(std::string_view text) {
   if (overflow_ == Overflow::none) return runtime::TextField::setText(text);
-  if (text == whole_) return;
-  whole_ = text;
+  if (text == fullText_) return;
+  fullText_ = text;
   fit();
 }
 
 void TextField::setOverflow(Overflow overflow) {
   if (overflow_ == Overflow::none) {
-    whole_ = text();
+    fullText_ = text();
     size_ = style().size;
   }
   overflow_ = overflow;
@@ -25,10 +25,10 @@ void TextField::fit() {
   style.size = size_;
   if (overflow_ == Overflow::smaller) style.wrap = false;
   setStyle(style);
-  runtime::TextField::setText(whole_);
+  runtime::TextField::setText(fullText_);
   if (overflow_ == Overflow::smaller) shrinkToFit(style.boxWidth, style.boxHeight);
-  for (std::size_t length = runtime::length(whole_); length > 1 && !fits(); --length) {
-    runtime::TextField::setText(runtime::substring(whole_, 0, length - 1) + "...");
+  for (std::size_t length = runtime::length(fullText_); length > 1 && !fits(); --length) {
+    runtime::TextField::setText(runtime::substring(fullText_, 0, length - 1) + "...");
   }
 }
 

@@ -27,7 +27,7 @@ class TextField : public runtime::TextField {
   void fit();
 
   Overflow overflow_ = Overflow::none;
-  std::string whole_;                 // the text, when that isn't none
+  std::string fullText_;              // the text, when that isn't none
   double size_ = 0;                   // of its letters, if it fits
   std::optional<double> centerLine_;  // in the parent's space
 };

@@ -98,7 +98,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Logins. A session ends with the next one: whoever waits for something holds it weakly.
   AllItemsDatabase items;
   std::shared_ptr<GameSession> session;  // none before the first login
-  void begin(std::shared_ptr<GameSession> next);
+  void replaceSession(std::shared_ptr<GameSession> next);
   runtime::RecordPtr store_prices;                       // null: the server's hold
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
@@ -125,9 +125,9 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // The player's own data, after an answer got lost or only time has passed
   void renew(const runtime::Record& data);
-  runtime::Signal<> renewed;  // the session knows it
-  void stopPlaying();         // ends lesson and battle: the session is over
-  bool isWatched() const;     // otherwise the player has put the game away, or is closing it
+  runtime::Signal<> renewed;    // the session knows it
+  void stopPlaying();           // ends lesson and battle: the session is over
+  bool isInForeground() const;  // otherwise the player has put the game away, or is closing it
 
   void setSoundOn(bool on);  // effects and music, also in the settings
   // Ends the program, where a program may end itself.
@@ -135,13 +135,13 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool canExit() const { return device.os() != platform::OS::IOS; }
 
  private:
-  void earned(const std::string& resource, std::uint32_t amount) override;
-  void rated(std::uint32_t rating, std::uint32_t league) override;
-  void entered(std::uint32_t league) override;
-  void unfetchedMail(bool waiting) override;
-  void pendingHonor(std::uint32_t hundredths) override;
-  void clanTreasury(std::uint32_t coins) override;
-  void achievements(std::uint32_t mask) override;
+  void onEarned(const std::string& resource, std::uint32_t amount) override;
+  void onRatingChanged(std::uint32_t rating, std::uint32_t league) override;
+  void onLeagueEntered(std::uint32_t league) override;
+  void onUnfetchedMail(bool waiting) override;
+  void onPendingHonor(std::uint32_t hundredths) override;
+  void onClanTreasury(std::uint32_t coins) override;
+  void onAchievements(std::uint32_t mask) override;
 
   void reportError(const std::string& message);
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);

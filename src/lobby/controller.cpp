@@ -23,7 +23,7 @@ Controller::Controller(Client& client) : client_(client) {
     showRecipe(client, card, std::move(on_card_fused));
   };
   world_map_visit_.guest = {
-      [this](auto storage) { return goblins_.place(storage); },
+      [this](auto storage) { return goblins_.chooseGoblin(storage); },
       [this](const CustomObject& goblin, auto leave) { goblins_.touched(goblin, std::move(leave)); }};
 }
 
@@ -32,7 +32,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
       std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
                                     client_.application.log, *client_.application.clock);
   session->init(*data);
-  client_.begin(session);
+  client_.replaceSession(session);
   client_.loop.clock.setGametime(session->login->login_time);
   if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
 
@@ -60,7 +60,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
-  client_.server.transport->together([&] {  // his first press waits behind it
+  client_.server.transport->sendTogether([&] {  // his first press waits behind it
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
   });
@@ -76,14 +76,14 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
   store_purchases_.takeNext(data);
-  world_map_visit_.spendPoints();
-  client_.session->mailbox.is_old = true;
+  world_map_visit_.deductUnsentPoints();
+  client_.session->mailbox.needs_fetch = true;
   top_panel_.refill();
   home_.refillNotifications();
   client_.renewed.dispatch(client_.application.errors);
   client_.frame.refill();
   // If his bonus is still there: the server may have given it.
-  const bool has_missed_bonus = std::exchange(client_.session->dailybonus_missed, false);
+  const bool has_missed_bonus = std::exchange(client_.session->dailybonus_unanswered, false);
   if (is_new_day || has_missed_bonus) checklist_.greetNewDay();
 }
 
@@ -145,7 +145,7 @@ void Controller::quit() {
       isAsked = true;
       client_.frame.backTo(client_.screens.get<Screen_Lobby>());
     }
-    if (isAsked && !frame.locked && client_.requests.isSettled()) break;  // he may have been kept on his way
+    if (isAsked && !frame.locked && client_.requests.trySettle()) break;  // he may have been kept on his way
     client_.application.network.wait(10);
     client_.application.turn();
   }

@@ -33,7 +33,7 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 
 void DeviceAlert::listen(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
-  listeners_.push_back(gui::hearClicks(gui_, button, [this, &button, number](const auto&) {
+  listeners_.push_back(gui::addClickListener(gui_, button, [this, &button, number](const auto&) {
     if (!gui_.ignoresClick()) gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
   }));
 }
@@ -42,7 +42,7 @@ void DeviceAlert::answer(int button) {
   gui_.application.release(shared_from_this());
   removeFromParent();
   gui_.pauseTaps();
-  alert_.answer(button);
+  alert_.onButton(button);
 }
 
 void DeviceAlert::layout() {

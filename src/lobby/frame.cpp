@@ -51,7 +51,7 @@ void Frame::initGUI() {
         if (key.code != runtime::keyBack) return;
         key.cancel();
         key.stop();
-        if (acts) pressBack();
+        if (acts) onBackKey();
       }));
     };
     listen(stage.keyDown, true);
@@ -76,27 +76,27 @@ void Frame::initGUI() {
 }
 
 void Frame::update() {
-  if (is_old_) refill();  // first: it may hide what the views then show
+  if (needs_refill_) refill();  // first: it may hide what the views then show
   dialogs_stack_->update();
-  goOn();
+  runChanges();
   screen_stack_->update();
 }
 
 void Frame::refill() {
-  is_old_ = moves();
-  if (is_old_) return;
+  needs_refill_ = isBusy();
+  if (needs_refill_) return;
   screen_stack_->refill();
   dialogs_stack_->refill();
-  goOn();
+  runChanges();
 }
 
 // A battle, a view that comes or goes, a wheel that turns
-bool Frame::moves() const {
+bool Frame::isBusy() const {
   return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
 }
 
-void Frame::moment(std::string_view what, runtime::DisplayObject& control) {
+void Frame::announce(std::string_view what, runtime::DisplayObject& control) {
   moments.dispatch(client_.application.errors, what, control);
 }
 
@@ -129,7 +129,7 @@ Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
 }
 
 // A phone's back key presses the button that leads back.
-void Frame::pressBack() {
+void Frame::onBackKey() {
   const runtime::Stage& stage = client_.application.stage;
   const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
@@ -159,12 +159,12 @@ void Frame::pressBack() {
 
 // Dialogs
 
-void Frame::change(Callback change) {
+void Frame::enqueueChange(Callback change) {
   changes_.push_back(std::move(change));
-  goOn();
+  runChanges();
 }
 
-void Frame::goOn() {
+void Frame::runChanges() {
   while (!dialogs_stack_->inTransition() && !fills_dialog_) {
     const auto uncovered = std::ranges::find_if(
         covered_, [&](const Close& close) { return close.dialog == dialogs_stack_->objectOnTop(); });
@@ -196,7 +196,7 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, bool instantly) {
     const std::shared_ptr<void> after(nullptr, [this](void*) { fills_dialog_ = false; });
     fill();
   };
-  change([this, &dialog, showing = std::move(showing), instantly] {
+  enqueueChange([this, &dialog, showing = std::move(showing), instantly] {
     if (!dialogs_stack_->hasObject(dialog)) {
       dialogs_stack_->show(dialog, showing, instantly ? 0 : 1);
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
@@ -217,7 +217,7 @@ void Frame::showInTurn(Symbol& dialog, Callback show) {
 }
 
 void Frame::closeModalDialog(Symbol& dialog, Callback on_close, bool instantly) {
-  change([this, close = Close{&dialog, std::move(on_close), instantly}] { hide(close); });
+  enqueueChange([this, close = Close{&dialog, std::move(on_close), instantly}] { hide(close); });
 }
 
 void Frame::hide(Close close) {
@@ -238,9 +238,9 @@ void Frame::hide(Close close) {
   }
 }
 
-void Frame::waitModalDialogInterstateFinish(Callback on_ready) { change(std::move(on_ready)); }
+void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(std::move(on_ready)); }
 
-bool Frame::rests() const {
+bool Frame::isIdle() const {
   return !client_.battles.running() && !locked && changes_.empty() && !dialogs_stack_->on() &&
          !screen_stack_->inTransition();
 }
@@ -295,18 +295,18 @@ void Frame::closeScreen(Screen& screen, Callback then) {
 void Frame::backTo(Screen& screen, Callback then) {
   ASSERT(isOpen(screen), "there is no way back to it");
   if (this->screen() == &screen) return then ? then() : void();
-  takeOver(*this->screen()).drop();
+  takeWaiting(*this->screen()).drop();
   leaveScreen([this, &screen, then = std::move(then)] { backTo(screen, then); });
 }
 
 void Frame::endScreens() {
   while (screen_stack_->objectsStack().size() > 1) {
-    takeOver(*this->screen()).drop();
+    takeWaiting(*this->screen()).drop();
     closeScreen(*screen());
   }
 }
 
-runtime::Done Frame::takeOver(const Screen& screen) {
+runtime::Done Frame::takeWaiting(const Screen& screen) {
   struct Waiting {
     std::vector<runtime::Done> all;
     ~Waiting() {  // those who have been told don't mind

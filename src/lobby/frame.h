@@ -52,7 +52,7 @@ class Frame {
   void waitModalDialogInterstateFinish(Callback on_ready);
   // For what must be told: `show` fills and shows this dialog, at once or when it has been closed.
   void showInTurn(gui::Symbol& dialog, Callback show);
-  bool rests() const;  // no battle, no dialog, nothing that comes or goes, and no answer that is awaited
+  bool isIdle() const;  // no battle, no dialog, nothing that comes or goes, and no answer that is awaited
   gui::Symbol* modalDialog() const;  // on top, or none
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;
@@ -69,7 +69,7 @@ class Frame {
   void backTo(Screen& screen, Callback then = {});
   void endScreens();  // the same without BACK: the session is over
   // For whoever leads the player on from this screen: who waits for its end waits for that instead.
-  runtime::Done takeOver(const Screen& screen);
+  runtime::Done takeWaiting(const Screen& screen);
   Screen* screen() const;  // on top, or none
 
   // What a press of this control does, until the view that holds it is hidden: said anew before each showing.
@@ -93,7 +93,7 @@ class Frame {
   //   frame.moment("the notice is open", box.btn_close);
   using Moments = runtime::Signal<std::string_view, runtime::DisplayObject&>;
   Moments moments;
-  void moment(std::string_view what, runtime::DisplayObject& control);
+  void announce(std::string_view what, runtime::DisplayObject& control);
   std::string tutorial;  // the stage that runs ("tut_fd"); "": none
   bool tutorialRuns() const { return !tutorial.empty(); }
 
@@ -105,16 +105,16 @@ class Frame {
     Callback on_close;
     bool instantly;
   };
-  void change(Callback change);
-  void goOn();
-  bool moves() const;
+  void enqueueChange(Callback change);
+  void runChanges();
+  bool isBusy() const;
   void hide(Close close);
   Stack::Clicks takeClicks(const gui::Symbol& view);
   void showSurroundings();  // of the screen on top
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();
-  void pressBack();
+  void onBackKey();
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
@@ -122,7 +122,7 @@ class Frame {
   std::vector<Close> covered_;                            // to be closed once on top, one for each dialog
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;  // an entry for each dialog that tells something
   bool fills_dialog_ = false;                             // changes wait until it is filled
-  bool is_old_ = false;                                   // the views on top show what was
+  bool needs_refill_ = false;                             // the views on top show what was
   double last_back_ = -std::numeric_limits<double>::infinity();  // milliseconds
   std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks collected_;  // for views that will be shown

@@ -20,8 +20,8 @@ static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000,
                         patience = 5000;
 static constexpr int mostAttempts = 10;  // to hear of a network who the player is
 
-Launcher::Launcher(Client& client, Entered entered)
-    : client_(client), entered_(std::move(entered)), later_(client.application.timers) {}
+Launcher::Launcher(Client& client, EnterLobby entered)
+    : client_(client), enter_lobby_(std::move(entered)), later_(client.application.timers) {}
 Launcher::~Launcher() = default;
 
 void Launcher::start() {
@@ -129,7 +129,7 @@ void Launcher::switchAccount(const UserAccountBundle& account, std::function<voi
 
 // Login
 
-void Launcher::tryToLogin(const UserAccountBundle& account, LoggedIn answer) {
+void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer) {
   account.login_api->login([this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
     if (!loggedIn) return answer({});
     requestProfile(account, runtime::share(proof), answer);
@@ -137,8 +137,8 @@ void Launcher::tryToLogin(const UserAccountBundle& account, LoggedIn answer) {
 }
 
 // Only the device's own account never gives up.
-void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer,
-                              int attempt) {
+void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof,
+                              LoginCallback answer, int attempt) {
   account.social_api->requestUserLoggedIn([=, this, &account](const std::optional<User>& user) {
     if (user) return connect({&account, proof, *user}, answer);
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
@@ -151,7 +151,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
   });
 }
 
-void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
+void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   const Login former = std::exchange(login_, newLogin);
   const auto& [chosen, proof, user] = login_;
   const UserAccountBundle& account = *chosen;
@@ -179,35 +179,35 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
   client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
-  transport->fights = [this] { return client_.battles.running(); };
+  transport->isFighting = [this] { return client_.battles.running(); };
   pushes_ = transport->notifications.add([this](const Record& push) {
     const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
     if (cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed") {
       endSession(cmd, push);
     }
   });
-  unreachable_ = {client_.application.timers, patience, [this] {
-                    explain({"Сервер недоступен. Игра продолжает попытки.",
-                             "The server can't be reached. The game keeps trying."});
-                  }};
+  unreachable_notice_ = {client_.application.timers, patience, [this] {
+                           explain({"Сервер недоступен. Игра продолжает попытки.",
+                                    "The server can't be reached. The game keeps trying."});
+                         }};
   const auto isIn = std::make_shared<bool>(false);
   transport->start(
       [=, this](bool again) {
         if (again) return;
-        unreachable_.cancel();
+        unreachable_notice_.cancel();
         explain({"", ""});
         *isIn = true;
         if (former.account && former.account != login_.account) former.account->login_api->logout();
         later_.inNextTurn([user = login_.user, answer] { answer(user); });
       },
       [=, this](const std::string& error) {
-        unreachable_.cancel();
+        unreachable_notice_.cancel();
         explain({"", ""});
         client_.application.log.once("The server refuses the login: " + error);
         if (error == "update_required") {
           askForUpdate();
         } else if (!*isIn) {
-          refused(error, former, answer);
+          handleRejection(error, former, answer);
         }
         return false;
       });
@@ -215,7 +215,7 @@ void Launcher::connect(const Login& newLogin, const LoggedIn& answer) {
 
 // The device's own account waits until the server thinks better of it, and every account does if only the
 // moment is bad. After a change of the account the former one comes back.
-void Launcher::refused(const std::string& error, const Login& former, const LoggedIn& answer) {
+void Launcher::handleRejection(const std::string& error, const Login& former, const LoginCallback& answer) {
   const bool isForNow = error == "later";  // the connection asks again by itself
   if (!former.account && (isForNow || login_.account == &accounts_.front())) {
     explain(isForNow ? core::Text{"Сервер пока не может вас впустить. Игра спросит его снова.",
@@ -275,7 +275,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   if (isConflict) client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
   client_.server.Suspend();
   later_.clear();
-  unreachable_.cancel();
+  unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (client_.preloader) {
     client_.server.transport->stop();  // it might still let him in
@@ -312,10 +312,10 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
   const auto fetch = [=, this] { fetchOwnData(user, relog, done); };
   const auto again = [=, this] { later_.after(nextRequest, fetch); };
   net::SentRequest request = client_.server.transport->enqueueRequest(
-      "users.fetch_own_data", {{"duel_reports", client_.requests.kept("duel.commands")}},
+      "users.fetch_own_data", {{"duel_reports", client_.requests.storedReports("duel.commands")}},
       [=, this](const runtime::RecordPtr& data) {
         if (!data) return again();
-        if (!entered_(user, data, relog)) return askToTryAgain(fetch);
+        if (!enter_lobby_(user, data, relog)) return askToTryAgain(fetch);
         if (done) done();
       });
   if (request.sent()) return;

@@ -34,9 +34,9 @@ class Launcher {
   using User = platform::SocialNetworkUser;
   // What the player's own data are handed to: once at the start and after each change of the account. False:
   // they can't be used, and the player is asked whether to try again.
-  using Entered = std::function<bool(const User& me, const runtime::RecordPtr& data, bool relog)>;
+  using EnterLobby = std::function<bool(const User& me, const runtime::RecordPtr& data, bool relog)>;
 
-  Launcher(Client& client, Entered entered);
+  Launcher(Client& client, EnterLobby entered);
   ~Launcher();
 
   void start();
@@ -48,22 +48,22 @@ class Launcher {
   void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
 
  private:
-  using LoggedIn = std::function<void(const std::optional<User>&)>;  // none: refused
+  using LoginCallback = std::function<void(const std::optional<User>&)>;  // none: refused
   void makeAccounts();
   std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
   std::vector<const UserAccountBundle*> candidates() const;
   void nextLoginAttempt();
-  void tryToLogin(const UserAccountBundle& account, LoggedIn answer);
-  void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoggedIn answer,
+  void tryToLogin(const UserAccountBundle& account, LoginCallback answer);
+  void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoginCallback answer,
                       int attempt = 1);
   struct Login {
     const UserAccountBundle* account = nullptr;
     runtime::RecordPtr proof = {};
     User user = {};
   };
-  void connect(const Login& login, const LoggedIn& answer);
+  void connect(const Login& login, const LoginCallback& answer);
   void explain(core::Text delay);  // on the loading picture
-  void refused(const std::string& error, const Login& former, const LoggedIn& answer);
+  void handleRejection(const std::string& error, const Login& former, const LoginCallback& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
@@ -73,12 +73,12 @@ class Launcher {
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 
   Client& client_;
-  Entered entered_;
+  EnterLobby enter_lobby_;
   std::vector<UserAccountBundle> accounts_;
   std::vector<const UserAccountBundle*> candidates_;
   Login login_;
   runtime::DelayedCalls later_;
-  runtime::DelayedCall push_id_, unreachable_;
+  runtime::DelayedCall push_id_, unreachable_notice_;
   runtime::Listener pushes_;
 };
 

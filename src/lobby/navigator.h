@@ -76,8 +76,8 @@ struct Navigator {
   Operation<> showSettings, showMailbox, showChat, showRanking;
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup;
   Operation<> showReferralProgram, onInviteFriendsClick;
-  using Chosen = Operation<const platform::SocialNetworkUser* /*none: nobody*/>;
-  Operation<bool /*appfriends*/, bool /*appfoes*/, Chosen> showUserSelector;
+  using ChoiceCallback = Operation<const platform::SocialNetworkUser* /*none: nobody*/>;
+  Operation<bool /*appfriends*/, bool /*appfoes*/, ChoiceCallback> showUserSelector;
 
   // Events of a day or a week
   Operation<const std::string& /*quest*/> showQuestTracker;

@@ -19,7 +19,7 @@ News::News(Client& client)
       activate_listener_(client.application.stage.activated.add([this] { syncTime(); })),
       resume_listener_(client.loop.resumed.add([this] {
         client_.http.forgetConnections();
-        if (client_.server.transport) client_.server.transport->deviceHasSlept();
+        if (client_.server.transport) client_.server.transport->recoverFromStandby();
         asked_at_ = 0;  // that question is gone with the line
         syncTime();
       })) {}
@@ -56,7 +56,7 @@ void News::processServerNotification(const std::string& cmd, const Record& data)
   if (cmd == "resource.add") {
     const std::uint32_t total = data.at("amount").get<std::uint32_t>();
     for (const Resource& resource : resources) {
-      if (resource.told && data.at("resource") == resource.name)
+      if (resource.notifies_client && data.at("resource") == resource.name)
         client_.session->user.adjust(resource.name, total);
     }
   } else if (cmd == "clanwar.started") {

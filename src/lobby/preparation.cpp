@@ -26,11 +26,11 @@ static int sizeOf(const runtime::TexturePtr& texture) {
 void Preparation::collect() {
   constexpr int large = 200 * 200;
   gui::Gui& gui = client_.gui;
-  const std::vector<runtime::TexturePtr> preloaders = gui.picturesInUse();
+  const std::vector<runtime::TexturePtr> preloaders = gui.loadedPictures();
   client_.screens.get<Screen_Lobby>();
   client_.screens.get<Panel_LobbyTop>();
   const runtime::TexturePtr background = gui.picture(Frame::background);
-  for (const runtime::TexturePtr& texture : gui.picturesInUse()) {
+  for (const runtime::TexturePtr& texture : gui.loadedPictures()) {
     if (std::ranges::count(preloaders, texture) > 0 && texture != background) continue;
     texture->picture()->staysInGraphicsMemory = true;
     if (sizeOf(texture) > large) pictures_.push_back(texture);

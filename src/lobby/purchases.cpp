@@ -17,10 +17,10 @@ using platform::Metric;
 // Several purchases may wait for the same shop to be left, and each asks the server.
 static std::function<void()> inTurn(Client& client, std::function<void()> purchase) {
   return [&client, purchase = std::move(purchase)] {
-    if (client.frame.rests()) return purchase();
+    if (client.frame.isIdle()) return purchase();
     client.loop.task.thread([&client, purchase, session = std::weak_ptr(client.session)] {
       if (session.lock() != client.session) return false;
-      if (!client.frame.rests()) return true;
+      if (!client.frame.isIdle()) return true;
       purchase();
       return false;
     });

@@ -23,7 +23,7 @@ static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenAtte
 // One request, from its sending until its sender has been called.
 class Requests::Running : public std::enable_shared_from_this<Running> {
  public:
-  Running(Requests& requests, Answer callback)
+  Running(Requests& requests, AnswerCallback callback)
       : unanswered_(*requests.unanswered_),
         requests_(requests),
         client_(requests.client_),
@@ -36,14 +36,14 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   }
 
   void press(const std::string& cmd, runtime::Record params, const Price& price) {
-    press_ = unanswered_.press(cmd, std::move(params));
+    press_ = unanswered_.beginRequest(cmd, std::move(params));
     price_ = price;
     again_ = client_.server.transport->reconnections.add(
         [this] {
           next_attempt_ = 0;
           sendPress();
         },
-        Unanswered::afterWhatIsSaidAgain);
+        Unanswered::afterResentMessages);
     sendPress();
     wait();
   }
@@ -69,17 +69,17 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   void sendPress() {
     if (!press_ || request_.sent() || waited_ < next_attempt_) return;
     next_attempt_ = waited_ + betweenAttempts;
-    unanswered_.goOn();
-    if (!unanswered_.isSettled()) return client_.server.transport->hurry();
-    const bool has_waited = known_ != unanswered_.renewals();
+    unanswered_.sendPending();
+    if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
+    const bool has_waited = renewals_at_start_ != unanswered_.renewals();
     if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
     runtime::Record sent = press_->numbered();
-    if (has_waited || unanswered_.isOld()) sent["__price"] = price_;
+    if (has_waited || unanswered_.isRenewalScheduled()) sent["__price"] = price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
-        unanswered_.found();
-        unanswered_.renew();
+        unanswered_.markFound();
+        unanswered_.markStale();
         client_.gui.sounds.Play("gui_cancel");
         return end(nullptr);
       }
@@ -87,15 +87,15 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         request_ = {};  // no longer sent(), so `watch` sends it again
         return;
       }
-      unanswered_.found();
-      if (refused) unanswered_.renew();
+      unanswered_.markFound();
+      if (refused) unanswered_.markStale();
       hear(answer, refused);
     });
     if (request_.sent()) {
-      unanswered_.missed(*press_);  // also if the game ends before the answer
+      unanswered_.markMissed(*press_);  // also if the game ends before the answer
     } else {
       request_.withdraw();  // perhaps in the next frame
-      client_.server.transport->hurry();
+      client_.server.transport->retryNow();
     }
   }
 
@@ -172,11 +172,11 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       client_.gui.pauseTaps();
     }
     client_.frame.locked = false;
-    const Answer callback = std::exchange(callback_, nullptr);
+    const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
     if (failed_ && client_.frame.tutorialRuns()) {  // the lesson waits for what came of it
       unanswered_.giveUp();
-      unanswered_.renew();
+      unanswered_.markStale();
     }
     callback(answer);
     if (late_) callback(late_);
@@ -204,13 +204,13 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Unanswered& unanswered_;
   Requests& requests_;
   Client& client_;
-  Answer callback_;       // none: it has been called
-  Symbol* const dialog_;  // none: it was asked from a screen
+  AnswerCallback callback_;  // none: it has been called
+  Symbol* const dialog_;     // none: it was asked from a screen
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
-  std::optional<Unanswered::Request> press_;  // none: it is a report
-  Price price_;                               // agreed by the player
-  const int known_ = unanswered_.renewals();  // what he knew then
+  std::optional<Unanswered::Request> press_;              // none: it is a report
+  Price price_;                                           // agreed by the player
+  const int renewals_at_start_ = unanswered_.renewals();  // what he knew then
   net::SentRequest request_;
   runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
   bool failed_ = false, is_grey_ = false;
@@ -223,7 +223,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
-std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
+std::shared_ptr<Requests::Running> Requests::startRequest(AnswerCallback callback) {
   ASSERT(!running_, "a request is waited for already");
   return running_ = std::make_shared<Running>(
              *this, [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
@@ -235,33 +235,33 @@ std::shared_ptr<Requests::Running> Requests::wait(Answer callback) {
              });
 }
 
-void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback) {
+void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
   modalServerRequest(cmd, std::move(params), {}, std::move(callback));
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
-                                  Answer callback) {
-  wait(std::move(callback))->press(cmd, std::move(params), price);
+                                  AnswerCallback callback) {
+  startRequest(std::move(callback))->press(cmd, std::move(params), price);
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
-                            Answer callback) {
+                            AnswerCallback callback) {
   modalCommand(category, cmd, std::move(params), {}, std::move(callback));
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
-                            const Price& price, Answer callback) {
+                            const Price& price, AnswerCallback callback) {
   params["command"] = cmd;
   modalServerRequest(category + ".commands", std::move(params), price, std::move(callback));
 }
 
 void Requests::modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
-                           Answer callback) {
+                           AnswerCallback callback) {
   params["command"] = cmd;
-  wait(std::move(callback))->report(category + ".commands", std::move(params));
+  startRequest(std::move(callback))->report(category + ".commands", std::move(params));
 }
 
-void Requests::report(const std::string& cmd, runtime::Record params, Answer callback) {
+void Requests::report(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
   unanswered_->report(cmd, std::move(params),
                       [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
                         if (callback) callback(answer);
@@ -269,19 +269,21 @@ void Requests::report(const std::string& cmd, runtime::Record params, Answer cal
 }
 
 void Requests::giveUp() { unanswered_->giveUp(); }
-void Requests::renew() { unanswered_->renew(); }
-void Requests::battleBegins() { unanswered_->lasts(); }
-void Requests::battleIsOver() { unanswered_->isOver(); }
+void Requests::renew() { unanswered_->markStale(); }
+void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
+void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
 void Requests::renewWhenFree(double within) { unanswered_->renewWhenFree(within * 1000); }
 
-runtime::Record Requests::kept(const std::string& cmd) const { return unanswered_->kept(cmd); }
+runtime::Record Requests::storedReports(const std::string& cmd) const {
+  return unanswered_->storedReports(cmd);
+}
 
-bool Requests::isSettled() {
-  unanswered_->goOn();
+bool Requests::trySettle() {
+  unanswered_->sendPending();
   return unanswered_->isSettled();
 }
 
-bool Requests::isOld() const { return unanswered_->isOld(); }
+bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
 
 bool Requests::catchUp(Callback next, bool anyway) {
   if (!anyway && unanswered_->isSettled()) return false;
@@ -293,7 +295,7 @@ bool Requests::catchUp(Callback next, bool anyway) {
 
 void Requests::applyTotals(const runtime::Record& answer) {
   for (const Resource& resource : resources) {
-    const runtime::Record& total = runtime::member(answer, resource.total);
+    const runtime::Record& total = runtime::member(answer, resource.total_key);
     if (!total.is_null()) client_.session->user.adjust(resource.name, runtime::toUnsigned(total));
   }
 }
@@ -306,7 +308,7 @@ void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callb
     client_.frame.closeOnClick(box.btn_close, box, callback);
     box.fillup(title, msg);
     client_.frame.showModalDialog(
-        box, {.on_open = [this, &box] { client_.frame.moment("the notice is open", box.btn_close); }});
+        box, {.on_open = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); }});
   });
 }
 

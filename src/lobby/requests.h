@@ -28,7 +28,7 @@ class Requests {
  public:
   using Callback = std::function<void()>;
   // Null: there is none, and the player has been told. What a command itself refuses stands in the answer.
-  using Answer = std::function<void(const runtime::RecordPtr& answer)>;
+  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
   // Amounts by resource: {{ResourceType::COINS, 150}}
   using Price = std::map<std::string, std::uint32_t>;
@@ -41,34 +41,35 @@ class Requests {
   // `price` is what the player has agreed to pay. On a bad connection it may change before the request
   // arrives: the server then rejects the request, and the player sees the new price. Requests without `price`
   // must be free, otherwise the server rejects them on a bad connection.
-  void modalServerRequest(const std::string& cmd, runtime::Record params, Answer callback);
+  void modalServerRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback);
   void modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
-                          Answer callback);
+                          AnswerCallback callback);
   // modalCommand("misc", "consume_quest_reward", ...) is the request "misc.commands"
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
-                    Answer callback);
+                    AnswerCallback callback);
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
-                    const Price& price, Answer callback);
+                    const Price& price, AnswerCallback callback);
 
   // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
   // none, the answer may still come.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
-                   Answer callback);
-  void report(const std::string& cmd, runtime::Record params, Answer callback = {});  // nobody waits
-  runtime::Record kept(const std::string& cmd) const;  // such reports that the server hasn't answered yet
+                   AnswerCallback callback);
+  void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});  // nobody waits
+  runtime::Record storedReports(
+      const std::string& cmd) const;  // such reports that the server hasn't answered yet
   // True: it hasn't heard of everything. The player waits until it has. Then comes `next`; without it he may
   // press again. `anyway`: it is asked even so, and a session that has ended meanwhile begins anew.
   bool catchUp(Callback next = {}, bool anyway = false);
-  bool isSettled();    // it has, and the player's data are what it holds
-  bool isOld() const;  // time has passed them by, and they will be renewed
-  void giveUp();       // a press that found no answer: the next one is another
-  void renew();        // the server holds what the session doesn't, and tells it
+  bool trySettle();                 // it has, and the player's data are what it holds
+  bool isRenewalScheduled() const;  // time has passed them by, and they will be renewed
+  void giveUp();                    // a press that found no answer: the next one is another
+  void renew();                     // the server holds what the session doesn't, and tells it
   // The same for what time has changed, within so many seconds and once no press, battle or lesson is under
   // way
   void renewWhenFree(double within = 0);
   // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
-  void battleBegins();
-  void battleIsOver();
+  void markBattleStarted();
+  void markBattleEnded();
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);
@@ -83,7 +84,7 @@ class Requests {
 
  private:
   class Running;
-  std::shared_ptr<Running> wait(Answer callback);
+  std::shared_ptr<Running> startRequest(AnswerCallback callback);
 
   Client& client_;
   const std::unique_ptr<Unanswered> unanswered_;

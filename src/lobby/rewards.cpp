@@ -45,7 +45,7 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
       client, dialog, std::move(on_close),
       [&dialog, title = std::optional<std::string>(title), text = std::string(text),
        resource = std::string(resource), gain] { dialog.fillup(title, text, resource, gain); },
-      [&client, &dialog] { client.frame.moment("resources are collected", dialog.btn_close); });
+      [&client, &dialog] { client.frame.announce("resources are collected", dialog.btn_close); });
 }
 
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
@@ -184,7 +184,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
           const InventorySpecialCard card(*cards.at(index));
           client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
         },
-        [&client, &screen] { client.frame.moment("the booster's cards lie open", screen.btn_back); });
+        [&client, &screen] { client.frame.announce("the booster's cards lie open", screen.btn_back); });
     if (std::exchange(lieOpen, true)) return screen.showAll();
     client.gui.sounds.Play("booster");
   };
@@ -196,7 +196,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
                                    .waiting = {client.done([on_close = std::move(on_close)] {
                                      if (on_close) on_close();
                                    })}});
-  client.frame.moment("a booster is opened", screen.wg_cloth);
+  client.frame.announce("a booster is opened", screen.wg_cloth);
 }
 
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_close) {
@@ -216,7 +216,7 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
       [&client, &dialog, &sku, &card, downgraded] {
         dialog.fillup2(client.icons, *client.session, sku, card, downgraded);
       },
-      [&client, &dialog] { client.frame.moment("a card has changed its level", dialog.wg_card); });
+      [&client, &dialog] { client.frame.announce("a card has changed its level", dialog.wg_card); });
 }
 
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,

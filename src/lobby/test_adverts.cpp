@@ -23,7 +23,8 @@ void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
   client_.application.stage.addChild(video_);
   layout();
   resized_ = client_.application.stage.resized.add([this] { layout(); });
-  close_ = gui::hearClicks(client_.gui, screen_->button("btn_close"), [this](const auto&) { end(false); });
+  close_ =
+      gui::addClickListener(client_.gui, screen_->button("btn_close"), [this](const auto&) { end(false); });
   frames_ = client_.application.stage.frame.add([this](double) {
     const double left = end_ - client_.application.clock->milliseconds();
     if (left <= 0) return end(true);

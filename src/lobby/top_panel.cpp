@@ -18,7 +18,7 @@ void TopPanel::wireButtons() {
   Navigator& go = client_.navigator;
   // A screen that is open already, even beneath others, isn't opened again.
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
-    listeners_.push_back(gui::hearClicks(client_.gui, button, [=, this, &button](const auto&) {
+    listeners_.push_back(gui::addClickListener(client_.gui, button, [=, this, &button](const auto&) {
       if (client_.frame.isOpen(screen)) {
         client_.gui.sounds.Play("gui_cancel");
       } else {

@@ -27,7 +27,7 @@ Record Unanswered::Request::numbered() const {
 Unanswered::Unanswered(Client& client)
     : client_(client),
       frames_(client.loop.enterFrame.add([this] {
-        goOn();
+        sendPending();
         tellUnseen();
       })),
       wakes_(client.loop.resumed.add([this] { woke_at_ = client_.application.clock->milliseconds(); })) {}
@@ -48,11 +48,11 @@ void Unanswered::enterSession() {
   again_ = client_.server.transport->reconnections.add(
       [this] {
         not_before_ = 0;
-        goOn();
+        sendPending();
       },
-      afterWhatIsSaidAgain);
+      afterResentMessages);
   missed_.reset();
-  found_ = lasts_ = "";
+  found_ = battle_number_ = "";
   given_up_.clear();
   is_stale_ = false;
   renew_at_ = never;
@@ -71,14 +71,14 @@ void Unanswered::enterSession() {
   // The server takes no more at a time.
   constexpr std::size_t most = 20;
   if (given_up_.size() > most) given_up_.erase(given_up_.begin(), given_up_.end() - most);
-  if (!given_up_.empty()) renew();
+  if (!given_up_.empty()) markStale();
 }
 
 // Reports whole; of what the player has decided the numbers, since the next run of the program gives it up.
 void Unanswered::save() {
   Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
-  if (!lasts_.empty()) kept.push_back(lasts_);
+  if (!battle_number_.empty()) kept.push_back(battle_number_);
   const auto keep = [&kept](const auto& all) {
     for (const auto& entry : all) {
       const Request& request = entry.request;
@@ -91,7 +91,7 @@ void Unanswered::save() {
       kept.empty() ? "" : Record({{client_.session->user.qvuid(), std::move(kept)}}).dump();
 }
 
-Record Unanswered::kept(const std::string& cmd) const {
+Record Unanswered::storedReports(const std::string& cmd) const {
   Record reports = Record::array();
   for (const Record& requests : runtime::parseOrNull(client_.options.unanswered.get())) {
     for (const Record& request : requests) {
@@ -109,7 +109,7 @@ Record Unanswered::kept(const std::string& cmd) const {
 
 // What the player decides
 
-Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
+Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record params) {
   enterSession();
   Request press = numbered(cmd, std::move(params));
   if (missed_ && press.isLike(*missed_)) {
@@ -120,7 +120,7 @@ Unanswered::Request Unanswered::press(const std::string& cmd, Record params) {
   return press;
 }
 
-void Unanswered::missed(Request press) {
+void Unanswered::markMissed(Request press) {
   if (missed_ && missed_->number == press.number) return;
   missed_ = std::move(press);
   missed_at_ = client_.application.clock->unixTime();
@@ -128,22 +128,22 @@ void Unanswered::missed(Request press) {
   save();
 }
 
-void Unanswered::found() {
+void Unanswered::markFound() {
   if (!missed_) return;
   found_ = missed_->number;
   missed_.reset();
   save();
-  if (missed_renewals_ != renewals_) renew();  // the session may hold already what the answer brings
+  if (missed_renewals_ != renewals_) markStale();  // the session may hold already what the answer brings
 }
 
-void Unanswered::lasts() {
-  lasts_ = found_;
+void Unanswered::markBattleStarted() {
+  battle_number_ = found_;
   save();
 }
 
-void Unanswered::isOver() {
-  if (lasts_.empty()) return;
-  lasts_.clear();
+void Unanswered::markBattleEnded() {
+  if (battle_number_.empty()) return;
+  battle_number_.clear();
   save();
 }
 
@@ -151,7 +151,7 @@ void Unanswered::giveUp() {
   if (!missed_) return;
   given_up_.push_back(missed_->number);
   missed_.reset();
-  renew();
+  markStale();
 }
 
 bool Unanswered::isWaking() const {
@@ -184,7 +184,7 @@ static bool isSameTwice(const Unanswered::Request& report) {
   return runtime::holds(kinds, command.empty() ? report.cmd : command);
 }
 
-void Unanswered::report(const std::string& cmd, Record params, Answered answered) {
+void Unanswered::report(const std::string& cmd, Record params, AnswerCallback answered) {
   enterSession();
   const double now = client_.application.clock->milliseconds();
   Report report{numbered(cmd, std::move(params)), std::move(answered), now};
@@ -198,23 +198,23 @@ void Unanswered::report(const std::string& cmd, Record params, Answered answered
     report.request.number = known->request.number;
     *known = std::move(report);
   }
-  goOn();
+  sendPending();
 }
 
-void Unanswered::tellNone() {
+void Unanswered::reportNoAnswer() {
   Report& first = reports_.front();
   if (first.is_missed || !first.answered) return;
   first.is_missed = true;
-  const Answered answered = first.answered;  // which may bring another report
+  const AnswerCallback answered = first.answered;  // which may bring another report
   answered(nullptr, false);
 }
 
 // At home, where it covers nothing
 void Unanswered::tellUnseen() {
-  if (unseen_.empty() || !client_.isWatched()) return;
+  if (unseen_.empty() || !client_.isInForeground()) return;
   if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
   const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
-  if (unseen_.empty() || !is_home || !isSettled() || !isFree() || !client_.frame.rests()) return;
+  if (unseen_.empty() || !is_home || !isSettled() || !isFree() || !client_.frame.isIdle()) return;
   const Unseen first = runtime::takeFirst(unseen_);
   save();
   showUnseenRewards(client_, first.request.params, *first.answer);
@@ -222,7 +222,7 @@ void Unanswered::tellUnseen() {
 
 // Asking, one at a time
 
-void Unanswered::goOn() {
+void Unanswered::sendPending() {
   if (!client_.session) return;
   enterSession();
   const double now = client_.application.clock->milliseconds();
@@ -240,7 +240,7 @@ void Unanswered::goOn() {
   }
 }
 
-void Unanswered::ask(const std::string& cmd, Record params, Answered answered) {
+void Unanswered::ask(const std::string& cmd, Record params, AnswerCallback answered) {
   params["given_up"] = given_up_;
   const auto told = static_cast<std::ptrdiff_t>(given_up_.size());
   const auto pause = [this] {
@@ -271,19 +271,19 @@ static bool tellsSomething(const Record& answer) {
 void Unanswered::askFirstReport() {
   const Request& request = reports_.front().request;
   ask(request.cmd, request.numbered(), [this](const RecordPtr& answer, bool refused) {
-    if (!answer && !refused) return isWaking() ? void() : tellNone();
+    if (!answer && !refused) return isWaking() ? void() : reportNoAnswer();
     const Report report = std::move(reports_.front());
     reports_.pop_front();
-    const bool is_seen = report.answered && client_.isWatched();
+    const bool is_seen = report.answered && client_.isInForeground();
     if (answer && tellsSomething(*answer) && !is_seen)
       unseen_.push_back({report.request, report.answered ? nullptr : answer});
     save();
-    if (refused || !report.answered) renew();
+    if (refused || !report.answered) markStale();
     if (report.answered) report.answered(answer, refused);
-    goOn();
+    sendPending();
   });
   const double waited = client_.application.clock->milliseconds() - reports_.front().since;
-  if (!isAsking() && !isWaking() && waited > untilNoneIsSent) tellNone();
+  if (!isAsking() && !isWaking() && waited > untilNoneIsSent) reportNoAnswer();
 }
 
 void Unanswered::fetchOwnData() {

@@ -15,7 +15,7 @@ constexpr int connections = 3, tries = 3;
 // Somebody who waits for packages
 struct Request {
   std::size_t awaited;
-  PackageManager::Result result;
+  PackageManager::ResultCallback result;
 
   void end(bool success) {  // of one of them
     if (success && --awaited > 0) return;
@@ -33,7 +33,7 @@ struct PackageManager::Transfer {
     std::string bytes = {};
     runtime::HttpCall call = {};
   };
-  Progress progress;
+  ProgressCallback progress;
   std::vector<Download> downloads = {};
   std::size_t begun = 0, finished = 0, bytes = 0;
 };
@@ -56,8 +56,8 @@ void PackageManager::collect(const std::string& pkg, std::vector<std::string>& p
   for (const std::string& needed : known->second.depends_on) collect(needed, packages);
 }
 
-void PackageManager::Require(const std::vector<std::string>& pkgs, Result result_callback,
-                             Progress progress_callback) {
+void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
+                             ProgressCallback progress_callback) {
   std::vector<std::string> packages;
   for (const std::string& pkg : pkgs) collect(pkg, packages);
   std::erase_if(packages, [this](const auto& pkg) { return PackageStatus(pkg) == ASSET_STATUS_COMPLETE; });
@@ -97,7 +97,7 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, Result result
   for (int i = 0; i < connections; ++i) download(begun);
 }
 
-void PackageManager::OnLoad(const std::string& pkg, Result callback) {
+void PackageManager::OnLoad(const std::string& pkg, ResultCallback callback) {
   if (PackageStatus(pkg) == ASSET_STATUS_COMPLETE) return callback(true);
   packages_[pkg].callbacks.push_back(std::move(callback));
 }
@@ -128,7 +128,7 @@ void PackageManager::load(const std::string& pkg, const std::function<void(State
 void PackageManager::end(const std::string& pkg, bool success) {
   State& state = packages_[pkg];
   state.status = success ? ASSET_STATUS_COMPLETE : ASSET_STATUS_UNLOADED;
-  for (const Result& call : std::exchange(state.callbacks, {}))
+  for (const ResultCallback& call : std::exchange(state.callbacks, {}))
     application_.errors.guard([&] { call(success); });
 }
 

@@ -44,10 +44,12 @@ class PackageManager {
   ~PackageManager();
 
   // Loading. All call-backs may come before these calls return, and each result comes once.
-  using Result = std::function<void(bool success)>;
-  using Progress = std::function<void(double fraction, std::size_t bytes)>;  // of what comes from the net
-  void Require(const std::vector<std::string>& pkgs, Result result_callback, Progress progress_callback = {});
-  void OnLoad(const std::string& pkg, Result callback);
+  using ResultCallback = std::function<void(bool success)>;
+  using ProgressCallback =
+      std::function<void(double fraction, std::size_t bytes)>;  // of what comes from the net
+  void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
+               ProgressCallback progress_callback = {});
+  void OnLoad(const std::string& pkg, ResultCallback callback);
 
   enum AssetStatus { ASSET_STATUS_UNLOADED, ASSET_STATUS_LOADING, ASSET_STATUS_COMPLETE };
   AssetStatus PackageStatus(const std::string& pkg) const;
@@ -62,7 +64,7 @@ class PackageManager {
   struct Transfer;
   struct State {
     AssetStatus status = ASSET_STATUS_UNLOADED;
-    std::vector<Result> callbacks = {};
+    std::vector<ResultCallback> callbacks = {};
     std::optional<Files> files = {};  // none: it is no archive
     std::map<std::string, Asset> assets = {};
   };

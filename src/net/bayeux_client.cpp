@@ -39,8 +39,10 @@ BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClien
       transport_(application, client) {
   registerExtension("ack", acks_);
   registerExtension("sig", std::make_shared<SignatureExtension>());
-  transport_.received = [this](const auto& sent, Record messages) { received(sent, std::move(messages)); };
-  transport_.failed = [this](const auto& sent, const Record& failure) { failed(sent, failure); };
+  transport_.onAnswer = [this](const auto& sent, Record messages) {
+    handleAnswer(sent, std::move(messages));
+  };
+  transport_.onFailure = [this](const auto& sent, const Record& failure) { handleFailure(sent, failure); };
 }
 
 // Sending
@@ -92,7 +94,7 @@ void BayeuxClient::sendHeld() {
   }
 }
 
-void BayeuxClient::together(const std::function<void()>& say) {
+void BayeuxClient::sendTogether(const std::function<void()>& say) {
   const bool isWithin = std::exchange(holding_, true);
   application_.errors.guard(say);
   if (!isWithin && status_ != Status::handshaking) sendHeld();
@@ -174,19 +176,19 @@ void BayeuxClient::publish(const std::string& channel, Record content, Callback 
 }
 
 // Everybody whom a server has lost comes back, and not all at the same moment.
-double BayeuxClient::pause(int delay) {
+double BayeuxClient::retryDelay(int delay) {
   return advice_.interval + delay * (1 - application_.random.next() / 2);
 }
 
 void BayeuxClient::scheduleConnect(int delay) {
   status_ = Status::connecting;
-  schedule(pause(delay));
+  schedule(retryDelay(delay));
 }
 
 void BayeuxClient::scheduleHandshake(int delay) {
   status_ = Status::handshaking;
   holding_ = true;
-  schedule(pause(delay));
+  schedule(retryDelay(delay));
 }
 
 void BayeuxClient::schedule(double delay) {
@@ -196,28 +198,28 @@ void BayeuxClient::schedule(double delay) {
 }
 
 // A server that can't let him in now has answered, and is asked no more often for that.
-void BayeuxClient::hurry() {
+void BayeuxClient::retryNow() {
   if (!isDisconnected() && failingSince_ && scheduled_.pending()) schedule(0);
 }
 
-void BayeuxClient::hasSlept() {
+void BayeuxClient::recoverFromStandby() {
   transport_.failAll();
   backoff_ = 0;  // the line may need a moment more: no reason for a long pause
-  hurry();
+  retryNow();
 }
 
 // What comes back
 
-void BayeuxClient::received(const LongPollingTransport::Envelope& sent, Record messages) {
+void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Record messages) {
   // A login or a poll without its reply would end the chain. What else came is heard, unless it comes again.
   const std::string channel = toText(sent.messages->front()["channel"]);
   if ((channel == "/meta/handshake" || channel == "/meta/connect") &&
       std::ranges::none_of(messages,
                            [&](const Record& reply) { return member(reply, "channel") == channel; })) {
-    if (!acks_->sendsAgain()) {
+    if (!acks_->serverResends()) {
       for (Record& message : messages) receive(std::move(message));
     }
-    return failed(sent, {{"reason", "No reply"}});
+    return handleFailure(sent, {{"reason", "No reply"}});
   }
   for (Record& message : messages) receive(std::move(message));
 }
@@ -229,7 +231,7 @@ void BayeuxClient::receive(Record message) {
   handle(runtime::share(std::move(message)), advice_.reconnect);
 }
 
-void BayeuxClient::failed(const LongPollingTransport::Envelope& sent, const Record& failure) {
+void BayeuxClient::handleFailure(const LongPollingTransport::Envelope& sent, const Record& failure) {
   for (const Record& message : *sent.messages) {
     Record reply{
         {"id", message["id"]}, {"successful", false}, {"channel", message["channel"]}, {"failure", failure}};
@@ -287,17 +289,17 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
   tellSender(told);
   notify("/meta/handshake", told);
   awaitedMessages_ = runtime::toInteger(member(*told, "x-messages"));
-  goOn(true);
+  pollOrEnd(true);
 }
 
 void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   connected_ = true;
   notify("/meta/connect", reply);
-  goOn(false);
+  pollOrEnd(false);
 }
 
 // After a login or a poll. What a session that is told to end has sent behind its login is taken back.
-void BayeuxClient::goOn(bool abort) {
+void BayeuxClient::pollOrEnd(bool abort) {
   if (isDisconnected()) return end(false);
   if (advice_.reconnect == "none") return end(abort);
   advice_.reconnect = "retry";  // "handshake" has had its effect
@@ -347,7 +349,7 @@ void BayeuxClient::end(bool abort, RecordPtr reply) {
   const bool ended = status_ != Status::disconnected;
   status_ = Status::disconnected;
   if (!held_.empty()) {
-    failed({"", runtime::share(std::exchange(held_, {}))}, {{"reason", "Disconnected"}});
+    handleFailure({"", runtime::share(std::exchange(held_, {}))}, {{"reason", "Disconnected"}});
   }
   if (reply) tellSender(reply);
   if (!ended) return;
@@ -371,7 +373,7 @@ Subscription BayeuxClient::addListener(const std::string& channel, Callback call
 Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback, Callback replied,
                                      const RecordPtr& props) {
   expectSession();
-  const bool known = heard(channel);
+  const bool known = hasListener(channel);
   Subscription subscription = add({channel, true, std::move(callback)});
   if (known) return subscription;
   Record subscribe = message("/meta/subscribe", copy(props), std::move(replied));
@@ -389,7 +391,7 @@ void BayeuxClient::unsubscribe(const Subscription& subscription, Callback replie
 void BayeuxClient::remove(const std::shared_ptr<Listener>& listener, Callback replied,
                           const RecordPtr& props) {
   if (std::erase(listeners_, listener) == 0 || !listener->subscribed) return;
-  if (heard(listener->channel) || isDisconnected()) return;
+  if (hasListener(listener->channel) || isDisconnected()) return;
   Record unsubscribe = message("/meta/unsubscribe", copy(props), std::move(replied));
   unsubscribe["subscription"] = listener->channel;
   sendOrHold(std::move(unsubscribe));
@@ -403,7 +405,7 @@ void BayeuxClient::forgetSubscriptions(const std::function<bool(const Listener&)
   std::erase_if(listeners_, [&](const auto& listener) { return listener->subscribed && chosen(*listener); });
 }
 
-bool BayeuxClient::heard(const std::string& channel) const {
+bool BayeuxClient::hasListener(const std::string& channel) const {
   return std::ranges::any_of(listeners_, [&](const auto& listener) { return listener->channel == channel; });
 }
 

@@ -34,9 +34,9 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
   // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what
   // the player does behind whatever was sent last.
-  void hasSlept();
-  void hurry();  // somebody waits: ends the pause before the next attempt, if the line was to blame
-  void leave();  // for whoever goes away: at once, and nobody hears anything more
+  void recoverFromStandby();
+  void retryNow();  // somebody waits: ends the pause before the next attempt, if the line was to blame
+  void leave();     // for whoever goes away: at once, and nobody hears anything more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }
   std::string_view getStatus() const;  // "handshaking", "connected"
   const std::string& getClientId() const { return clientId_; }
@@ -52,7 +52,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
                    const runtime::RecordPtr& props = nullptr);
 
   // What is sent or subscribed within this call goes out in one request, also if it throws; that is noted.
-  void together(const std::function<void()>& say);
+  void sendTogether(const std::function<void()>& say);
 
   // Channels may end in "/*" (one more step) or "/**" (any number). "/meta/disconnect" tells every end of the
   // session, whoever wanted it.
@@ -94,21 +94,21 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void expectSession() const;
   void sendHandshake();
   void sendConnect();
-  double pause(int delay);
+  double retryDelay(int delay);
   void schedule(double delay);
   void scheduleHandshake(int delay);
   void scheduleConnect(int delay);
 
   // What comes back
-  void received(const LongPollingTransport::Envelope& sent, runtime::Record messages);
-  void failed(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
+  void handleAnswer(const LongPollingTransport::Envelope& sent, runtime::Record messages);
+  void handleFailure(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
   void receive(runtime::Record message);
   void handle(const runtime::RecordPtr& message, const std::string& advised);
   void handshakeSucceeded(runtime::Record reply);
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& action);
   void connectSucceeded(const runtime::RecordPtr& reply);
   void connectFailed(const runtime::RecordPtr& reply, const std::string& action);
-  void goOn(bool abort);
+  void pollOrEnd(bool abort);
   void increaseBackoff();
   void end(bool abort, runtime::RecordPtr reply = nullptr);
 
@@ -117,7 +117,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void remove(const std::shared_ptr<Listener>& listener, Callback replied = {},
               const runtime::RecordPtr& props = nullptr);
   void forgetSubscriptions(const std::function<bool(const Listener&)>& chosen);
-  bool heard(const std::string& channel) const;
+  bool hasListener(const std::string& channel) const;
   void tellSender(const runtime::RecordPtr& reply);
   void notify(const std::string& channel, const runtime::RecordPtr& message, bool success = true);
 

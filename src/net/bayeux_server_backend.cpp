@@ -19,7 +19,7 @@ bool SentRequest::refused() const {
 }
 
 void SentRequest::withdraw() {
-  if (const auto waiting = waiting_.lock()) waiting->answer = nullptr;
+  if (const auto waiting = waiting_.lock()) waiting->callback = nullptr;
 }
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
@@ -48,13 +48,13 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
   }
 }
 
-void BayeuxServerBackend::deviceHasSlept() {
+void BayeuxServerBackend::recoverFromStandby() {
   const auto session = bayeux_;  // somebody may change the account
-  if (session) session->hasSlept();
+  if (session) session->recoverFromStandby();
 }
 
-void BayeuxServerBackend::hurry() {
-  if (bayeux_) bayeux_->hurry();
+void BayeuxServerBackend::retryNow() {
+  if (bayeux_) bayeux_->retryNow();
 }
 
 void BayeuxServerBackend::stop() {
@@ -76,7 +76,7 @@ void BayeuxServerBackend::tryRequestNodeURL() {
       [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
         if (alive.expired() || blocked_) return;
         const std::string node = toText(member(data, "node_url"));
-        if (success && HTTP::isPrivate(node)) return initBayeux(node);
+        if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
         application_.log.once(config.BALANCER_URL + (success && !node.empty()
                                                          ? " names a server without https: " + node
                                                          : " doesn't answer; the login waits for it"));
@@ -87,20 +87,20 @@ void BayeuxServerBackend::tryRequestNodeURL() {
 void BayeuxServerBackend::initBayeux(const std::string& node) {
   bayeux_ =
       std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
-  if (fights) bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(fights));
+  if (isFighting) bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(isFighting));
   const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
     listeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
   };
-  listen("/meta/handshake", [this](const RecordPtr& reply) { handshakeEnded(*reply); });
+  listen("/meta/handshake", [this](const RecordPtr& reply) { handleHandshakeReply(*reply); });
   listen("/meta/connect", [this](const RecordPtr& reply) {
     if (bayeux_->isDisconnected()) return;
     if (member(*reply, "successful") == true) {
-      connected();
+      handleConnected();
     } else if (connected_) {
-      broken();
+      handleBroken();
     }
   });
-  listen("/meta/disconnect", [this](const RecordPtr&) { broken(); });
+  listen("/meta/disconnect", [this](const RecordPtr&) { handleBroken(); });
   tryHandshake();
 }
 
@@ -119,7 +119,7 @@ void BayeuxServerBackend::tryHandshake() {
   bayeux_->handshake({{"ext", {{"authentication", std::move(authentication)}}}});
 }
 
-void BayeuxServerBackend::handshakeEnded(const Record& reply) {
+void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   handshaken_ = member(reply, "successful") == true;
   if (handshaken_) return;
   const Record& refusal = member(member(reply, "ext"), "com.acme.auth");
@@ -128,7 +128,7 @@ void BayeuxServerBackend::handshakeEnded(const Record& reply) {
   const std::string error = toText(member(refusal, "error_msg"));
   if (error == "session_conflict") return retryHandshake(1000);  // his own last session may still be there
   if (error == "fights_elsewhere") {  // if this device waited, it would take over as he wins
-    return connected_ ? pushed({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
+    return connected_ ? handlePush({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
   }
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
@@ -140,46 +140,48 @@ void BayeuxServerBackend::retryHandshake(double delay) {
   });
 }
 
-void BayeuxServerBackend::connected() {
+void BayeuxServerBackend::handleConnected() {
   if (blocked_) return bayeux_->disconnect();
   if (!connected_) {
     connected_ = true;
     waiting_.clear();
-    receiver_ = bayeux_->addListener("/**", [this](const RecordPtr& message) { received(message); });
+    receiver_ = bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
     if (const auto call = on_reconnected_) call(false);
   } else if (broken_) {
     broken_ = false;
     const std::weak_ptr alive = alive_;
     if (const auto call = on_reconnected_) call(true);
     if (alive.expired()) return;
-    together([this] { reconnections.dispatch(application_.errors); });
+    sendTogether([this] { reconnections.dispatch(application_.errors); });
   }
 }
 
-void BayeuxServerBackend::broken() {
+void BayeuxServerBackend::handleBroken() {
   broken_ = connected_;
-  answerAllWithNone();
+  answerAllWithNull();
 }
 
 // Requests and answers
 
-bool BayeuxServerBackend::accepts() const { return connected_ && !broken_ && !bayeux_->isDisconnected(); }
+bool BayeuxServerBackend::canSend() const { return connected_ && !broken_ && !bayeux_->isDisconnected(); }
 
-SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params, Answer callback) {
+SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params,
+                                                AnswerCallback callback) {
   if (params.is_null()) params = Record::object();
   params["__cmd"] = cmd;
   if (callback) params["__cbid"] = callback_id_++;
   return publish(requests, std::move(params), callback_id_ - 1, std::move(callback));
 }
 
-SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data, Answer callback) {
-  if (!accepts()) return {};
+SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data,
+                                               AnswerCallback callback) {
+  if (!canSend()) return {};
   return publish(channel, std::move(data), -1, std::move(callback));
 }
 
 SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
-                                         Answer callback) {
-  const bool sent = accepts();
+                                         AnswerCallback callback) {
+  const bool sent = canSend();
   if (!callback) {
     if (sent) bayeux_->publish(channel, std::move(data));
     return {sent, {}};
@@ -203,25 +205,25 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
   });
 }
 
-void BayeuxServerBackend::together(const std::function<void()>& say) {
+void BayeuxServerBackend::sendTogether(const std::function<void()>& say) {
   const auto session = bayeux_;  // somebody may change the account
-  session ? session->together(say) : application_.errors.guard(say);
+  session ? session->sendTogether(say) : application_.errors.guard(say);
 }
 
-void BayeuxServerBackend::received(const RecordPtr& message) {
+void BayeuxServerBackend::handleMessage(const RecordPtr& message) {
   const RecordPtr data(message, &member(*message, "data"));
   if (data->is_null()) return;
   const std::string channel = toText(member(*message, "channel"));
   if (channel == requests) {
-    answered(data);
+    handleAnswer(data);
   } else if (channel == pushes) {
-    pushed(*data);
+    handlePush(*data);
   } else {
     answer([&](const Waiting& sent) { return sent.channel == channel; }, data);
   }
 }
 
-void BayeuxServerBackend::answered(const RecordPtr& data) {
+void BayeuxServerBackend::handleAnswer(const RecordPtr& data) {
   const Record& error = member(*data, "__error");
   if (!error.is_null() && member(*data, "__noncritical") != true) {
     Record push = *data;
@@ -237,7 +239,7 @@ void BayeuxServerBackend::answered(const RecordPtr& data) {
          error.is_null() ? data : nullptr, !error.is_null() && error != "busy");
 }
 
-void BayeuxServerBackend::pushed(const Record& data) {
+void BayeuxServerBackend::handlePush(const Record& data) {
   const bool conflict = member(data, "__cmd") == "session.conflict";
   if (conflict && blocked_) return;
   const std::weak_ptr alive = alive_;
@@ -252,13 +254,13 @@ void BayeuxServerBackend::answer(const std::function<bool(const Waiting&)>& chos
   const auto sender = std::move(found->sender);
   waiting_.erase(found);
   sender->refused = refused;
-  if (const Answer call = sender->answer) call(data);
+  if (const AnswerCallback call = sender->callback) call(data);
 }
 
-void BayeuxServerBackend::answerAllWithNone() {
+void BayeuxServerBackend::answerAllWithNull() {
   runtime::Errors& errors = application_.errors;
   for (const Waiting& sent : std::exchange(waiting_, {})) {
-    if (const Answer call = sent.sender->answer) errors.guard([&] { call(nullptr); });
+    if (const AnswerCallback call = sent.sender->callback) errors.guard([&] { call(nullptr); });
   }
 }
 

@@ -31,13 +31,13 @@ struct BayeuxServerConfig {
 
 // Hears the answer, once. None: there won't be one, because the server refused, was busy, or the connection
 // broke.
-using Answer = std::function<void(const runtime::RecordPtr& answer)>;
+using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
 // What a sender keeps of a request, if it wants to. Its end changes nothing.
 class SentRequest {
  public:
   struct Waiting {
-    Answer answer;
+    AnswerCallback callback;
     bool refused = false;
   };
   SentRequest() = default;  // one that wasn't sent
@@ -63,26 +63,26 @@ class BayeuxServerBackend {
   // on_handshake_error hears why the server refuses the login; true: try again at once.
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
-  void deviceHasSlept();  // the line may be gone without a word
-  void hurry();           // the player waits: the next attempt to reach the server comes at once
+  void recoverFromStandby();  // the line may be gone without a word
+  void retryNow();           // the player waits: the next attempt to reach the server comes at once
   void stop();            // for good; nobody who waits hears anything
 
   // Requests. The call-back may be missing.
-  SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, Answer callback = {});
+  SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
 
   // Pushes: records whose "__cmd" says what happened. An answer that ends the session comes as
   // "server.error".
   runtime::Signal<const runtime::Record&> notifications;
 
   // Channels. A new login on the server's side loses all subscriptions: subscribe again on reconnections.
-  SentRequest serverPublish(const std::string& channel, runtime::Record data, Answer callback = {});
+  SentRequest serverPublish(const std::string& channel, runtime::Record data, AnswerCallback callback = {});
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
   runtime::Signal<> reconnections;  // not the first connection
-  void together(const std::function<void()>& say);  // one request for all that is said within this call
+  void sendTogether(const std::function<void()>& say);  // one request for all that is said within this call
 
   BayeuxServerConfig config;     // read anew at each login on the server's side
-  std::function<bool()> fights;  // whether the player is in a battle, as each poll says; from the start on
+  std::function<bool()> isFighting;  // whether the player is in a battle, as each poll says; from the start on
 
  private:
   struct Waiting {
@@ -95,20 +95,20 @@ class BayeuxServerBackend {
   void tryRequestNodeURL();
   void initBayeux(const std::string& node);
   void tryHandshake();
-  void handshakeEnded(const runtime::Record& reply);
+  void handleHandshakeReply(const runtime::Record& reply);
   void retryHandshake(double delay);
-  void connected();
-  void broken();
+  void handleConnected();
+  void handleBroken();
 
   // Requests and answers
-  bool accepts() const;
-  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId, Answer callback);
-  void received(const runtime::RecordPtr& message);
-  void answered(const runtime::RecordPtr& data);
-  void pushed(const runtime::Record& data);
+  bool canSend() const;
+  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId, AnswerCallback callback);
+  void handleMessage(const runtime::RecordPtr& message);
+  void handleAnswer(const runtime::RecordPtr& data);
+  void handlePush(const runtime::Record& data);
   void answer(const std::function<bool(const Waiting&)>& chosen, const runtime::RecordPtr& data,
               bool refused = false);
-  void answerAllWithNone();
+  void answerAllWithNull();
   void block();
 
   runtime::Application& application_;

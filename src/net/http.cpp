@@ -23,13 +23,13 @@ static std::string formOf(const Record& arguments) {
   return runtime::join(fields, "&");
 }
 
-static auto textOf(HTTP::Heard callback) {
+static auto textOf(HTTP::TextCallback callback) {
   return [callback = std::move(callback)](const HttpAnswer& answer) {
     if (callback) callback(answer.error.empty() ? std::optional(answer.body) : std::nullopt);
   };
 }
 
-bool HTTP::isPrivate(std::string_view url) {
+bool HTTP::isEncryptedOrLocal(std::string_view url) {
   constexpr std::string_view here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
   const auto names = [&](std::string_view host) {
     return url.starts_with(host) &&
@@ -38,17 +38,18 @@ bool HTTP::isPrivate(std::string_view url) {
   return url.starts_with("https://") || std::ranges::any_of(here, names);
 }
 
-void HTTP::GET(const std::string& url, const Record& arguments, Heard callback, double timeout_sec) {
+void HTTP::GET(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
   const std::string query = formOf(arguments);
   const char* const separator = query.empty() ? "" : url.find('?') == url.npos ? "?" : "&";
   send({.url = url + separator + query}, timeout_sec * 1000, textOf(std::move(callback)));
 }
 
-void HTTP::POST(const std::string& url, const Record& arguments, Heard callback, double timeout_sec) {
+void HTTP::POST(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
   POSTBinaryData(url, formOf(arguments), std::move(callback), timeout_sec);
 }
 
-void HTTP::POSTBinaryData(const std::string& url, std::string data, Heard callback, double timeout_sec) {
+void HTTP::POSTBinaryData(const std::string& url, std::string data, TextCallback callback,
+                          double timeout_sec) {
   send({.url = url, .method = "POST", .body = std::move(data)}, timeout_sec * 1000,
        textOf(std::move(callback)));
 }
@@ -85,7 +86,7 @@ void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
   });
 }
 
-void HTTP::send(runtime::HttpRequest request, double timeout, Answered answered) {
+void HTTP::send(runtime::HttpRequest request, double timeout, AnswerCallback answered) {
   const int id = ++requests_;
   running_[id] = {std::move(answered),
                   client_.send(std::move(request), [this, id](const HttpAnswer& answer) { end(id, answer); }),
@@ -94,7 +95,7 @@ void HTTP::send(runtime::HttpRequest request, double timeout, Answered answered)
 
 void HTTP::end(int id, const HttpAnswer& answer) {
   const auto ended = running_.extract(id);
-  if (ended && ended.mapped().answered) ended.mapped().answered(answer);
+  if (ended && ended.mapped().callback) ended.mapped().callback(answer);
 }
 
 }  // namespace net

@@ -19,15 +19,17 @@ class HTTP {
       : application_(application), client_(client) {}
 
   // Whether nobody else can read what goes there: over https, or staying on this machine
-  static bool isPrivate(std::string_view url);
+  static bool isEncryptedOrLocal(std::string_view url);
 
   // The answer as text, or none. Arguments go into the query, or are posted as a form; those that are null
   // stay out. A call-back may be missing.
-  using Heard = std::function<void(const std::optional<std::string>& answer)>;
-  void GET(const std::string& url, const runtime::Record& arguments, Heard callback, double timeout_sec = 15);
-  void POST(const std::string& url, const runtime::Record& arguments, Heard callback = {},
+  using TextCallback = std::function<void(const std::optional<std::string>& answer)>;
+  void GET(const std::string& url, const runtime::Record& arguments, TextCallback callback,
+           double timeout_sec = 15);
+  void POST(const std::string& url, const runtime::Record& arguments, TextCallback callback = {},
             double timeout_sec = 15);
-  void POSTBinaryData(const std::string& url, std::string data, Heard callback = {}, double timeout_sec = 15);
+  void POSTBinaryData(const std::string& url, std::string data, TextCallback callback = {},
+                      double timeout_sec = 15);
   // The answer's JSON, or none
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
@@ -36,12 +38,12 @@ class HTTP {
                        std::function<void(bool success, const runtime::Record& data)> callback);
 
  private:
-  using Answered = std::function<void(const runtime::HttpAnswer&)>;
-  void send(runtime::HttpRequest request, double timeout, Answered answered);
+  using AnswerCallback = std::function<void(const runtime::HttpAnswer&)>;
+  void send(runtime::HttpRequest request, double timeout, AnswerCallback answered);
   void end(int id, const runtime::HttpAnswer& answer);
 
   struct Running {
-    Answered answered;
+    AnswerCallback callback;
     runtime::HttpCall call;
     runtime::DelayedCall timeout;
   };

@@ -42,7 +42,7 @@ void LongPollingTransport::start(Place place, Envelope envelope, double timeout)
   this->*place = Request{
       id, std::move(envelope),
       client_.send(std::move(message),
-                   [this, place](const runtime::HttpAnswer& answer) { take(place, answer); }),
+                   [this, place](const runtime::HttpAnswer& answer) { handleAnswer(place, answer); }),
       runtime::DelayedCall(application_.timers, timeout, [this, place, id, timeout] {
         fail(place, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
                                     std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
@@ -50,7 +50,7 @@ void LongPollingTransport::start(Place place, Envelope envelope, double timeout)
   if ((this->*place)->envelope.sync) (this->*place)->timeout.cancel();
 }
 
-void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) {
+void LongPollingTransport::handleAnswer(Place place, const runtime::HttpAnswer& answer) {
   if (!answer.error.empty()) return fail(place, {{"reason", "ioError"}, {"exception", answer.error}});
   keepCookies(answer.headers);
   Record messages = runtime::parseOrNull(answer.body);
@@ -60,7 +60,7 @@ void LongPollingTransport::take(Place place, const runtime::HttpAnswer& answer) 
   }
   const Request ended = *std::exchange(this->*place, std::nullopt);
   if (place == &LongPollingTransport::request_ && !waiting_.empty()) send(takeNext());
-  received(ended.envelope, std::move(messages));
+  onAnswer(ended.envelope, std::move(messages));
 }
 
 LongPollingTransport::Envelope LongPollingTransport::takeNext() {
@@ -78,7 +78,7 @@ LongPollingTransport::Envelope LongPollingTransport::takeNext() {
 void LongPollingTransport::fail(Place place, const Record& failure) {
   const Request ended = *std::exchange(this->*place, std::nullopt);
   if (place == &LongPollingTransport::request_) failNext();
-  failed(ended.envelope, failure);
+  onFailure(ended.envelope, failure);
 }
 
 // One in each turn
@@ -88,7 +88,7 @@ void LongPollingTransport::failNext() {
     if (waiting_.empty()) return;
     const Envelope next = runtime::takeFirst(waiting_);
     failNext();
-    failed(next, {{"reason", "Previous request failed"}});
+    onFailure(next, {{"reason", "Previous request failed"}});
   });
 }
 

@@ -22,8 +22,8 @@ class LongPollingTransport {
     bool sync = false;            // somebody waits for its end, however long that takes
   };
   // Each envelope ends with one of these, never inside send.
-  std::function<void(const Envelope&, runtime::Record answer)> received;  // a list of records, at least one
-  std::function<void(const Envelope&, const runtime::Record& failure)> failed;
+  std::function<void(const Envelope&, runtime::Record answer)> onAnswer;  // a list of records, at least one
+  std::function<void(const Envelope&, const runtime::Record& failure)> onFailure;
 
   LongPollingTransport(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
@@ -47,7 +47,7 @@ class LongPollingTransport {
 
   runtime::HttpRequest request(const Envelope& envelope) const;
   void start(Place place, Envelope envelope, double timeout);
-  void take(Place place, const runtime::HttpAnswer& answer);
+  void handleAnswer(Place place, const runtime::HttpAnswer& answer);
   Envelope takeNext();
   void fail(Place place, const runtime::Record& failure);
   void failNext();

@@ -57,7 +57,7 @@ std::string SignatureExtension::signRequest(const Record& data) {
 }
 
 void FightsExtension::outgoing(Record& message) {
-  if (message["channel"] == "/meta/connect" && fights_()) message["ext"]["fights"] = true;
+  if (message["channel"] == "/meta/connect" && isFighting_()) message["ext"]["fights"] = true;
 }
 
 }  // namespace net

@@ -32,7 +32,7 @@ class AckExtension : public MessageExtension {
   void unregistered() override { session_ = nullptr; }
   void outgoing(runtime::Record& message) override;
   void incoming(runtime::Record& message) override;
-  bool sendsAgain() const { return serverSupportsAcks_; }  // the server of this session
+  bool serverResends() const { return serverSupportsAcks_; }  // the server of this session
 
  private:
   BayeuxClient* session_ = nullptr;
@@ -51,11 +51,11 @@ class SignatureExtension : public MessageExtension {
 // Each poll says whether he is in a battle, which a device that only wakes mustn't end.
 class FightsExtension : public MessageExtension {
  public:
-  explicit FightsExtension(std::function<bool()> fights) : fights_(std::move(fights)) {}
+  explicit FightsExtension(std::function<bool()> fights) : isFighting_(std::move(fights)) {}
   void outgoing(runtime::Record& message) override;
 
  private:
-  std::function<bool()> fights_;
+  std::function<bool()> isFighting_;
 };
 
 }  // namespace net

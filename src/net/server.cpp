@@ -8,11 +8,11 @@ using runtime::Record;
 
 namespace net {
 
-SentRequest Server::Request(const std::string& cmd, Record params, Answer callback) {
+SentRequest Server::Request(const std::string& cmd, Record params, AnswerCallback callback) {
   if (suspended_ || !transport) return {};
   if (callback) {
     callback = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
-      if (answer) tellNews(*answer);
+      if (answer) handleNews(*answer);
       callback(answer);
     };
   }
@@ -20,19 +20,19 @@ SentRequest Server::Request(const std::string& cmd, Record params, Answer callba
 }
 
 SentRequest Server::Command(const std::string& category, const std::string& cmd, Record params,
-                            Answer callback) {
+                            AnswerCallback callback) {
   params["command"] = cmd;
   return Request(category + ".commands", std::move(params), std::move(callback));
 }
 
-void Server::tellNews(const Record& answer) {
+void Server::handleNews(const Record& answer) {
   if (const Record& time = runtime::member(answer, "__g_time"); time.is_number()) {
     clock_.adjustGametime(runtime::toNumber(time) * 0.001);
   }
-  if (answer.contains("__m")) news_.unfetchedMail(runtime::toBoolean(answer["__m"]));
-  if (answer.contains("__ph")) news_.pendingHonor(runtime::toUnsigned(answer["__ph"]));
-  if (answer.contains("__ct")) news_.clanTreasury(runtime::toUnsigned(answer["__ct"]));
-  if (answer.contains("__a")) news_.achievements(runtime::toUnsigned(answer["__a"]));
+  if (answer.contains("__m")) news_.onUnfetchedMail(runtime::toBoolean(answer["__m"]));
+  if (answer.contains("__ph")) news_.onPendingHonor(runtime::toUnsigned(answer["__ph"]));
+  if (answer.contains("__ct")) news_.onClanTreasury(runtime::toUnsigned(answer["__ct"]));
+  if (answer.contains("__a")) news_.onAchievements(runtime::toUnsigned(answer["__a"]));
 }
 
 }  // namespace net

@@ -17,27 +17,27 @@ namespace net {
 class AnswerNews {
  public:
   virtual ~AnswerNews() = default;
-  virtual void unfetchedMail(bool waiting) = 0;
-  virtual void pendingHonor(std::uint32_t hundredths) = 0;
-  virtual void clanTreasury(std::uint32_t coins) = 0;  // also for a player who has no clan any more
-  virtual void achievements(std::uint32_t mask) = 0;
+  virtual void onUnfetchedMail(bool waiting) = 0;
+  virtual void onPendingHonor(std::uint32_t hundredths) = 0;
+  virtual void onClanTreasury(std::uint32_t coins) = 0;  // also for a player who has no clan any more
+  virtual void onAchievements(std::uint32_t mask) = 0;
 };
 
 class Server {
  public:
   Server(core::GameClock& clock, AnswerNews& news) : clock_(clock), news_(news) {}
 
-  SentRequest Request(const std::string& cmd, runtime::Record params, Answer callback = {});
+  SentRequest Request(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
   // Command("clan", "leave", {}) is the request "clan.commands" with "command": "leave".
   SentRequest Command(const std::string& category, const std::string& cmd, runtime::Record params,
-                      Answer callback = {});
+                      AnswerCallback callback = {});
   void Suspend() { suspended_ = true; }  // nothing is sent any more, for the rest of the run
 
   // The current login's connection. Listeners for pushes and reconnections go there, anew at each login.
   std::shared_ptr<BayeuxServerBackend> transport;
 
  private:
-  void tellNews(const runtime::Record& answer);
+  void handleNews(const runtime::Record& answer);
 
   core::GameClock& clock_;
   AnswerNews& news_;

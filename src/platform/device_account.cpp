@@ -12,7 +12,7 @@ AutoLoginPlatformAPI::AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record au
     : pid_(pid), authData_(runtime::share(std::move(auth_data))) {}
 AutoLoginPlatformAPI::~AutoLoginPlatformAPI() = default;
 
-void AutoLoginPlatformAPI::login(LoginAnswer answer) { answer(true, *authData_); }
+void AutoLoginPlatformAPI::login(LoginCallback answer) { answer(true, *authData_); }
 
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player) {
   SocialNetworkUser user;

@@ -11,7 +11,7 @@ class AutoLoginPlatformAPI : public ILoginPlatformAPI {
   ~AutoLoginPlatformAPI() override;
 
   std::uint32_t loginPlatform() const override { return pid_; }
-  void login(LoginAnswer answer) override;
+  void login(LoginCallback answer) override;
 
  private:
   std::uint32_t pid_;
@@ -24,7 +24,7 @@ class DummySocialAPI : public ISocialNetworkAPI {
 
   std::uint32_t capabilities() const override { return SocialNetworkCapabilities::FAKE_VIEWER_NAME; }
   std::optional<std::string> userLoggedIn() override { return user_.uid; }
-  void requestUserLoggedIn(UserAnswer answer) override { answer(user_); }
+  void requestUserLoggedIn(UserCallback answer) override { answer(user_); }
   // This account needs no login, so there is no dialog to show.
   void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
 

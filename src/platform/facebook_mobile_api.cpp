@@ -31,7 +31,7 @@ std::uint32_t FacebookMobileAPI::capabilities() const {
 
 void FacebookMobileAPI::graph(const std::string& path,
                               const std::vector<std::pair<std::string, std::string>>& parameters,
-                              Result result, const std::string& method) {
+                              ResultCallback result, const std::string& method) {
   NativeExtension::Arguments arguments{method, path};
   for (const auto& [key, value] : parameters) {
     arguments.push_back(key);
@@ -41,7 +41,7 @@ void FacebookMobileAPI::graph(const std::string& path,
   if (!requests_.askForResult("FB_api", arguments, heard)) result(Record());
 }
 
-void FacebookMobileAPI::login(LoginAnswer answer) {
+void FacebookMobileAPI::login(LoginCallback answer) {
   const std::string ids = toText(extension_.call("FB_startuprequestids"));
   if (ids.empty()) return logIn(std::move(answer));
   graph("", {{"ids", ids}}, [this, ids, answer = std::move(answer)](const Record& requests) {
@@ -62,8 +62,8 @@ void FacebookMobileAPI::login(LoginAnswer answer) {
   });
 }
 
-void FacebookMobileAPI::logIn(LoginAnswer answer) {
-  if (requests_.waits("FB_login")) return answer(false, Record());
+void FacebookMobileAPI::logIn(LoginCallback answer) {
+  if (requests_.isPending("FB_login")) return answer(false, Record());
   requests_.ask(
       "FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
       [answer = std::move(answer)](const std::string* carried) { answer(carried, loginProof(carried)); });
@@ -76,16 +76,16 @@ std::optional<std::string> FacebookMobileAPI::userLoggedIn() {
   return profile.is_string() ? std::optional(profile.get<std::string>()) : std::nullopt;
 }
 
-void FacebookMobileAPI::requestUserLoggedIn(UserAnswer answer) {
+void FacebookMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> profile = userLoggedIn();
   const Record data = parsed(profile ? &*profile : nullptr);
   if (!data.is_object()) return answer({});
   const SocialNetworkUser user = parseUserData(data);
-  keepFor(user.uid);
+  setPlayer(user.uid);
   answer(user);
 }
 
-void FacebookMobileAPI::keepFor(const std::string& uid) {
+void FacebookMobileAPI::setPlayer(const std::string& uid) {
   if (uid != uid_) appFriends_.reset();
   uid_ = uid;
 }
@@ -121,7 +121,7 @@ std::optional<ISocialNetworkAPI::Users> FacebookMobileAPI::parseUsers(const Reco
   return users;
 }
 
-void FacebookMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) {
+void FacebookMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
   if (appFriends_) return answer(appFriends_);
   graph("/me/friends", {{"limit", std::to_string(max_count)}, {"fields", facebookFields}},
         [this, asker = uid_, answer = std::move(answer)](const Record& friends) {
@@ -131,7 +131,7 @@ void FacebookMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) 
         });
 }
 
-void FacebookMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
+void FacebookMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
   graph("/me/invitable_friends", {{"limit", std::to_string(max_count)}, {"fields", facebookFields}},
         [this, answer = std::move(answer)](const Record& friends) {
           const std::optional<Users> invitable = parseUsers(friends);
@@ -145,7 +145,7 @@ void FacebookMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
         });
 }
 
-void FacebookMobileAPI::requestUsers(UsersAnswer answer, const Uids& uids) {
+void FacebookMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
   graph("", {{"ids", runtime::join(uids, ",")}, {"fields", facebookFields}},
         [this, uids, answer = std::move(answer)](const Record& found) {
           const Record& records = member(found, "response");

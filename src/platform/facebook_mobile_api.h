@@ -13,15 +13,15 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   FacebookMobileAPI(NativeExtension& extension, const NativeAppConfig& config, std::string language);
 
   std::uint32_t loginPlatform() const override;
-  void login(LoginAnswer answer) override;  // first reads the requests that started the game
+  void login(LoginCallback answer) override;  // first reads the requests that started the game
   void logout() override;
 
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;  // the whole profile as JSON
-  void requestUserLoggedIn(UserAnswer answer) override;
-  void requestFriendList(UsersAnswer answer, int max_count) override;
-  void requestAppFriendList(UsersAnswer answer, int max_count) override;
-  void requestUsers(UsersAnswer answer, const Uids& uids) override;
+  void requestUserLoggedIn(UserCallback answer) override;
+  void requestFriendList(UsersCallback answer, int max_count) override;
+  void requestAppFriendList(UsersCallback answer, int max_count) override;
+  void requestUsers(UsersCallback answer, const Uids& uids) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
   void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
@@ -33,10 +33,10 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::string formatFeedPostResource(const std::string& uri) const override;
 
  private:
-  using Result = std::function<void(const runtime::Record&)>;  // null: it failed
+  using ResultCallback = std::function<void(const runtime::Record&)>;  // null: it failed
   void graph(const std::string& path, const std::vector<std::pair<std::string, std::string>>& parameters,
-             Result result, const std::string& method = "GET");
-  void logIn(LoginAnswer answer);
+             ResultCallback result, const std::string& method = "GET");
+  void logIn(LoginCallback answer);
   SocialNetworkUser parseUserData(const runtime::Record& data) const;
   std::optional<Users> parseUsers(const runtime::Record& answer) const;
 
@@ -47,7 +47,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::vector<std::pair<std::string, std::string>> startupArguments_;
 
   // They belong to one player: another one's login drops them.
-  void keepFor(const std::string& uid);
+  void setPlayer(const std::string& uid);
   std::string uid_;
   std::optional<Users> appFriends_;
 };

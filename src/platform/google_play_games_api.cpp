@@ -25,6 +25,6 @@ std::optional<std::string> GooglePlayGamesAPI::userLoggedIn() {
   return user ? std::optional(user->uid) : std::nullopt;
 }
 
-void GooglePlayGamesAPI::requestUserLoggedIn(UserAnswer answer) { answer(viewer()); }
+void GooglePlayGamesAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }
 
 }  // namespace platform

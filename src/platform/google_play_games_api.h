@@ -11,13 +11,13 @@ class GooglePlayGamesAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   explicit GooglePlayGamesAPI(NativeAppBackend& backend) : backend_(backend) {}
 
   std::uint32_t loginPlatform() const override;
-  void login(LoginAnswer answer) override { backend_.login(std::move(answer)); }
+  void login(LoginCallback answer) override { backend_.login(std::move(answer)); }
   void logout() override { backend_.logout(); }
 
   std::uint32_t capabilities() const override { return 0; }
   std::optional<std::string> userLoggedIn() override;
-  void requestUserLoggedIn(UserAnswer answer) override;
-  void requestFriendList(UsersAnswer answer, int) override { answer(Users{}); }
+  void requestUserLoggedIn(UserCallback answer) override;
+  void requestFriendList(UsersCallback answer, int) override { answer(Users{}); }
 
  private:
   std::optional<SocialNetworkUser> viewer();

@@ -111,7 +111,7 @@ static Record steamAvatar(const std::filesystem::path& file) {
 }
 
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
-  if (heard) heard(name, arguments);
+  if (onCall) onCall(name, arguments);
   const NativeCall* call = NativeCall::find(name);
   ASSERT(call, "the device knows no such call");
   const Record& answer = runtime::member(*answers_, name);
@@ -127,28 +127,28 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "VK_request") {
     const std::string method = textOf(arguments.at(0));
     const Record& response = answerOfVkontakte(answer, method, arguments.at(1));
-    tell(response.is_null() ? call->failure : call->success,
-         Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
+    sendEvent(response.is_null() ? call->failure : call->success,
+              Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
   } else if (name == "FB_api" || name == "OK_request") {
     const Record& result = runtime::member(answer, textOf(arguments.at(1)));
     if (result.is_null()) return nullptr;
     const std::string id = "result" + std::to_string(++results_);
     events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
     return id;
-  } else if (call->success && !answers_->contains(name) && store &&
-             store(name, arguments, [this, call](const std::string* carried) {
-               tell(carried ? call->success : call->failure, carried ? *carried : "");
+  } else if (call->success && !answers_->contains(name) && answerStoreCall &&
+             answerStoreCall(name, arguments, [this, call](const std::string* carried) {
+               sendEvent(carried ? call->success : call->failure, carried ? *carried : "");
              })) {
     return Record();
   } else if (call->success) {
-    tell(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
+    sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
   } else if (answer.is_structured()) {
     return answer.dump();  // profiles travel as texts
   }
   return call->success ? Record() : answer;
 }
 
-void LocalExtension::tell(const char* code, std::string carried) {
+void LocalExtension::sendEvent(const char* code, std::string carried) {
   events_.inNextTurn(
       [this, code, carried = std::move(carried)] { status.dispatch(application_.errors, code, carried); });
 }
@@ -159,7 +159,7 @@ Record LocalExtension::showAlert(const Arguments& arguments) {
   for (const std::size_t caption : {2, 3}) {
     if (!arguments.at(caption).is_null()) question.buttons.push_back(textOf(arguments[caption]));
   }
-  question.answer = [this](int button) { tell("alertDialogResponse", std::to_string(button)); };
+  question.onButton = [this](int button) { sendEvent("alertDialogResponse", std::to_string(button)); };
   alert(question);
   return true;
 }

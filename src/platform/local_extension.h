@@ -30,17 +30,17 @@ class LocalExtension : public NativeExtension {
   struct Alert {
     std::string title, text;
     std::vector<std::string> buttons;
-    std::function<void(int button)> answer;
+    std::function<void(int button)> onButton;
   };
   std::function<void(const Alert&)> alert;
   // Answers calls of a phone's store for which the table has no answer, with what the event of success
   // carries, or none. False: this isn't one. Without a store they fail.
-  using StoreAnswer = std::function<void(const std::string* carried)>;
-  std::function<bool(const std::string& name, const Arguments&, const StoreAnswer& answer)> store;
-  std::function<void(const std::string& name, const Arguments&)> heard;  // every call, before its answer
+  using StoreCallback = std::function<void(const std::string* carried)>;
+  std::function<bool(const std::string& name, const Arguments&, const StoreCallback& answer)> answerStoreCall;
+  std::function<void(const std::string& name, const Arguments&)> onCall;  // every call, before its answer
 
  private:
-  void tell(const char* code, std::string carried);  // in another turn
+  void sendEvent(const char* code, std::string carried);  // in another turn
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;

@@ -25,12 +25,12 @@ std::string MainFunnelStages::name(int position) {
 
 void MainFunnel::NewStage(const std::string& id) {
   const double now = clock_.milliseconds();
-  if (previous_ < 0) previous_ = now;
+  if (lastReportTime_ < 0) lastReportTime_ = now;
   const int next = options_.main_funnel_stage + 1;
   if (next < 0 || next >= MainFunnelStages::count || id != MainFunnelStages::name(next)) return;
   options_.main_funnel_stage = next;
-  track_.FunnelEvent(id, static_cast<std::int32_t>(now - previous_));
-  previous_ = now;
+  track_.FunnelEvent(id, static_cast<std::int32_t>(now - lastReportTime_));
+  lastReportTime_ = now;
 }
 
 }  // namespace platform

@@ -33,7 +33,7 @@ class MainFunnel {
   Track& track_;
   OptionsManager& options_;
   const runtime::Clock& clock_;
-  double previous_ = -1;  // when the last stage of this run was reported, by the clock; below 0: none
+  double lastReportTime_ = -1;  // when the last stage of this run was reported, by the clock; below 0: none
 };
 
 }  // namespace platform

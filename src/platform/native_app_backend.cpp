@@ -22,7 +22,7 @@ NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExte
       extension_(extension),
       http_(http),
       requests_(extension),
-      storeTurns_(application.timers, 250, 0, [&extension] { extension.call("Steam_RunCallbacks"); }) {}
+      steamPolling_(application.timers, 250, 0, [&extension] { extension.call("Steam_RunCallbacks"); }) {}
 
 bool NativeAppBackend::init(const NativeAppConfig& config) {
   paymentGateway_ = config.PAYMENT_GATEWAY;
@@ -99,7 +99,7 @@ std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const 
 
 // For the player
 
-void NativeAppBackend::alertDialog(AlertAnswer answer, std::string_view title, std::string_view text,
+void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                                    std::string_view button1_caption,
                                    std::optional<std::string_view> button2_caption) {
   const Record shown =
@@ -123,8 +123,8 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 
 // The store's game service
 
-void NativeAppBackend::login(ILoginPlatformAPI::LoginAnswer answer) {
-  ASSERT(!requests_.waits("Login"), "a login is under way");
+void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
+  ASSERT(!requests_.isPending("Login"), "a login is under way");
   requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* carried) {
     answer(carried, loginProof(carried));
   });
@@ -138,7 +138,7 @@ Record NativeAppBackend::loggedIn() const {
 // Odnoklassniki
 
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
-  if (requests_.waits("OK_login")) return answer(false);
+  if (requests_.isPending("OK_login")) return answer(false);
   requests_.ask("OK_login", {},
                 [answer = std::move(answer)](const std::string* carried) { answer(carried); });
 }
@@ -168,8 +168,8 @@ void NativeAppBackend::setFallbackPayload(const std::string& payload) {
 void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, const InappSKU& sku,
                                     const InappPurchaseAttachment& attachment) {
   if (appPlatform_ == ApplicationPlatform::STEAM) {
-    storeTurns_.start();
-    answer = confirmed(std::move(answer), attachment);
+    steamPolling_.start();
+    answer = withPaymentCheck(std::move(answer), attachment);
   }
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
                 [answer = std::move(answer)](const std::string* carried) {
@@ -179,13 +179,13 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
 }
 
 // What Steam has sold counts once the payment gateway says so.
-NativeAppBackend::Bought NativeAppBackend::confirmed(Bought answer,
+NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(PurchaseCallback answer,
                                                      const InappPurchaseAttachment& attachment) {
   const Record order{
       {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
-    storeTurns_.stop();
-    if (receipt == Record(false) || !net::HTTP::isPrivate(paymentGateway_)) return answer(false);
+    steamPolling_.stop();
+    if (receipt == Record(false) || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
     http_.GET_JSON(paymentGateway_, order,
                    [answer](const runtime::RecordPtr& paid) { answer(paid && *paid == Record(true)); });
   };

@@ -43,8 +43,8 @@ class NativeAppBackend {
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player
-  using AlertAnswer = std::function<void(int button)>;  // from 0; -1: it can't be shown
-  void alertDialog(AlertAnswer answer, std::string_view title, std::string_view text,
+  using AlertCallback = std::function<void(int button)>;  // from 0; -1: it can't be shown
+  void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);
   void redirectUserToStore(const std::optional<std::string>& link);  // none: the game's own page
@@ -52,7 +52,7 @@ class NativeAppBackend {
                   std::string_view btn_remind, std::string_view btn_no);
 
   // The store's game service
-  void login(ILoginPlatformAPI::LoginAnswer answer);
+  void login(ILoginPlatformAPI::LoginCallback answer);
   void logout();
   runtime::Record loggedIn() const;  // the player's profile; null for nobody
 
@@ -70,8 +70,8 @@ class NativeAppBackend {
   std::uint32_t inappCapabilities() const;
   // Starts a subscription to a product, or changes one by the store's own id for it. The answer is that id;
   // none: nothing has changed. Only where the store sells subscriptions.
-  using Subscribed = std::function<void(const std::string* id)>;
-  std::function<void(InappSubscriptionAction action, const std::string& id, Subscribed answer)>
+  using SubscriptionCallback = std::function<void(const std::string* id)>;
+  std::function<void(InappSubscriptionAction action, const std::string& id, SubscriptionCallback answer)>
       subscriptionAction;
   runtime::TexturePtr storeLogo;  // for its price tags; most stores have none
 
@@ -83,16 +83,16 @@ class NativeAppBackend {
                             const NativeExtension::Arguments& values = NativeExtension::none);
 
  private:
-  using Bought = std::function<void(const runtime::Record& receipt)>;
+  using PurchaseCallback = std::function<void(const runtime::Record& receipt)>;
   void detectPlatformAndOS();
-  Bought confirmed(Bought answer, const InappPurchaseAttachment& attachment);
+  PurchaseCallback withPaymentCheck(PurchaseCallback answer, const InappPurchaseAttachment& attachment);
 
   runtime::Application& application_;
   NativeExtension& extension_;
   net::HTTP& http_;
   std::string paymentGateway_;
   NativeRequests requests_;
-  runtime::Timer storeTurns_;  // Steam answers only while it is asked
+  runtime::Timer steamPolling_;  // Steam answers only while it is asked
   runtime::Listener pushSubscription_;
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;

@@ -7,29 +7,29 @@ namespace platform {
 NativeRequests::NativeRequests(NativeExtension& extension)
     : extension_(extension),
       status_(extension.status.add(
-          [this](const std::string& code, const std::string& carried) { hear(code, carried); })) {}
+          [this](const std::string& code, const std::string& carried) { handleEvent(code, carried); })) {}
 
 void NativeRequests::ask(const std::string& call, const NativeExtension::Arguments& arguments,
-                         Answer answer) {
+                         AnswerCallback answer) {
   await(call, std::move(answer));
   extension_.call(call, arguments);
 }
 
 bool NativeRequests::askForResult(const std::string& call, const NativeExtension::Arguments& arguments,
-                                  Answer answer) {
+                                  AnswerCallback answer) {
   const runtime::Record id = extension_.call(call, arguments);
   if (!id.is_string()) return false;
   await(id.get<std::string>(), std::move(answer));
   return true;
 }
 
-void NativeRequests::hear(const std::string& code, const std::string& carried) {
+void NativeRequests::handleEvent(const std::string& code, const std::string& carried) {
   for (auto request = waiting_.begin(); request != waiting_.end(); ++request) {
     const NativeCall* call = NativeCall::find(request->first);
     const bool succeeded = code == (call && call->success ? call->success : request->first);
     const auto is = [&](const char* event) { return event && code == event; };
     if (!succeeded && !(call && (is(call->failure) || is(call->cancel)))) continue;
-    const Answer answer = std::move(request->second);
+    const AnswerCallback answer = std::move(request->second);
     waiting_.erase(request);  // before the answer, which may ask again
     answer(succeeded ? &carried : nullptr);
     return;

@@ -10,23 +10,26 @@ namespace platform {
 
 class NativeRequests {
  public:
-  using Answer = std::function<void(const std::string* carried)>;  // none: it failed or was cancelled
+  using AnswerCallback = std::function<void(const std::string* carried)>;  // none: it failed or was cancelled
 
   explicit NativeRequests(NativeExtension& extension);
 
   // One request of a kind waits at a time; a new one takes the place of the old.
-  void ask(const std::string& call, const NativeExtension::Arguments& arguments, Answer answer);
-  void await(const std::string& call, Answer answer) { waiting_[call] = std::move(answer); }  // already asked
-  bool waits(const std::string& call) const { return waiting_.contains(call); }
+  void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
+  void await(const std::string& call, AnswerCallback answer) {
+    waiting_[call] = std::move(answer);
+  }  // already asked
+  bool isPending(const std::string& call) const { return waiting_.contains(call); }
 
   // For calls that answer the id of a result to come; false and no answer at all if the device refuses.
-  bool askForResult(const std::string& call, const NativeExtension::Arguments& arguments, Answer answer);
+  bool askForResult(const std::string& call, const NativeExtension::Arguments& arguments,
+                    AnswerCallback answer);
 
  private:
-  void hear(const std::string& code, const std::string& carried);
+  void handleEvent(const std::string& code, const std::string& carried);
 
   NativeExtension& extension_;
-  std::map<std::string, Answer> waiting_;  // by call, results by their id
+  std::map<std::string, AnswerCallback> waiting_;  // by call, results by their id
   runtime::Listener status_;
 };
 

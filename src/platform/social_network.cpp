@@ -11,9 +11,9 @@ runtime::Record loginProof(const std::string* carried) {
   return carried->empty() ? runtime::Record::object() : runtime::Record(*carried);
 }
 
-void ISocialNetworkAPI::requestFriendList(UsersAnswer answer, int) { answer({}); }
-void ISocialNetworkAPI::requestAppFriendList(UsersAnswer answer, int) { answer(Users{}); }
-void ISocialNetworkAPI::requestUsers(UsersAnswer answer, const Uids&) { answer({}); }
+void ISocialNetworkAPI::requestFriendList(UsersCallback answer, int) { answer({}); }
+void ISocialNetworkAPI::requestAppFriendList(UsersCallback answer, int) { answer(Users{}); }
+void ISocialNetworkAPI::requestUsers(UsersCallback answer, const Uids&) { answer({}); }
 
 void ISocialNetworkAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                              const std::string&, const Uids&, const std::string&) {
@@ -31,7 +31,7 @@ std::string ISocialNetworkAPI::formatFeedPostResource(const std::string&) const 
 
 // The server answers with places in the list.
 void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
-                 ISocialNetworkAPI::UsersAnswer answer) {
+                 ISocialNetworkAPI::UsersCallback answer) {
   if (users.empty()) return answer(users);
   runtime::Record uids = runtime::Record::array();
   for (const SocialNetworkUser& user : users) uids.push_back(user.uid);

@@ -44,7 +44,9 @@ struct SocialNetworkCapabilities {
     return can & PUBLISH_USER_REQUEST && can & CAN_RETRIEVE_REQUEST_DATA;
   }
   static constexpr bool canPublishStories(std::uint32_t can) { return can & PUBLISH_STORY; }
-  static constexpr bool tellsReferrers(std::uint32_t can) { return can & CAN_RETRIEVE_INVITATION_REFERRER; }
+  static constexpr bool canRetrieveReferrers(std::uint32_t can) {
+    return can & CAN_RETRIEVE_INVITATION_REFERRER;
+  }
 };
 
 // What a phone's event carries when its network has let the player in: its word for him, if it gives one
@@ -53,11 +55,11 @@ runtime::Record loginProof(const std::string* carried);
 class ILoginPlatformAPI {
  public:
   // Null data: refused. What else it holds goes to the game server as proof.
-  using LoginAnswer = std::function<void(bool logged_in, const runtime::Record& auth_data)>;
+  using LoginCallback = std::function<void(bool logged_in, const runtime::Record& auth_data)>;
 
   virtual ~ILoginPlatformAPI() = default;
   virtual std::uint32_t loginPlatform() const = 0;
-  virtual void login(LoginAnswer answer) = 0;
+  virtual void login(LoginCallback answer) = 0;
   virtual void logout() {}
 };
 
@@ -79,8 +81,8 @@ class ISocialNetworkAPI {
  public:
   using User = SocialNetworkUser;
   using Users = std::vector<User>;
-  using UserAnswer = std::function<void(const std::optional<User>&)>;
-  using UsersAnswer = std::function<void(const std::optional<Users>&)>;
+  using UserCallback = std::function<void(const std::optional<User>&)>;
+  using UsersCallback = std::function<void(const std::optional<Users>&)>;
   using Uids = std::vector<std::string>;
   static constexpr int noLimit = 2147483647;
 
@@ -89,12 +91,12 @@ class ISocialNetworkAPI {
 
   // The player: none when the platform remembers nobody
   virtual std::optional<std::string> userLoggedIn() = 0;
-  virtual void requestUserLoggedIn(UserAnswer answer) = 0;
+  virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
   // Others
-  virtual void requestFriendList(UsersAnswer answer, int max_count = noLimit);     // who can be invited too
-  virtual void requestAppFriendList(UsersAnswer answer, int max_count = noLimit);  // only who plays
-  virtual void requestUsers(UsersAnswer answer, const Uids& uids);  // as many as uids, unknown ones bare
+  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);     // who can be invited too
+  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);  // only who plays
+  virtual void requestUsers(UsersCallback answer, const Uids& uids);  // as many as uids, unknown ones bare
 
   // Dialogs
   virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
@@ -115,6 +117,6 @@ class ISocialNetworkAPI {
 
 // Those of them whom the game server knows, or none if it doesn't answer
 void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
-                 ISocialNetworkAPI::UsersAnswer answer);
+                 ISocialNetworkAPI::UsersCallback answer);
 
 }  // namespace platform

@@ -78,10 +78,10 @@ std::optional<std::string> SteamSocialAPI::userLoggedIn() {
   return viewer() ? std::optional(viewer_->uid) : std::nullopt;
 }
 
-void SteamSocialAPI::requestUserLoggedIn(UserAnswer answer) { answer(viewer()); }
-void SteamSocialAPI::requestFriendList(UsersAnswer answer, int) { answer(friends_); }
+void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }
+void SteamSocialAPI::requestFriendList(UsersCallback answer, int) { answer(friends_); }
 
-void SteamSocialAPI::requestAppFriendList(UsersAnswer answer, int) {
+void SteamSocialAPI::requestAppFriendList(UsersCallback answer, int) {
   if (friends_.empty()) return answer(Users{});
   findPlayers(*services_.server(), friends_, [answer = std::move(answer)](const std::optional<Users>& found) {
     answer(found.value_or(Users{}));

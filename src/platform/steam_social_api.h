@@ -27,9 +27,9 @@ class SteamSocialAPI : public ISocialNetworkAPI {
 
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;
-  void requestUserLoggedIn(UserAnswer answer) override;
-  void requestFriendList(UsersAnswer answer, int max_count) override;
-  void requestAppFriendList(UsersAnswer answer, int max_count) override;
+  void requestUserLoggedIn(UserCallback answer) override;
+  void requestFriendList(UsersCallback answer, int max_count) override;
+  void requestAppFriendList(UsersCallback answer, int max_count) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
   void setAchievement(const std::string& id) override;

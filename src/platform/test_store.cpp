@@ -24,8 +24,8 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
       language_(language),
       server_(std::move(server)),
       folder_(std::move(folder)) {
-  device.store = [this](const std::string& name, const LocalExtension::Arguments& arguments,
-                        const Answer& answer) {
+  device.answerStoreCall = [this](const std::string& name, const LocalExtension::Arguments& arguments,
+                                  const AnswerCallback& answer) {
     if (name == "InitializeInappPurchaseSystem") {
       open(answer);
     } else if (name == "PurchaseItem") {
@@ -38,11 +38,11 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
 }
 
 // Old receipts come first, so that a login finds their goods. But the game doesn't wait long for a server.
-void TestStore::open(const Answer& answer) {
+void TestStore::open(const AnswerCallback& answer) {
   const auto waiting = std::make_shared<int>(1);
   const auto goOn = [this, answer, waiting] {
     if (*waiting == 0 || --*waiting > 0) return;
-    patience_.cancel();
+    openTimeout_.cancel();
     const std::string prices = prices_ ? prices_->dump() : "";
     answer(prices_ ? &prices : nullptr);
   };
@@ -52,11 +52,11 @@ void TestStore::open(const Answer& answer) {
     ++*waiting;
     book(entry.path(), goOn);
   }
-  patience_ = {application_.timers, patience, [waiting, goOn] {
-                 if (*waiting == 0) return;
-                 *waiting = 1;
-                 goOn();
-               }};
+  openTimeout_ = {application_.timers, patience, [waiting, goOn] {
+                    if (*waiting == 0) return;
+                    *waiting = 1;
+                    goOn();
+                  }};
   fetchPrices(goOn);
 }
 
@@ -87,16 +87,18 @@ std::string TestStore::nameOf(const Record& product) const {
   return core::FormatVerbalPrice(language_, emeralds, amount, core::GrammaticalCase::nominative);
 }
 
-void TestStore::purchase(const std::string& product, const std::string& payload, const Answer& answer) {
-  ask(product, answer, [=, this] { pay(product, payload, answer); });
+void TestStore::purchase(const std::string& product, const std::string& payload,
+                         const AnswerCallback& answer) {
+  confirmPurchase(product, answer, [=, this] { pay(product, payload, answer); });
 }
 
-void TestStore::ask(const std::string& product, const Answer& answer, const std::function<void()>& buy) {
+void TestStore::confirmPurchase(const std::string& product, const AnswerCallback& answer,
+                                const std::function<void()>& buy) {
   if (!device_.alert) return answer(nullptr);
   const std::string title(language_.tr("ПРОБНЫЙ МАГАЗИН", "TEST STORE"));
   if (!prices_) {
     return fetchPrices([=, this] {
-      if (prices_) return ask(product, answer, buy);
+      if (prices_) return confirmPurchase(product, answer, buy);
       device_.alert({title,
                      std::string(language_.tr("Магазин закрыт: игровой сервер запущен без него.",
                                               "The store is closed: the game server runs without it.")),
@@ -118,7 +120,7 @@ void TestStore::ask(const std::string& product, const Answer& answer, const std:
 }
 
 void TestStore::subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
-                          const Answer& answer) {
+                          const AnswerCallback& answer) {
   const auto send = [=, this] {
     const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
     subscribing_ = http_.send({.url = server_ + "store/subscriptions",
@@ -129,11 +131,11 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
                                 answer(subscribed.status == 200 ? &subscribed.body : nullptr);
                               });
   };
-  action == InappSubscriptionAction::CREATE ? ask(id, answer, send) : send();
+  action == InappSubscriptionAction::CREATE ? confirmPurchase(id, answer, send) : send();
 }
 
 // From here on he has paid.
-void TestStore::pay(const std::string& product, const std::string& payload, const Answer& answer) {
+void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
   try {
     std::filesystem::create_directories(folder_);
     const std::string id = runtime::randomHexDigits();
@@ -166,25 +168,25 @@ void TestStore::book(const std::filesystem::path& receipt, std::function<void()>
     return tried();
   }
   Booking& booking = bookings_[receipt];
-  booking.call = http_.send(
-      {.url = server_ + "store/payments",
-       .method = "POST",
-       .headers = {{"Content-Type", "application/json"}},
-       .body = payment},
-      [this, receipt, setAside, tried](const runtime::HttpAnswer& answer) {
-        if (answer.status == 200 && answer.body == "booked") {
-          std::error_code none;
-          std::filesystem::remove(receipt, none);
-          bookings_.erase(receipt);
-        } else if (answer.status == 400) {
-          setAside(answer.body);
-        } else {
-          Booking& booking = bookings_[receipt];
-          booking.again = {application_.timers, booking.pause, [this, receipt] { book(receipt, [] {}); }};
-          booking.pause = std::min(2 * booking.pause, longestPause);
-        }
-        tried();
-      });
+  booking.call = http_.send({.url = server_ + "store/payments",
+                             .method = "POST",
+                             .headers = {{"Content-Type", "application/json"}},
+                             .body = payment},
+                            [this, receipt, setAside, tried](const runtime::HttpAnswer& answer) {
+                              if (answer.status == 200 && answer.body == "booked") {
+                                std::error_code none;
+                                std::filesystem::remove(receipt, none);
+                                bookings_.erase(receipt);
+                              } else if (answer.status == 400) {
+                                setAside(answer.body);
+                              } else {
+                                Booking& booking = bookings_[receipt];
+                                booking.again = {application_.timers, booking.retryDelay,
+                                                 [this, receipt] { book(receipt, [] {}); }};
+                                booking.retryDelay = std::min(2 * booking.retryDelay, longestPause);
+                              }
+                              tried();
+                            });
 }
 
 }  // namespace platform

@@ -20,24 +20,25 @@ class TestStore {
 
   // Whatever the server has to book. The answer comes after the first attempt, which is repeated until it
   // has; none: it couldn't even be written down.
-  using Answer = LocalExtension::StoreAnswer;
-  void pay(const std::string& product, const std::string& payload, const Answer& answer);
+  using AnswerCallback = LocalExtension::StoreCallback;
+  void pay(const std::string& product, const std::string& payload, const AnswerCallback& answer);
   // The answer is the subscription's id; none: nothing has changed.
   void subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
-                 const Answer& answer);
+                 const AnswerCallback& answer);
 
  private:
   struct Booking {
     runtime::HttpCall call;
     runtime::DelayedCall again;
-    double pause = 1000;
+    double retryDelay = 1000;
   };
 
-  void open(const Answer& answer);
+  void open(const AnswerCallback& answer);
   void fetchPrices(std::function<void()> then);
-  void purchase(const std::string& product, const std::string& payload, const Answer& answer);
+  void purchase(const std::string& product, const std::string& payload, const AnswerCallback& answer);
   void book(const std::filesystem::path& receipt, std::function<void()> tried);
-  void ask(const std::string& product, const Answer& answer, const std::function<void()>& buy);
+  void confirmPurchase(const std::string& product, const AnswerCallback& answer,
+                       const std::function<void()>& buy);
   std::string nameOf(const runtime::Record& product) const;
 
   runtime::Application& application_;
@@ -48,7 +49,7 @@ class TestStore {
   const std::filesystem::path folder_;
   runtime::RecordPtr prices_;  // none: the store is closed, or hasn't answered
   runtime::HttpCall fetching_, subscribing_;
-  runtime::DelayedCall patience_;
+  runtime::DelayedCall openTimeout_;
   std::map<std::filesystem::path, Booking> bookings_;  // that the server hasn't confirmed
 };
 

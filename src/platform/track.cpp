@@ -48,20 +48,26 @@ void Track::ScreenView(const std::string& id) {
   }
 }
 
-void Track::act(const std::string& type, const NativeExtension::Arguments& values) {
+void Track::reportAction(const std::string& type, const NativeExtension::Arguments& values) {
   if (!disabled_) backend_.trackAnalyticsAction(type, values);
 }
 
 void Track::Purchase(const std::string& item, const std::string& currency, std::uint32_t price) {
-  act("SPEND_VIRTUAL_CURRENCY", {item, currency, price});
+  reportAction("SPEND_VIRTUAL_CURRENCY", {item, currency, price});
 }
 void Track::CurrencyEarning(const std::string& currency, std::uint32_t amount) {
-  act("EARN_VIRTUAL_CURRENCY", {currency, amount});
+  reportAction("EARN_VIRTUAL_CURRENCY", {currency, amount});
 }
-void Track::TutorialBegin() { act("TUTORIAL_BEGIN"); }
-void Track::TutorialComplete() { act("TUTORIAL_COMPLETE"); }
-void Track::AchievementUnlock(const std::string& achievement) { act("UNLOCK_ACHIEVEMENT", {achievement}); }
-void Track::RatingGained(std::uint32_t rating, std::uint32_t league) { act("POST_SCORE", {rating, league}); }
-void Track::GameplayModeChosen(const std::string& mode) { act("SELECT_CONTENT", {"gameplay_mode", mode}); }
+void Track::TutorialBegin() { reportAction("TUTORIAL_BEGIN"); }
+void Track::TutorialComplete() { reportAction("TUTORIAL_COMPLETE"); }
+void Track::AchievementUnlock(const std::string& achievement) {
+  reportAction("UNLOCK_ACHIEVEMENT", {achievement});
+}
+void Track::RatingGained(std::uint32_t rating, std::uint32_t league) {
+  reportAction("POST_SCORE", {rating, league});
+}
+void Track::GameplayModeChosen(const std::string& mode) {
+  reportAction("SELECT_CONTENT", {"gameplay_mode", mode});
+}
 
 }  // namespace platform

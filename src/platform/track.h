@@ -43,7 +43,8 @@ class Track {
   };
   void report(Event event);
   void send(const Event& event);
-  void act(const std::string& type, const NativeExtension::Arguments& values = NativeExtension::none);
+  void reportAction(const std::string& type,
+                    const NativeExtension::Arguments& values = NativeExtension::none);
 
   NativeAppBackend& backend_;
   bool disabled_ = false;

@@ -58,7 +58,7 @@ VkontakteMobileAPI::VkontakteMobileAPI(NativeExtension& extension, const NativeA
       requests_(extension),
       config_(config),
       status_(extension.status.add(
-          [this](const std::string& code, const std::string& carried) { hear(code, carried); })) {}
+          [this](const std::string& code, const std::string& carried) { handleEvent(code, carried); })) {}
 
 std::uint32_t VkontakteMobileAPI::loginPlatform() const { return LoginPlatform::VKONTAKTE; }
 
@@ -71,20 +71,20 @@ std::uint32_t VkontakteMobileAPI::capabilities() const {
 // Calls
 
 void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::Arguments& parameters,
-                             Result result) {
+                             ResultCallback result) {
   const int id = nextResult_++;
   results_[id] = std::move(result);
   extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), id});
 }
 
-void VkontakteMobileAPI::hear(const std::string& code, const std::string& carried) {
+void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string& carried) {
   const NativeCall& call = *NativeCall::find("VK_request");
   if (code != call.success && code != call.failure) return;
   const Record answer = runtime::parseOrNull(carried);
   const auto waiting = results_.find(
       member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
   ASSERT(waiting != results_.end(), "nobody asked VKontakte for this");
-  const Result result = std::move(waiting->second);
+  const ResultCallback result = std::move(waiting->second);
   results_.erase(waiting);
   result(code == call.success ? member(answer, "response") : Record());
 }
@@ -96,13 +96,14 @@ std::vector<std::string> VkontakteMobileAPI::loginLines() {
   return answer.is_string() ? runtime::split(answer.get<std::string>(), "\n") : std::vector<std::string>();
 }
 
-static void answerLogin(const ILoginPlatformAPI::LoginAnswer& answer, const std::vector<std::string>& lines) {
+static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
+                        const std::vector<std::string>& lines) {
   if (lines.empty() || lines[0].empty()) return answer(false, Record());
   answer(true, lines.size() > 1 ? Record(lines[1]) : Record());
 }
 
-void VkontakteMobileAPI::login(LoginAnswer answer) {
-  ASSERT(!requests_.waits("VK_login"), "a login is under way");
+void VkontakteMobileAPI::login(LoginCallback answer) {
+  ASSERT(!requests_.isPending("VK_login"), "a login is under way");
   if (const auto lines = loginLines(); !lines.empty()) return answerLogin(answer, lines);
   requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS},
                 [answer = std::move(answer)](const std::string* carried) {
@@ -111,7 +112,7 @@ void VkontakteMobileAPI::login(LoginAnswer answer) {
 }
 
 void VkontakteMobileAPI::logout() {
-  ASSERT(!requests_.waits("VK_login"), "a login is under way");
+  ASSERT(!requests_.isPending("VK_login"), "a login is under way");
   extension_.call("VK_logout");
 }
 
@@ -120,7 +121,7 @@ std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
   return lines.empty() ? std::nullopt : std::optional(lines[0]);
 }
 
-void VkontakteMobileAPI::requestUserLoggedIn(UserAnswer answer) {
+void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> uid = userLoggedIn();
   if (!uid) return answer({});
   requestUsers(
@@ -134,12 +135,12 @@ void VkontakteMobileAPI::requestUserLoggedIn(UserAnswer answer) {
 
 struct VkontakteMobileAPI::Lookup {
   Uids uids;
-  UsersAnswer answer;
+  UsersCallback answer;
   std::size_t asked = 0;
   std::map<std::string, SocialNetworkUser> found;
 };
 
-void VkontakteMobileAPI::requestUsers(UsersAnswer answer, const Uids& uids) {
+void VkontakteMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
   lookUp(std::make_shared<Lookup>(Lookup{uids, std::move(answer), 0, {}}));
 }
 
@@ -201,7 +202,7 @@ static void limit(ISocialNetworkAPI::Users& users, int max_count) {
   if (users.size() > static_cast<std::size_t>(max_count)) users.resize(max_count);
 }
 
-void VkontakteMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
+void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
   ASSERT(max_count == noLimit || max_count < 5000);
   FriendLists& lists = friends();
   const auto answerNow = [&lists, answer = std::move(answer), max_count] {
@@ -215,7 +216,7 @@ void VkontakteMobileAPI::requestFriendList(UsersAnswer answer, int max_count) {
   if (lists.waiting.size() == 1) fetchFriends(max_count);
 }
 
-void VkontakteMobileAPI::requestAppFriendList(UsersAnswer answer, int max_count) {
+void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
   FriendLists& lists = friends();
   const auto answerNow = [&lists, answer = std::move(answer), max_count] {
     Users playing = *lists.playing;
@@ -251,7 +252,7 @@ void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, con
 void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
                                                const std::string& text,
                                                const FeedPostAttachment& attachment) {
-  ASSERT(!requests_.waits("VK_share"), "a post is being shared");
+  ASSERT(!requests_.isPending("VK_share"), "a post is being shared");
   const bool attached = !attachment.img_url.empty() || attachment.bd_image;
   Record pictures;
   if (attachment.bd_image) {

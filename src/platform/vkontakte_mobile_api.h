@@ -14,15 +14,15 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   VkontakteMobileAPI(NativeExtension& extension, const NativeAppConfig& config);
 
   std::uint32_t loginPlatform() const override;
-  void login(LoginAnswer answer) override;
+  void login(LoginCallback answer) override;
   void logout() override;
 
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;
-  void requestUserLoggedIn(UserAnswer answer) override;
-  void requestFriendList(UsersAnswer answer, int max_count) override;
-  void requestAppFriendList(UsersAnswer answer, int max_count) override;
-  void requestUsers(UsersAnswer answer, const Uids& uids) override;  // a hundred in each call
+  void requestUserLoggedIn(UserCallback answer) override;
+  void requestFriendList(UsersCallback answer, int max_count) override;
+  void requestAppFriendList(UsersCallback answer, int max_count) override;
+  void requestUsers(UsersCallback answer, const Uids& uids) override;  // a hundred in each call
   // These two go to exactly one friend.
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
@@ -33,10 +33,10 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::string formatFeedPostResource(const std::string& uri) const override { return uri; }
 
  private:
-  using Result = std::function<void(const runtime::Record&)>;  // null: it failed
+  using ResultCallback = std::function<void(const runtime::Record&)>;  // null: it failed
   // Parameters: key, value, key, value
-  void api(const std::string& method, const NativeExtension::Arguments& parameters, Result result);
-  void hear(const std::string& code, const std::string& carried);
+  void api(const std::string& method, const NativeExtension::Arguments& parameters, ResultCallback result);
+  void handleEvent(const std::string& code, const std::string& carried);
   std::vector<std::string> loginLines();  // uid and proof, if somebody is logged in
 
   struct Lookup;
@@ -55,7 +55,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   NativeRequests requests_;
   const NativeAppConfig& config_;
   std::shared_ptr<FriendLists> friends_;
-  std::map<int, Result> results_;  // by listener id
+  std::map<int, ResultCallback> results_;  // by listener id
   int nextResult_ = 0;
   runtime::Listener status_;
 };

@@ -62,7 +62,7 @@ static void giveUp(Player& player, const Record& numbers) {
     const OperationRow* done = known == answers.end() ? nullptr : findOperation(toText(known->at(1)));
     if (known != answers.end()) answers.erase(known);
     end(player, number);
-    if (done && done->unheard) done->unheard(player, number);
+    if (done && done->compensate) done->compensate(player, number);
   }
 }
 

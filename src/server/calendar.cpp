@@ -37,8 +37,8 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
     return toNumber(rules.of(std::string("rules.events.") + path));
   };
   length_ = number("days") * 24 * 3600e3;
-  require(length_ > attempt, "days", "must be more than a minute");
-  require(number("wait") * 1000 > attempt, "wait", "must be more than 60 seconds");
+  require(length_ > attemptTime, "days", "must be more than a minute");
+  require(number("wait") * 1000 > attemptTime, "wait", "must be more than 60 seconds");
   require(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
@@ -48,14 +48,14 @@ Calendar::Event Calendar::at(double unixTime) const {
   return {order_[static_cast<std::size_t>(place)], monday + (number + 1) * length_};
 }
 
-void Calendar::announce(Player& player) const {
+void Calendar::updateEvents(Player& player) const {
   // His clock counts from his registration.
   const double registered = toNumber(member(player.user(), UserKey::REG_DATE)), now = registered + player.now;
   const Event event = at(now);
   player.session().erase(LoginKey::WEEKLYEVENT);
   if (!event.type.empty()) {
     player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type},
-                                               {"finish_time_ms", event.end - attempt - registered}};
+                                               {"finish_time_ms", event.end - attemptTime - registered}};
   }
 
   openLottery(player, now);

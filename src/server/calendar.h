@@ -15,7 +15,7 @@ class Calendar {
  public:
   // What a player has begun he may end: attempts begin until a minute before an event's end, as clients are
   // told.
-  static constexpr double attempt = 60e3;
+  static constexpr double attemptTime = 60e3;
 
   // Throws std::runtime_error with the path of a value that can't be.
   explicit Calendar(const Rules& rules);
@@ -28,7 +28,7 @@ class Calendar {
 
   // Tells a player who logs in what runs. Each week in which he plays has a secret chest, once he has opened
   // the last one, and a month begins with three days of lottery.
-  void announce(Player& player) const;
+  void updateEvents(Player& player) const;
 
  private:
   void openLottery(Player& player, double now) const;

@@ -26,7 +26,7 @@ static Record lineOf(const Player& player, ChatMessage::Type type, double unixTi
 
 // News
 
-void Chat::tell(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
+void Chat::publishNews(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
   Record line = lineOf(player, type, game_.clock.unixTime());
   for (const Record& fact : facts) line.push_back(fact);
   const bool isNews = type != ChatMessage::TYPE_CARDUPGRADE ||
@@ -36,7 +36,7 @@ void Chat::tell(const Player& player, ChatMessage::Type type, std::initializer_l
 
 bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount) {
   const bool completed = player.giveShards(card, amount);
-  if (completed) game.chat.tell(player, ChatMessage::TYPE_SHARDCARD, {card});
+  if (completed) game.chat.publishNews(player, ChatMessage::TYPE_SHARDCARD, {card});
   return completed;
 }
 
@@ -49,7 +49,7 @@ bool Chat::mayHear(const Player& player, std::string_view channel) const {
   return name == "global_ru" || name == "global_en" || name == events || (clan && name == clan->tag());
 }
 
-Record Chat::take(Player& player, std::string_view channel, const Record& data) {
+Record Chat::handleMessage(Player& player, std::string_view channel, const Record& data) {
   const std::size_t end = channel.rfind('/');
   const std::string_view verb = channel.substr(end);
   channel = channel.substr(0, end);
@@ -66,7 +66,7 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   demand(runtime::length(text) >= shortestText, "too short");
   const std::string number = cleaned(toText(member(data, "number")), longestLineNumber);
   if (!number.empty() && isSaid(name, player.id, number)) return Record::object();
-  demand(mayGoOn(player.id), "too fast");
+  demand(spendAllowance(player.id), "too fast");
   if (isMuted(player)) return Record::object();
   const std::string reply = cleaned(toText(member(data, "reply")), longestName);
   Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
@@ -85,10 +85,10 @@ bool Chat::isSaid(const std::string& name, const std::string& player, const std:
 }
 
 // A line a second. Those that were said a second apart may arrive together.
-bool Chat::mayGoOn(const std::string& player) {
+bool Chat::spendAllowance(const std::string& player) {
   static constexpr double reserve = 3;
   const double now = game_.clock.unixTime();
-  Patience& patience = speakers_.try_emplace(player, reserve, now).first->second;
+  Allowance& patience = speakers_.try_emplace(player, reserve, now).first->second;
   patience.lines = std::min(patience.lines + (now - patience.at) * 0.001, reserve);
   patience.at = now;
   if (patience.lines < 1) return false;

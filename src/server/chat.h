@@ -22,27 +22,27 @@ class Chat {
   // News for everybody, within a change of the game: what this player has won. The facts are those that the
   // lobby's ChatMessage reads after the time. Upgrades below a level of the rules are no news.
   //   game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
-  void tell(const Player& player, lobby::ChatMessage::Type type,
-            std::initializer_list<runtime::Record> facts);
+  void publishNews(const Player& player, lobby::ChatMessage::Type type,
+                   std::initializer_list<runtime::Record> facts);
 
   // Players. A channel is "/chat/" and a name: "global_ru", "global_en", `events`, or the tag of a clan.
   static constexpr std::string_view channels = "/chat/";
   static constexpr char events[] = "events";
   bool mayHear(const Player& player, std::string_view channel) const;
   // What somebody publishes on ".../fetch" and ".../say"
-  runtime::Record take(Player& player, std::string_view channel, const runtime::Record& data);
+  runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);
 
  private:
-  struct Patience {
+  struct Allowance {
     double lines, at;  // that he may still say, and when that was counted
   };
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
   bool isSaid(const std::string& name, const std::string& player, const std::string& number) const;
-  bool mayGoOn(const std::string& player);
+  bool spendAllowance(const std::string& player);
   void add(const std::string& name, runtime::Record line);
 
   Game& game_;
-  std::map<std::string, Patience> speakers_;
+  std::map<std::string, Allowance> speakers_;
 };
 
 // True: they completed the card, and everybody hears of it.

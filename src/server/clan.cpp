@@ -25,7 +25,7 @@ static constexpr std::size_t longestField = 300;  // a name or an address
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
 
-Record Clan::found(const std::string& tag, const std::string& leader, double unixTime) {
+Record Clan::newRecord(const std::string& tag, const std::string& leader, double unixTime) {
   Record buildings = Record::object();
   for (const lobby::BuildingKind& kind : lobby::BuildingKind::all) {
     if (kind.is(lobby::BuildingKind::CLAN) && !kind.is(lobby::BuildingKind::FOR_SALE))
@@ -81,7 +81,7 @@ bool Clan::inviteOnly() const {
 
 const Record& Clan::members() const { return member(record_, "members"); }
 
-std::uint32_t Clan::room() const {
+std::uint32_t Clan::freePlaces() const {
   const std::uint32_t places = valueOf(ClanBuildingType::CITADEL);
   return places - std::min<std::uint32_t>(places, static_cast<std::uint32_t>(members().size()));
 }
@@ -89,15 +89,15 @@ std::uint32_t Clan::room() const {
 void Clan::add(const std::string& player, std::uint32_t deposit) {
   change()["members"][player] = {{"deposit", deposit}};
   record_["requests"].erase(player);
-  count("joins");
+  increment("joins");
 }
 
 void Clan::remove(const std::string& player) {
   change()["members"].erase(player);
-  count("disjoins");
+  increment("disjoins");
 }
 
-double Clan::requestEnds(const std::string& player) const {
+double Clan::requestExpires(const std::string& player) const {
   return toNumber(member(member(record_, "requests"), player));
 }
 
@@ -120,7 +120,7 @@ std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) c
 
 void Clan::build(const std::string& id, std::uint32_t level) {
   change()["snapshot"][UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, level}};
-  count(level == 0 ? "buildings" : "upgrades");
+  increment(level == 0 ? "buildings" : "upgrades");
   if (id == ClanBuildingType::CITADEL) record_["snapshot"]["stats"]["citadel"] = level;
 }
 
@@ -162,7 +162,7 @@ void Clan::gainPoints(std::uint32_t points) { raise(change()["snapshot"]["points
 
 // What happens
 
-void Clan::count(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
+void Clan::increment(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
 void Clan::note(const char* type, const Player& player, double unixTime, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
@@ -234,21 +234,21 @@ Record Clan::describe(Game& game, bool full) const {
 static void expectRoom(const Player& player, const Clan& clan) {
   expect(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
   expect(!player.clan(), "has_clan");
-  expect(clan.room() > 0, "no_room");
+  expect(clan.freePlaces() > 0, "no_room");
 }
 
 void askToJoin(Game& game, Player& player, Clan& clan) {
   static constexpr double hour = 3600 * 1000;
   const double now = game.clock.unixTime();
   expectRoom(player, clan);
-  expect(!clan.awaits(player.id, now), "antispam_triggered");
+  expect(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
   Record requests = Record::object();
   for (const auto& [id, expires] : member(clan.record(), "requests").items()) {
-    if (clan.awaits(id, now)) requests[id] = expires;
+    if (clan.hasPendingRequest(id, now)) requests[id] = expires;
   }
   requests[player.id] = now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * hour;
   clan.change()["requests"] = std::move(requests);
-  if (playsByHimself(clan.leader())) {  // and takes whoever asks
+  if (isBot(clan.leader())) {  // and takes whoever asks
     return writeMail(
         game, player.id,
         {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});
@@ -266,7 +266,7 @@ void joinClan(Game& game, Player& player, Clan& clan) {
 
 void leaveClan(Game& game, Player& player, const char* how) {
   Clan& clan = *player.clan();
-  game.wars.dismiss(player, clan);
+  game.wars.cancelRegistration(player, clan);
   clan.remove(player.id);
   clan.note(how, player, game.clock.unixTime());
   player.user().erase(UserKey::CLAN_TAG);

@@ -24,7 +24,7 @@ class Clan {
  public:
   Clan(const lobby::ServerVariables& variables, runtime::Record record);
   // Just founded: with citadel, shop and treasury
-  static runtime::Record found(const std::string& tag, const std::string& leader, double unixTime);
+  static runtime::Record newRecord(const std::string& tag, const std::string& leader, double unixTime);
   // A tag has 5 to 15 Latin letters, digits and single blanks; "" or what is wrong with it, as clients know
   // it
   static const char* faultOf(std::string_view tag);
@@ -46,12 +46,14 @@ class Clan {
   // Members
   const runtime::Record& members() const;
   bool has(const std::string& player) const { return members().contains(player); }
-  std::uint32_t room() const;  // for that many more
+  std::uint32_t freePlaces() const;  // for that many more
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
   // A request to join holds for some days, also one that was denied. 0: there is none
-  double requestEnds(const std::string& player) const;
-  bool awaits(const std::string& player, double unixTime) const { return requestEnds(player) > unixTime; }
+  double requestExpires(const std::string& player) const;
+  bool hasPendingRequest(const std::string& player, double unixTime) const {
+    return requestExpires(player) > unixTime;
+  }
 
   // Buildings, each with its level
   std::optional<std::uint32_t> building(std::string_view id) const;
@@ -69,7 +71,7 @@ class Clan {
   void endWar(const std::string& id);
   void gainPoints(std::uint32_t points);
 
-  void count(const char* statistic);  // one more
+  void increment(const char* statistic);  // one more
   // Into the log: what happened, to whom, and what else its kind tells
   void note(const char* type, const Player& player, double unixTime, const runtime::Record& more = {});
   void note(const char* type, double unixTime, const runtime::Record& more);

@@ -106,7 +106,7 @@ void ClanWar::restartTurn(double unixTime) {
   record_["formerly_began"] = began;
 }
 
-double ClanWar::formerlyBegan() const { return toNumber(member(record_, "formerly_began")); }
+double ClanWar::beganBeforeRestart() const { return toNumber(member(record_, "formerly_began")); }
 
 std::optional<std::size_t> ClanWar::find(const std::string& player) const {
   const auto found = std::ranges::find(fighters_, player, &Fighter::id);
@@ -123,7 +123,7 @@ std::optional<std::size_t> ClanWar::livingAt(WarField::Cell cell) const {
 
 // Plans
 
-ClanWar::Fighter& ClanWar::able(std::size_t who, Action action) {
+ClanWar::Fighter& ClanWar::requireAble(std::size_t who, Action action) {
   Fighter& fighter = fighters_.at(who);
   expect(fighter.lives(), "dead");
   expect(!(fighter.act & 1u << action), "repeat_action");
@@ -144,7 +144,7 @@ void ClanWar::note(Fighter& fighter, Action action) {
 }
 
 void ClanWar::move(std::size_t who, WarField::Cell to) {
-  Fighter& fighter = able(who, MOVE);
+  Fighter& fighter = requireAble(who, MOVE);
   expect(runtime::holds(field_.around(fighter.cell()), to), "no_way");
   const std::optional<std::size_t> other = livingAt(to);
   expect(!other || fighters_[*other].team != fighter.team, "no_room");
@@ -154,14 +154,14 @@ void ClanWar::move(std::size_t who, WarField::Cell to) {
 }
 
 void ClanWar::weaken(std::size_t who, std::size_t whom) {
-  Fighter& fighter = able(who, WEAKEN);
+  Fighter& fighter = requireAble(who, WEAKEN);
   target(who, whom, true).debuff += fighter.spells;
   fighter.victim = static_cast<std::uint32_t>(whom);
   note(fighter, WEAKEN);
 }
 
 void ClanWar::strengthen(std::size_t who, std::size_t whom) {
-  Fighter& fighter = able(who, STRENGTHEN);
+  Fighter& fighter = requireAble(who, STRENGTHEN);
   target(who, whom, false).buff += fighter.weapons;
   note(fighter, STRENGTHEN);
 }

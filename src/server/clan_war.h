@@ -52,7 +52,7 @@ class ClanWar {
   std::uint32_t turn() const;  // counts from 1
   double turnBegan() const;    // in Unix time
   void restartTurn(double unixTime);
-  double formerlyBegan() const;                                       // before that; 0: it never was
+  double beganBeforeRestart() const;                                  // before that; 0: it never was
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;
 
@@ -78,7 +78,7 @@ class ClanWar {
     std::size_t by, at;
     std::uint32_t strength;
   };
-  Fighter& able(std::size_t who, Action action);
+  Fighter& requireAble(std::size_t who, Action action);
   Fighter& target(std::size_t who, std::size_t whom, bool enemy);
   void note(Fighter& fighter, Action action);
   void plan(std::size_t who);

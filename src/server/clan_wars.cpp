@@ -55,14 +55,14 @@ void ClanWars::enlist(Player& player, Clan& clan) {
   seekEnemy(clan);
 }
 
-void ClanWars::dismiss(Player& player, Clan& clan) {
+void ClanWars::cancelRegistration(Player& player, Clan& clan) {
   expect(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
   if (member(player.user(), UserKey::CLANWAR_REG).is_null()) return;
   player.user().erase(UserKey::CLANWAR_REG);
   removeRegistration(clan, player.id);
 }
 
-std::uint32_t ClanWars::volunteers(const Clan& clan) const {
+std::uint32_t ClanWars::volunteerCount(const Clan& clan) const {
   return static_cast<std::uint32_t>(std::max(teamOf(clan).size(), registrationsOf(clan).size()));
 }
 
@@ -79,7 +79,7 @@ std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   });
   team.resize(std::min(team.size(), size));
   for (const auto& [id, entry] : clan.members().items()) {
-    if (team.size() < size && playsByHimself(id)) team.push_back({id, {}});
+    if (team.size() < size && isBot(id)) team.push_back({id, {}});
   }
   return team;
 }
@@ -108,16 +108,16 @@ void ClanWars::seekEnemy(Clan& clan) {
   }
   const double until = game_.clock.unixTime() + enemyAfter(game_);
   game_.database.save(Table::state, waitingClan, {{"tag", clan.tag()}, {"until", until}});
-  await(until, [this] { findStandIns(); });
+  schedule(until, [this] { fightBots(); });
 }
 
 // Nobody has come: a clan of the server's own players does.
-void ClanWars::findStandIns() {
+void ClanWars::fightBots() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
   if (waiting.is_null()) return;
   const double until = toNumber(waiting["until"]), patience = enemyAfter(game_),
                left = until - game_.clock.unixTime();
-  if (left > 0 && left <= patience) return await(until, [this] { findStandIns(); });
+  if (left > 0 && left <= patience) return schedule(until, [this] { fightBots(); });
   game_.database.save(Table::state, waitingClan, nullptr);
   Clan& clan = *game_.clan(toText(waiting["tag"]));
   if (!isReady(clan)) return;
@@ -134,12 +134,12 @@ void ClanWars::findStandIns() {
 }
 
 // They are a match for the players whom they meet.
-void ClanWars::armStandIns(std::array<Side, 2>& sides) {
+void ClanWars::armBots(std::array<Side, 2>& sides) {
   Powers total{};
   std::uint32_t players = 0;
   for (const Side& side : sides) {
     for (const Recruit& recruit : side.team) {
-      if (playsByHimself(recruit.id)) continue;
+      if (isBot(recruit.id)) continue;
       ++players;
       for (std::size_t i = 0; i < total.size(); ++i) total[i] += recruit.powers[i];
     }
@@ -148,7 +148,7 @@ void ClanWars::armStandIns(std::array<Side, 2>& sides) {
   const std::uint32_t least = toUnsigned(percent[0]), most = toUnsigned(percent[1]);
   for (Side& side : sides) {
     for (Recruit& recruit : side.team) {
-      if (!playsByHimself(recruit.id)) continue;
+      if (!isBot(recruit.id)) continue;
       const std::uint32_t strength = least + game_.pick(most - least + 1);
       for (std::size_t i = 0; i < total.size(); ++i) {
         recruit.powers[i] = std::max(total[i] * strength / (100 * players), 1u);
@@ -165,13 +165,13 @@ static void playForAbsent(ClanWar& war) {
   }
 }
 
-static void playStandIns(ClanWar& war) {
+static void planForBots(ClanWar& war) {
   for (std::size_t i = 0; i < war.fighters().size(); ++i) {
-    if (playsByHimself(war.fighters()[i].id)) war.playFor(i);
+    if (isBot(war.fighters()[i].id)) war.playFor(i);
   }
 }
 
-ClanWar ClanWars::draw(const std::array<Side, 2>& sides) {
+ClanWar ClanWars::createWar(const std::array<Side, 2>& sides) {
   const Rules& rules = game_.rules;
   const DrawnField field(sides[0].team.size(), [this](std::size_t choices) { return game_.pick(choices); });
   const double now = game_.clock.unixTime();
@@ -213,14 +213,14 @@ ClanWar ClanWars::draw(const std::array<Side, 2>& sides) {
 
 void ClanWars::begin(Clan& blue, Clan& red) {
   std::array<Side, 2> sides{{{blue, teamOf(blue)}, {red, teamOf(red)}}};
-  armStandIns(sides);
-  ClanWar war = draw(sides);
+  armBots(sides);
+  ClanWar war = createWar(sides);
   for (std::size_t team = 0; team < sides.size(); ++team) {
     Clan& clan = sides[team].clan;
     clan.beginWar(war.id());
     clan.note("WAR_STARTED", game_.clock.unixTime(), {{"enemy", sides[1 - team].clan.tag()}});
     for (const auto& [player, powers] : sides[team].team) {
-      if (playsByHimself(player)) continue;
+      if (isBot(player)) continue;
       removeRegistration(clan, player);
       Record& user = game_.player(player).user();
       user.erase(UserKey::CLANWAR_REG);
@@ -237,9 +237,9 @@ void ClanWars::begin(Clan& blue, Clan& red) {
                                 {"weapons", powers[2]}}});
     }
   }
-  playStandIns(war);
+  planForBots(war);
   save(war);
-  awaitTurn(war);
+  scheduleTurn(war);
 }
 
 static constexpr double slight = 1000;  // milliseconds by which a clock may be set back while it is right
@@ -253,7 +253,7 @@ void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
   // A turn that is still to begin did so while the machine's clock was ahead, or that is behind now. Once it
   // is right again nobody has been absent for all that time.
-  const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.formerlyBegan();
+  const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
   if (began > now + slight || (began < formerly && formerly <= now)) {
     war.restartTurn(now);
     save(war);
@@ -263,7 +263,7 @@ void ClanWars::settle(ClanWar& war) {
     playForAbsent(war);
     const std::uint32_t turn = war.turn() - 1;  // as mails count
     for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
-    if (!war.over()) playStandIns(war);
+    if (!war.over()) planForBots(war);
   }
   if (war.over()) {
     finish(war);
@@ -272,7 +272,7 @@ void ClanWars::settle(ClanWar& war) {
   save(war);
 }
 
-ClanWar ClanWars::find(const std::string& id) {
+ClanWar ClanWars::loadAndSettle(const std::string& id) {
   std::optional<Record> record = game_.database.find(Table::wars, id);
   expect(record.has_value(), "no_war");
   ClanWar war(game_.rules, std::move(*record));
@@ -287,7 +287,7 @@ void ClanWars::save(const ClanWar& war) {
 }
 
 void ClanWars::cancel(const std::string& id) {
-  const ClanWar war = find(id);
+  const ClanWar war = loadAndSettle(id);
   if (!war.over()) release(war);
   game_.database.remove(Table::wars, id);
 }
@@ -297,7 +297,7 @@ void ClanWars::cancel(const std::string& id) {
 void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn) {
   const auto write = [&](const char* kind, const ClanWar::Fighter& to, const char* fact,
                          const std::string& name) {
-    if (playsByHimself(to.id)) return;
+    if (isBot(to.id)) return;
     writeMail(game_, to.id,
               {.kind = kind,
                .sender = senderOf(*game_.clan(war.tag(to.team))),
@@ -321,14 +321,14 @@ void ClanWars::finish(const ClanWar& war) {
     if (team == winner) {
       clan.gain(coins);
       clan.gainPoints(points);
-      clan.count("clanwars_victories");
+      clan.increment("clanwars_victories");
       entry["treasury_reward"] = coins;
     }
-    clan.count("clanwars");
+    clan.increment("clanwars");
     clan.note(team == winner ? "WAR_VICTORY" : "WAR_DEFEAT", game_.clock.unixTime(), entry);
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
-    if (playsByHimself(fighter.id)) continue;
+    if (isBot(fighter.id)) continue;
     const std::uint32_t own =
         fighter.actions * toUnsigned(reward[fighter.team == winner ? "action_won" : "action_lost"]);
     writeMail(game_, fighter.id,
@@ -362,7 +362,7 @@ void ClanWars::release(const ClanWar& war) {
     clans[team] = clan.describe(game_, true).dump();
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
-    if (playsByHimself(fighter.id)) continue;
+    if (isBot(fighter.id)) continue;
     Player& player = game_.player(fighter.id);
     player.user().erase(UserKey::CLANWAR_ID);
     player.record[warEnded] = true;
@@ -374,20 +374,20 @@ void ClanWars::release(const ClanWar& war) {
 
 void ClanWars::resume() {
   for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
-    await(0, [this, id] { awaitTurn(find(id)); });
+    schedule(0, [this, id] { scheduleTurn(loadAndSettle(id)); });
   }
-  await(0, [this] { findStandIns(); });
+  schedule(0, [this] { fightBots(); });
 }
 
-void ClanWars::await(double unixTime, std::function<void()> changes) {
+void ClanWars::schedule(double unixTime, std::function<void()> changes) {
   const auto due = due_.emplace(unixTime, std::move(changes));
-  game_.unlessSaved([this, due] { due_.erase(due); });
+  game_.onRollback([this, due] { due_.erase(due); });
 }
 
-void ClanWars::awaitTurn(const ClanWar& war) {
+void ClanWars::scheduleTurn(const ClanWar& war) {
   if (war.over()) return;
-  await(endOfTurn(war), [this, id = war.id()] {
-    if (game_.database.find(Table::wars, id)) awaitTurn(find(id));  // otherwise it was cancelled
+  schedule(endOfTurn(war), [this, id = war.id()] {
+    if (game_.database.find(Table::wars, id)) scheduleTurn(loadAndSettle(id));  // otherwise it was cancelled
   });
 }
 
@@ -411,9 +411,9 @@ void ClanWars::turn() {
   }
 }
 
-void ClanWars::greet(const Player& player) {
+void ClanWars::notifyAfterLogin(const Player& player) {
   if (member(player.user(), UserKey::CLANWAR_ID).is_null() && !player.record.contains(warEnded)) return;
-  await(0, [this, id = player.id] {  // he hears nothing until he is logged in
+  schedule(0, [this, id = player.id] {  // he hears nothing until he is logged in
     Player& player = game_.player(id);
     if (const Record& war = member(player.user(), UserKey::CLANWAR_ID); !war.is_null()) {
       return game_.push(id, {{"__cmd", "clanwar.started"}, {"id", war}});

@@ -90,7 +90,7 @@ class Statement {
 };
 
 // Of the tables. Whoever changes them raises it, and brings older files up to it in `bringUpToDate`.
-static constexpr int formOfTables = 2;
+static constexpr int schemaVersion = 2;
 
 Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
     : file_(file) {
@@ -104,14 +104,14 @@ Database::Database(const std::string& file, const std::function<void(const std::
   const int result = sqlite3_open(file.c_str(), &connection);
   connection_ = {connection, sqlite3_close};
   if (result != SQLITE_OK) throw std::runtime_error(file + ": " + sqlite3_errmsg(connection));
-  setPatience(2000);
+  setBusyTimeout(2000);
   if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
     throw std::runtime_error(file + ": " + fault);
   }
   const int form = std::stoi(run("PRAGMA user_version"));
-  if (form > formOfTables) {
+  if (form > schemaVersion) {
     throw std::runtime_error(file + " is of a newer game server: its tables have form " +
-                             std::to_string(form) + ", and this one knows " + std::to_string(formOfTables));
+                             std::to_string(form) + ", and this one knows " + std::to_string(schemaVersion));
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
@@ -143,19 +143,19 @@ Database::Database(const std::string& file, const std::function<void(const std::
   run("CREATE TABLE IF NOT EXISTS scores "
       "(list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, id)) WITHOUT ROWID");
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
-  if (form < formOfTables) change([&] { bringUpToDate(form); });
+  if (form < schemaVersion) change([&] { migrate(form); });
 }
 
-void Database::setPatience(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
+void Database::setBusyTimeout(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
 
-void Database::bringUpToDate(int form) {
+void Database::migrate(int form) {
   if (form < 2) {  // players were searched by reading all of them
     run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
     run("INSERT INTO ratings (id, rating) SELECT id, "
         "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
     run("CREATE INDEX ratings_by_value ON ratings (rating, id)");
   }
-  run("PRAGMA user_version = " + std::to_string(formOfTables));
+  run("PRAGMA user_version = " + std::to_string(schemaVersion));
 }
 
 std::string Database::run(const std::string& command, const std::vector<std::string>& values) {
@@ -203,7 +203,7 @@ void Database::remember(const Key& key, const Record& record, std::size_t bytes)
 
 void Database::resize(Known& known, std::size_t bytes) {
   knownBytes_ += bytes - std::exchange(known.bytes, bytes);
-  while (knownBytes_ > memory) forget(Key(known_.back().key));
+  while (knownBytes_ > cacheSize) forget(Key(known_.back().key));
 }
 
 void Database::forget(const Key& key) {

@@ -34,9 +34,10 @@ class Database {
   struct Busy : std::runtime_error {
     using std::runtime_error::runtime_error;
   };
-  void setPatience(int milliseconds);
+  void setBusyTimeout(int milliseconds);
 
-  std::size_t memory = 4 << 20;  // for records; in bytes of their text, of which they take ten times as much
+  std::size_t cacheSize =
+      4 << 20;  // for records; in bytes of their text, of which they take ten times as much
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
   std::optional<runtime::Record> find(Table table, const std::string& id);
@@ -75,7 +76,7 @@ class Database {
   std::string run(const std::string& command,
                   const std::vector<std::string>& values = {});  // gives what it says
   std::vector<std::string> list(const std::string& command, const std::vector<std::string>& values = {});
-  void bringUpToDate(int form);
+  void migrate(int form);
   void saveScore(const std::string& list, const Score& score, const char* value);
 
   // Records are kept as they were read or written last: to parse them costs more than all else.

@@ -15,7 +15,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 namespace server {
 
-static constexpr double gathering = 10000, loading = 60000, untilSavedAnew = 1000;  // milliseconds
+static constexpr double gathering = 10000, loading = 60000, retryDelay = 1000;  // milliseconds
 static constexpr double comingBack = 60000;  // to a server that was started anew
 // After a turn's time: the last move may take 22 s on the board, and a device may then be silent for 30.
 static constexpr double overtime = 60000;
@@ -36,12 +36,12 @@ static const std::map<std::string, std::vector<const char*>> signedFields = {
     {"retreat", {}},
 };
 
-Duel::Duel(Game& game, Setup given, Ended ended)
+Duel::Duel(Game& game, Setup given, EndCallback ended)
     : setup(std::move(given)),
       uuid(toText(member(*setup.battle, "session_uuid"))),
       players{toText((*setup.battle)["players"][0]), toText((*setup.battle)["players"][1])},
       game_(game),
-      ended_(std::move(ended)),
+      endCallback_(std::move(ended)),
       begun_(game.clock.milliseconds()),
       mover_(toInteger(member(*setup.battle, "first_turn_player_index"))),
       cards_(game.rules.items, *setup.battle) {
@@ -63,14 +63,14 @@ Record Duel::state() const {
           {"log", log_},          {"moves", lastMoves_}, {"ends", std::move(ends)}};
 }
 
-Duel::Duel(Game& game, Setup given, Ended ended, const Record& state)
+Duel::Duel(Game& game, Setup given, EndCallback ended, const Record& state)
     : Duel(game, std::move(given), std::move(ended)) {
   begun_ -= toNumber(state.at("seconds")) * 1000;
   turn = toInteger(state.at("turn"));
   mover_ = toInteger(state.at("mover"));
   log_ = toText(state.at("log"));
   for (const auto& [side, event] : readMoves(log_, mover_)) {
-    ++told_[1 - side];
+    ++sentMoves_[1 - side];
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);
     const bool plays = move && !move->card_id.empty();
     if (!move) ++skips_[side];
@@ -92,15 +92,15 @@ Duel::Duel(Game& game, Setup given, Ended ended, const Record& state)
 
 // The server may have ended before he heard of the other one's last moves. Clients count what they hear. If
 // that is more than was written down, the disk was full, or the power has failed.
-void Duel::comeBack(int side, const Record& heard) {
+void Duel::reconnect(int side, const Record& heard) {
   isAway_[side] = false;
   if (heard.is_number()) {
-    lacksMoves_ |= toUnsigned(heard) > told_[side];
-    told_[side] = std::min<std::size_t>(told_[side], toUnsigned(heard));
+    lacksMoves_ |= toUnsigned(heard) > sentMoves_[side];
+    sentMoves_[side] = std::min<std::size_t>(sentMoves_[side], toUnsigned(heard));
   }
   tell(side, "opponent_bootstrapped", {});
   tellMoves(side);
-  await();
+  restartDeadline();
 }
 
 Record Duel::command(int side, const Record& request) {
@@ -115,7 +115,7 @@ Record Duel::command(int side, const Record& request) {
   }
 
   const bool hasSeenEnd = command == "fetch_results";
-  if (isAway_[side] && !hasSeenEnd) comeBack(side, member(request, "heard"));
+  if (isAway_[side] && !hasSeenEnd) reconnect(side, member(request, "heard"));
   Record answer = Record::object();
   if (verdict_) {
     end(*verdict_);
@@ -172,7 +172,7 @@ bool Duel::finishLoading(int side) {
   if (first && loaded_[1 - side]) {
     tell(1 - side, "opponent_bootstrapped", {});
     begun_ = game_.clock.milliseconds();
-    await();
+    restartDeadline();
   }
   return loaded_[1 - side];
 }
@@ -220,7 +220,7 @@ void Duel::move(int side, const Record& request) {
   }
   demand(playing() && side == mover_, "it's not your turn");
   demand(toInteger(member(request, "turn")) == turn + isOver, "another turn");
-  if (hasEndedFor(1 - side)) return part();
+  if (hasEndedFor(1 - side)) return letRefereeDecide();
 
   if (passes) {
     demand(isOver, "who passes gives his turn away");
@@ -238,7 +238,7 @@ void Duel::move(int side, const Record& request) {
   boards_ = {};
   boards_[side].goesOn = passes;  // he tells it only of boards that a card has changed
   tellMoves(1 - side);
-  await();
+  restartDeadline();
 }
 
 // What is written down and nothing else: the other end must play the moves that a referee would.
@@ -252,8 +252,8 @@ void Duel::tellMoves(int side) {
     if (!move || move->enemy_turn_is_over) ++turnsOver;
     if (mover == side) continue;
     ++opponentsMoves;
-    if (opponentsMoves <= told_[side]) continue;
-    ++told_[side];
+    if (opponentsMoves <= sentMoves_[side]) continue;
+    ++sentMoves_[side];
     if (!move) {
       tell(side, "enemy_skip", {{"turn", turnsOver}});
       continue;
@@ -273,7 +273,7 @@ void Duel::skip(int side) {
   if (lacksMoves_) return callOff();
   if (setup.againstComputer) side = mover_ = 0;
   demand(playing() && side == mover_, "it's not your turn");
-  if (hasEndedFor(1 - side)) return part();
+  if (hasEndedFor(1 - side)) return letRefereeDecide();
   write(side, {"skip"});
   mover_ = 1 - mover_;
   ++turn;
@@ -281,7 +281,7 @@ void Duel::skip(int side) {
   boards_[side].goesOn = true;
   if (++skips_[side] == mostSkips && !setup.againstComputer) return giveUp(side, "AFK");
   tellMoves(1 - side);
-  await();
+  restartDeadline();
 }
 
 // His own game should have done it. He may have been away and come back: then it shows him the same.
@@ -309,11 +309,11 @@ void Duel::checkEnd(int side, const Record& request) {
   if (values.mine < values.theirs) {
     endBy(1 - side, "VICTORY");
   } else if (theirs ? *theirs != Values{values.theirs, values.mine} : values.theirs > 1) {
-    part();  // also where both still stand: that board can't play the last move
+    letRefereeDecide();  // also where both still stand: that board can't play the last move
   } else if (theirs) {
     values.mine > values.theirs ? endBy(side, "VICTORY") : end("DRAW");
   } else {
-    game_.duels.changed(uuid);
+    game_.duels.markChanged(uuid);
   }
 }
 
@@ -326,7 +326,7 @@ Ruling Duel::askReferee() const {
 }
 
 // The ends see different boards, and a third one tells who is right. Where it goes on, an end was made up.
-void Duel::part() {
+void Duel::letRefereeDecide() {
   Ruling ruling = askReferee();
   const bool bothClaim = boards_[0].end && boards_[1].end;
   if (ruling.goesOn && !bothClaim) ruling.winner = boards_[0].end ? 1 : 0;
@@ -355,19 +355,20 @@ void Duel::callOff() {
 }
 
 // Whoever has to move, or to agree that the board has ended, mustn't be silent for ever.
-void Duel::await() {
-  game_.duels.changed(uuid);
+void Duel::restartDeadline() {
+  game_.duels.markChanged(uuid);
   if (setup.againstComputer || isAway_[0] || isAway_[1]) return;
   const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + overtime;
-  due_ = game_.after(timeout, [this] { boards_[0].end || boards_[1].end ? endInSilence() : skipLate(); });
+  due_ = game_.after(timeout,
+                     [this] { boards_[0].end || boards_[1].end ? settleUnconfirmedEnd() : skipLate(); });
 }
 
 // If one side sees an end, the other owes a word: that it has ended there too, or that it goes on. A client
 // that comes back says the latter whatever its board shows, so then only a referee can tell.
-void Duel::endInSilence() {
+void Duel::settleUnconfirmedEnd() {
   const int claimant = boards_[0].end ? 0 : 1;
   if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");
-  part();
+  letRefereeDecide();
 }
 
 // Only the client knows how it ended, but no victory comes without a fight.
@@ -385,9 +386,9 @@ void Duel::endAgainstComputer(const std::string& result) {
 
 void Duel::end(const std::string& code) {
   if (!verdict_) verdict_ = code;
-  due_ = game_.after(untilSavedAnew, [this] { end(*verdict_); });  // which comes only if this can't be saved
+  due_ = game_.after(retryDelay, [this] { end(*verdict_); });  // which comes only if this can't be saved
   for (const int side : {0, 1}) tell(side, "endgame", {{"type", *verdict_}});
-  const Ended call = ended_;
+  const EndCallback call = endCallback_;
   call(std::string(*verdict_));  // this duel may be gone afterwards
 }
 

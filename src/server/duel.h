@@ -31,13 +31,13 @@ class Duel {
   };
   // Hears one of the codes that clients know; "" if the two didn't even come together. If that can't be
   // saved, it hears the same again.
-  using Ended = std::function<void(const std::string& code)>;
+  using EndCallback = std::function<void(const std::string& code)>;
   // Another code, of a duel against the computer: the player has left it before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
-  Duel(Game& game, Setup setup, Ended ended);
+  Duel(Game& game, Setup setup, EndCallback ended);
   // One that goes on, also after the server was started anew
-  Duel(Game& game, Setup setup, Ended ended, const runtime::Record& state);
+  Duel(Game& game, Setup setup, EndCallback ended, const runtime::Record& state);
   runtime::Record state() const;
 
   // The operations of "duel.commands"; throws a Refusal for what isn't due.
@@ -75,11 +75,11 @@ class Duel {
   bool playing() const { return setup.againstComputer || (loaded_[0] && loaded_[1]); }
   void write(int side, std::vector<std::string> event);
   void tellMoves(int side);
-  void comeBack(int side, const runtime::Record& heard);
-  void await();
-  void endInSilence();
+  void reconnect(int side, const runtime::Record& heard);
+  void restartDeadline();
+  void settleUnconfirmedEnd();
   Ruling askReferee() const;
-  void part();
+  void letRefereeDecide();
   bool endByBoard();
   void giveUp(int side, const char* reason);
   void callOff();
@@ -89,14 +89,14 @@ class Duel {
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;
-  const Ended ended_;
+  const EndCallback endCallback_;
   std::optional<std::string> verdict_;
   runtime::DelayedCall due_;
   double begun_;
   std::array<bool, 2> loaded_{};
-  std::array<bool, 2> isAway_{};       // since the server was started anew
-  std::array<std::size_t, 2> told_{};  // of the other one's moves
-  bool lacksMoves_ = false;            // only the players know how the board stands
+  std::array<bool, 2> isAway_{};            // since the server was started anew
+  std::array<std::size_t, 2> sentMoves_{};  // of the other one's moves
+  bool lacksMoves_ = false;                 // only the players know how the board stands
   std::array<int, 2> skips_{};
   struct Board {  // what an end has told of it since the last move
     bool goesOn = false;

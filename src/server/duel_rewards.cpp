@@ -41,7 +41,7 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
   std::int32_t rating = toInteger(rules.of(std::string("rules.duel.rating.") + outcome));
   if (vip)
     rating += rating * (rating > 0 ? privileges.victory_rating_mod : -privileges.defeat_rating_mod) / 100;
-  answer["rating_gain"] = player.rate(fought ? rating : std::min(rating, 0));
+  answer["rating_gain"] = player.changeRating(fought ? rating : std::min(rating, 0));
   if (player.league() != league) answer["new_league"] = player.league();
   const std::int32_t change = toInteger(duel["elo"]);
   const std::int32_t elo =
@@ -89,8 +89,8 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
 
   player.user()[UserKey::BONUS_HP] = 0;
   const bool won = toNumber(duel["score"]) == 1;
-  player.count(StatisticKey::DUELS_PLAYED, fought);
-  if (won) player.count(StatisticKey::DUEL_VICTORIES, fought);
+  player.increment(StatisticKey::DUELS_PLAYED, fought);
+  if (won) player.increment(StatisticKey::DUEL_VICTORIES, fought);
   if (!fought) return;
 
   // The first victory of a day
@@ -105,7 +105,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   }
 
   player.tellProgress(answer);
-  if (won) findTrophyChest(game, player, "duel", answer);
+  if (won) maybeFindTrophyChest(game, player, "duel", answer);
 }
 
 // Programs fight without end, against the computer or each other. Nobody else does so more often than the
@@ -182,7 +182,7 @@ bool callOff(Player& player, const std::string& uuid) {
   return true;
 }
 
-Record duelResults(Player& player, const std::string& uuid) {
+Record fetchDuelResults(Player& player, const std::string& uuid) {
   const Record& duel = member(player.record, "duel");
   if (member(duel, "uuid") != uuid) return Record::object();
   player.session().erase(LoginKey::LAST_DUEL_UUID);

@@ -23,6 +23,6 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
 // A duel against the computer that was broken off. True: it is called off, and his login record names it,
 // too; false: he has left so many today that it is a defeat.
 bool callOff(Player& player, const std::string& uuid);
-runtime::Record duelResults(Player& player, const std::string& uuid);
+runtime::Record fetchDuelResults(Player& player, const std::string& uuid);
 
 }  // namespace server

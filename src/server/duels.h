@@ -42,9 +42,9 @@ class Duels {
   // The queue, his offer in the arena and his duel
   void leave(const std::string& player, bool saysSo = true);
   // His session has ended: only the computer awaits him.
-  void await(const std::string& player, bool saysSo);
+  void suspendOrLeave(const std::string& player, bool saysSo);
   // His game starts anew, and has forgotten what he was doing. It has kept what it couldn't tell of a duel.
-  void comeBack(const std::string& player, const runtime::Record& reports);
+  void leaveAfterRestart(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) { return runningOf(player) != nullptr; }
   bool fightsIn(const std::string& player, const std::string& run);  // of the program
@@ -53,7 +53,7 @@ class Duels {
 
   // All that run are kept in the database, so that they outlast the server.
   void resume();
-  void changed(const std::string& uuid) { changed_.insert(uuid); }
+  void markChanged(const std::string& uuid) { changed_.insert(uuid); }
   void saveChanged();  // after the change in which they have
 
   // For the arena
@@ -75,12 +75,12 @@ class Duels {
   Running* runningOf(const std::string& player);  // none: he isn't in a duel
   void loadSuspended(const std::string& player);  // his duel, if he has one
   void save(const Running& running);
-  void goOn(const std::string& player);  // with what the database holds
-  Duel::Ended endOf(const Duel::Setup& setup);
+  void loadSaved(const std::string& player);  // with what the database holds
+  Duel::EndCallback endCallback(const Duel::Setup& setup);
   runtime::Record describe(const Player& player);
-  runtime::Record standIn(Player& player);  // for an opponent whom nobody found
+  runtime::Record drawBot(Player& player);  // for an opponent whom nobody found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
-  void ended(const std::string& uuid, const std::string& code);
+  void finishDuel(const std::string& uuid, const std::string& code);
   void shun(Player& player);
 
   Game& game_;

@@ -21,13 +21,13 @@ namespace server {
 
 static constexpr std::string_view noLogin = "se@~";  // no client's id begins like this
 
-bool playsByHimself(const std::string& player) { return player.starts_with(noLogin); }
+bool isBot(const std::string& player) { return player.starts_with(noLogin); }
 
 // The file names a clan's members, the leader first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}}
 
 static Record clanOfFile(const Record& file, const std::string& tag) {
   const Record& given = member(member(file, "clans"), tag);
-  Record clan = Clan::found(tag, "", 0), members = Record::object();
+  Record clan = Clan::newRecord(tag, "", 0), members = Record::object();
   for (const auto& [name, of] : member(given, "members").items()) {
     members[std::string(noLogin) + name] = {{"deposit", toUnsigned(member(of, "deposit"))}};
   }
@@ -41,7 +41,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
                            double unixTime) {
   const std::string name = id.substr(noLogin.size());
   const Record& of = member(member(member(member(file, "clans"), tag), "members"), name);
-  Record player = plainModel(file, "member");
+  Record player = modelWithoutClan(file, "member");
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
   Record& user = player["user"];
@@ -81,7 +81,7 @@ bool looksLike(const Player& player, const std::string& id) {
   return GenerateDefaultAvatarUrl(id) == (chosen.size() > 1 ? chosen : GenerateDefaultAvatarUrl(player.id));
 }
 
-std::string memberFor(Game& game, Player& player) {
+std::string drawOpponent(Game& game, Player& player) {
   static constexpr std::size_t most = 10;
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
   std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
@@ -135,12 +135,12 @@ void enrol(Game& game, Player& player) {
   player.record.erase("deposit");
   if (tag.empty()) return;
   Clan* clan = game.clan(tag);
-  if (!clan || clan->room() == 0) {
+  if (!clan || clan->freePlaces() == 0) {
     player.user().erase(UserKey::CLAN_TAG);
     return;
   }
   clan->add(player.id, deposit);
-  if (playsByHimself(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
+  if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
 }
 
 // Once everybody had his own copy of his clan. What it says of other members was never true.
@@ -152,7 +152,7 @@ static void shareOldClans(Database& database, std::map<std::string, Record>& cla
     player["session"].erase("clan");
     const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
     Record& clan = clans[Clan::keyOf(tag)];
-    if (clan.is_null()) clan = Clan::found(tag, id, unixTime);
+    if (clan.is_null()) clan = Clan::newRecord(tag, id, unixTime);
     if (clan["members"].empty() && old.is_object()) {
       setDates(old, unixTime);
       const std::string leader = toText(member(member(old, "snapshot"), "leader_qvuid"));
@@ -186,7 +186,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
       clans[Clan::keyOf(tag)] = std::move(clan);
     }
     for (auto& [key, clan] : clans) {
-      clan["room"] = Clan(rules.variables, clan).room();
+      clan["room"] = Clan(rules.variables, clan).freePlaces();
       database.save(Database::Table::clans, key, clan);
     }
   });

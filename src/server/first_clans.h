@@ -20,11 +20,11 @@ void beginClans(const Rules& rules, Database& database, double unixTime);
 void enrol(Game& game, Player& player);
 
 // Members of the file's clans never log in.
-bool playsByHimself(const std::string& player);
+bool isBot(const std::string& player);
 bool looksLike(const Player& player, const std::string& id);  // by the picture that is drawn for the id
 
 // One of them whose rating is near, for a duel: not always the same, and with another face; "": there is none
-std::string memberFor(Game& game, Player& player);
+std::string drawOpponent(Game& game, Player& player);
 void noteMet(Player& player, const std::string& opponent);  // he isn't met again soon
 
 // As a model player's login shows his clan: he leads it.

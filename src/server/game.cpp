@@ -28,27 +28,27 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   ranking.endSeasons();
   players_.clear();
   clans_.clear();
-  said_.clear();
-  unlessSaved_.clear();
+  outbox_.clear();
+  onRollback_.clear();
   try {
     database.change([&] {
       changes();
       save();
     });
   } catch (...) {
-    for (const auto& call : std::exchange(unlessSaved_, {})) call();
+    for (const auto& call : std::exchange(onRollback_, {})) call();
     throw;
   }
-  unlessSaved_.clear();
+  onRollback_.clear();
   duels.saveChanged();
   for (const auto& [id, player] : players_) {
     const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
     if (!player.formerClan.empty() && clan != player.formerClan) {
-      silence(id, std::string(Chat::channels) + player.formerClan);
+      unsubscribe(id, std::string(Chat::channels) + player.formerClan);
     }
   }
   answer();
-  for (Said& said : std::exchange(said_, {})) (*said.say)(said.to, std::move(said.data));
+  for (Said& said : std::exchange(outbox_, {})) (*said.say)(said.to, std::move(said.data));
 }
 
 void Game::save() {
@@ -58,7 +58,7 @@ void Game::save() {
   }
   for (auto& [key, clan] : clans_) {
     if (!clan.changed()) continue;
-    clan.change()["room"] = clan.room();
+    clan.change()["room"] = clan.freePlaces();
     ranking.book(clan);
     database.save(Database::Table::clans, key, clan.record());
   }
@@ -75,7 +75,7 @@ Player& Game::player(const std::string& id) {
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;
   };
-  if (Record gains = player.beginDay(); !gains.is_null()) {
+  if (Record gains = player.beginDayIfDue(); !gains.is_null()) {
     writeMail(*this, id, {.kind = "DAILY_QUESTS", .attachment = std::move(gains)});
   }
   return player;
@@ -88,7 +88,7 @@ Clan* Game::clan(const std::string& tag) {
   return record ? &clans_.try_emplace(key, rules.variables, std::move(*record)).first->second : nullptr;
 }
 
-Clan& Game::found(runtime::Record record) {
+Clan& Game::addClan(runtime::Record record) {
   const std::string key = Clan::keyOf(runtime::toText(record["tag"]));
   Clan& clan = clans_.try_emplace(key, rules.variables, std::move(record)).first->second;
   clan.change();
@@ -96,14 +96,14 @@ Clan& Game::found(runtime::Record record) {
 }
 
 void Game::push(const std::string& player, runtime::Record data) {
-  said_.push_back({&push_, player, std::move(data)});
+  outbox_.push_back({&push_, player, std::move(data)});
 }
 
 void Game::publish(const std::string& channel, runtime::Record data) {
-  said_.push_back({&publish_, channel, std::move(data)});
+  outbox_.push_back({&publish_, channel, std::move(data)});
 }
 
-void Game::unlessSaved(std::function<void()> call) { unlessSaved_.push_back(std::move(call)); }
+void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
   const auto call = [this, changes = std::move(changes), again = std::make_shared<runtime::DelayedCall>()] {

@@ -37,19 +37,19 @@ class Game {
   // Only within a change
   Player& player(const std::string& id);
   Clan* clan(const std::string& tag);  // none: there is none
-  Clan& found(runtime::Record clan);
+  Clan& addClan(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
-  void unlessSaved(std::function<void()> call);  // puts back what has changed outside the database
+  void onRollback(std::function<void()> call);  // puts back what has changed outside the database
   // Tried again if it can't be saved
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   std::uint32_t pick(std::size_t choices);  // any below; whatever lots were seen, nobody foretells the next
   // Somebody doesn't belong there any more, and hears nothing from now on.
-  std::function<void(const std::string& player, const std::string& channel)> silence = [](const auto&,
-                                                                                          const auto&) {};
+  std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
+                                                                                              const auto&) {};
   // Into the log, however much it has told of him already
-  std::function<void(const std::string& line)> report = [this](const auto& line) { log.write(line); };
+  std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
   // The run of the program in which he has logged in last: he may have several devices
   std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
@@ -75,13 +75,13 @@ class Game {
   const Say push_, publish_;
   std::map<std::string, Player> players_;  // of the change that is under way
   std::map<std::string, Clan> clans_;
-  std::vector<std::function<void()>> unlessSaved_;
+  std::vector<std::function<void()>> onRollback_;
   struct Said {
     const Say* say;
     std::string to;
     runtime::Record data;
   };
-  std::vector<Said> said_;  // in it
+  std::vector<Said> outbox_;  // in it
 };
 
 }  // namespace server

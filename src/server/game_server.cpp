@@ -31,11 +31,14 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       sessions(timers_, log_,
                {.login = [this](const Record& authentication,
                                 const HttpServer::Exchange& asker) { return login(authentication, asker); },
-                .request = [this](const std::string& player, const Record& data) { request(player, data); },
-                .published = [this](const std::string& player, const std::string& channel,
-                                    const Record& data) { published(player, channel, data); },
-                .left = [this](const std::string& player,
-                               bool saysSo) { game_.change([&] { game_.duels.await(player, saysSo); }); },
+                .onRequest = [this](const std::string& player,
+                                    const Record& data) { handleRequest(player, data); },
+                .onPublish = [this](const std::string& player, const std::string& channel,
+                                    const Record& data) { handlePublished(player, channel, data); },
+                .onLeave =
+                    [this](const std::string& player, bool saysSo) {
+                      game_.change([&] { game_.duels.suspendOrLeave(player, saysSo); });
+                    },
                 .fightsIn = [this](const std::string& player,
                                    const std::string& run) { return game_.duels.fightsIn(player, run); },
                 .mayHear = [this](const std::string& player,
@@ -49,19 +52,19 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       line_(clock),
-      http_(options_.address, options_.port, [this](const auto& exchange) { take(exchange); }) {
+      http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
-  if (!options_.publicAddress.empty() && !net::HTTP::isPrivate(options_.publicAddress)) {
+  if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress + ": no game goes there, since it isn't https://");
   }
-  http_.crowded = [this](const std::string& origin) {
+  http_.onTooManyConnections = [this](const std::string& origin) {
     clientLog_.serve(origin, [&] { log_.write("Refused a connection of " + origin + ": it has too many"); });
   };
-  database.memory = std::size_t{rules.number("rules.database.memory_mb")} << 20;
-  game_.report = [&log](const std::string& line) { log.write(line); };
+  database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
+  game_.logAlways = [&log](const std::string& line) { log.write(line); };
   game_.pictures.server = address();
-  game_.silence = [this](const std::string& player, const std::string& channel) {
-    sessions.silence(player, channel);
+  game_.unsubscribe = [this](const std::string& player, const std::string& channel) {
+    sessions.unsubscribe(player, channel);
   };
   beginClans(rules, database, clock.unixTime());
   game_.online = [this](const std::string& player) { return sessions.online(player); };
@@ -85,8 +88,8 @@ void GameServer::turn(int milliseconds) {
   clientLog_.turn();
 }
 
-void GameServer::take(const HttpServer::ExchangePtr& exchange) {
-  const auto request = sessions.arrived(exchange);
+void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
+  const auto request = sessions.makeRequest(exchange);
   static constexpr std::size_t longestLogin = 4 << 10;  // bytes
   const std::string &player = request->player, &origin = request->origin;
   const bool isKnown = !player.empty() && known_[player].hasFought,
@@ -111,7 +114,7 @@ bool GameServer::serve(Sessions::Request& request) {
     const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
     exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
-    return sessions.take(request);
+    return sessions.handleNext(request);
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {
@@ -121,14 +124,14 @@ bool GameServer::serve(Sessions::Request& request) {
     });
   } else if (options_.testStore && exchange->path == "/store/subscriptions") {
     book(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
-  } else if (!options_.testStore || !standIn(*exchange)) {
+  } else if (!options_.testStore || !serveTestServices(*exchange)) {
     exchange->answer("", 404);
   }
   return false;
 }
 
 // What a build for players has elsewhere
-bool GameServer::standIn(HttpServer::Exchange& exchange) {
+bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
   static constexpr std::string_view images = "/images/", jpeg = ".jpg";
   const std::string& path = exchange.path;
   if (path == "/payments/gp.php") {
@@ -282,7 +285,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       registered = clock_.unixTime();
       database.save(Database::Table::players, login.player, *saved);
     }
-    renew(game_, login.player, beginner);
+    applyReplacement(game_, login.player, beginner);
     Player& player = game_.player(login.player);
     // The first key that a device brings for its player is his from then on. A superuser's comes from this
     // machine: anybody could type his name.
@@ -307,8 +310,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
     player.session()[LoginKey::BAN] = banOf(player);
     player.user()[UserKey::LAST_LOGIN_MS] = player.now;
-    game_.calendar.announce(player);
-    game_.wars.greet(player);
+    game_.calendar.updateEvents(player);
+    game_.wars.notifyAfterLogin(player);
     known_[login.player] = {clock_.unixTime() - player.now, hasFought(player)};
   });
   if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);
@@ -317,7 +320,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
 
 // Requests
 
-void GameServer::request(const std::string& player, const Record& data) {
+void GameServer::handleRequest(const std::string& player, const Record& data) {
   static constexpr std::string_view family = ".commands";
   std::string name = toText(member(data, "__cmd"));
   if (name.ends_with(family)) {
@@ -371,7 +374,7 @@ bool GameServer::mayHear(const std::string& player, const std::string& channel) 
 }
 
 // Whoever says something on a channel of the game gets the answer there.
-void GameServer::published(const std::string& player, const std::string& channel, const Record& data) {
+void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool talks = channel.starts_with(Chat::channels);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
   demand(talks || operation, "nobody listens there");
@@ -379,7 +382,7 @@ void GameServer::published(const std::string& player, const std::string& channel
   game_.change(
       [&] {
         demand(banOf(game_.player(player)).is_null(), "banned");
-        answer = talks ? game_.chat.take(game_.player(player), channel, data)
+        answer = talks ? game_.chat.handleMessage(game_.player(player), channel, data)
                        : operation->run({game_, player, data});
       },
       [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });

@@ -39,17 +39,17 @@ class GameServer {
   Game& game() { return game_; }
 
  private:
-  void take(const HttpServer::ExchangePtr& exchange);
+  void enqueue(const HttpServer::ExchangePtr& exchange);
   bool serve(Sessions::Request& request);
-  bool standIn(HttpServer::Exchange& exchange);
+  bool serveTestServices(HttpServer::Exchange& exchange);
   void book(const HttpServer::ExchangePtr& exchange,
             const std::function<std::string(const runtime::Record& told)>& change);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
   void admitNewcomer(const std::string& origin);
-  void request(const std::string& player, const runtime::Record& data);
+  void handleRequest(const std::string& player, const runtime::Record& data);
   bool mayHear(const std::string& player, const std::string& channel);
-  void published(const std::string& player, const std::string& channel, const runtime::Record& data);
+  void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;
   ImageCache images_;

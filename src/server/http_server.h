@@ -40,8 +40,8 @@ class HttpServer {
     std::string network(std::size_t bytes) const;
 
     MHD_Connection* connection_;  // none once it has ended
-    std::string asksFor_;         // whose connection it counts as, if a proxy asks
-    bool asked_ = false, suspended_ = false, answered_ = false;
+    std::string countedOrigin_;   // whose connection it counts as, if a proxy asks
+    bool handedOver_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
     std::size_t leaving_ = 0;  // bytes of the answer that the network has to take
@@ -50,7 +50,7 @@ class HttpServer {
 
   // Port 0: any that is free. Throws std::runtime_error. The clock is the network's, whatever time the game
   // has.
-  HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> asked,
+  HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> onRequest,
              std::shared_ptr<const runtime::Clock> clock = std::make_shared<runtime::SystemClock>());
   ~HttpServer();
   HttpServer(const HttpServer&) = delete;
@@ -59,18 +59,18 @@ class HttpServer {
   void turn(int milliseconds);  // serves what has come, or waits for something to come
 
   // Somebody holds as many connections as he may, and gets no more.
-  std::function<void(const std::string& origin)> crowded = [](const auto&) {};
+  std::function<void(const std::string& origin)> onTooManyConnections = [](const auto&) {};
 
  private:
-  bool take(const ExchangePtr& exchange, const char* part, std::size_t* size);
-  bool count(const std::string& origin);  // one more connection; false: too many
-  void discount(const std::string& origin);
-  void await(MHD_Connection* connection);
+  bool receive(const ExchangePtr& exchange, const char* part, std::size_t* size);
+  bool addConnection(const std::string& origin);  // one more connection; false: too many
+  void removeConnection(const std::string& origin);
+  void startTimeout(MHD_Connection* connection);
   void closeSlow();
   void closeFullest();
   void forget(const ExchangePtr& exchange);
 
-  std::function<void(ExchangePtr)> asked_;
+  std::function<void(ExchangePtr)> onRequest_;
   const std::shared_ptr<const runtime::Clock> clock_;
   std::map<MHD_Connection*, double> awaited_;        // connections without a whole request, and since when
   double looked_ = 0;                                // for slow ones among them

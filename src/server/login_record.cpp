@@ -74,18 +74,18 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
           {"qvuid", qvuid}};
 }
 
-Record plainModel(const Record& file, const std::string& name) {
+Record modelWithoutClan(const Record& file, const std::string& name) {
   const Record& player = member(member(file, "players"), name);
   const Record& like = member(player, "like");
   if (like.is_null()) return player;
-  Record model = plainModel(file, runtime::toText(like));
+  Record model = modelWithoutClan(file, runtime::toText(like));
   model.merge_patch(player);
   model.erase("like");
   return model;
 }
 
 Record modelPlayer(const Record& file, const std::string& name) {
-  Record player = plainModel(file, name);
+  Record player = modelWithoutClan(file, name);
   if (Record clan = clanOfModel(file, player, "se@" + name); !clan.is_null()) {
     player["session"]["clan"] = std::move(clan);
   }

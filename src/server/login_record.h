@@ -16,7 +16,7 @@ std::string packedConfig(const runtime::Record& file);  // the same for everybod
 
 // One of the file's players. What one that is "like" another doesn't say himself, that other one says.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
-runtime::Record plainModel(const runtime::Record& file, const std::string& name);  // without his clan
+runtime::Record modelWithoutClan(const runtime::Record& file, const std::string& name);  // without his clan
 
 // Dates stand in the file as {"days_ago": 30}, so that they never grow old.
 void setDates(runtime::Record& record, double unixTime);

@@ -75,7 +75,7 @@ static bool owns(const Player& player, const std::string& prize, const std::stri
 }
 
 // The same until he has spun, but for cards that he owns by now: nobody picks his prizes.
-Record lotterySlots(Game& game, Player& player) {
+Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   Record slots = member(player.record, "lottery_slots");
   if (slots.size() != lotterySlotCount) return drawSlots(game, player);
@@ -99,7 +99,8 @@ Record lotterySlots(Game& game, Player& player) {
 }
 
 // Where a prize goes: a resource, by its name in answers, or a field of the record
-static void hand(Game& game, Player& player, const std::string& prize, const Record& value, Record& answer) {
+static void givePrize(Game& game, Player& player, const std::string& prize, const Record& value,
+                      Record& answer) {
   if (value.is_string()) {
     const std::string card = toText(value);
     if (prize == "black_card") {
@@ -109,7 +110,7 @@ static void hand(Game& game, Player& player, const std::string& prize, const Rec
     } else {
       player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
     }
-    game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
+    game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
   for (const lobby::Resource& resource : lobby::resources) {  // "coins_big", "rune"
@@ -145,11 +146,11 @@ Record spinLottery(Game& game, Player& player) {
   Record answer{{"prize_type", won.key()},
                 {"prize_value", won.value()},
                 {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())}};
-  hand(game, player, won.key(), won.value(), answer);
+  givePrize(game, player, won.key(), won.value(), answer);
   answer["tickets"] = player.user()[UserKey::LOTTERY_TICKETS];
   answer["slots"] = drawSlots(game, player);
   for (const lobby::Resource& resource : lobby::resources)
-    answer[resource.total] = player.total(resource.name);
+    answer[resource.total_key] = player.total(resource.name);
   return answer;
 }
 

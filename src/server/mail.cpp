@@ -121,7 +121,7 @@ Record mailOf(Game& game, const Player& player) {
   return letters;
 }
 
-void endNews(Game& game, Player& player) {
+void markMailRead(Game& game, Player& player) {
   player.session()[LoginKey::HAS_MAIL_TO_FETCH] = false;
   player.record["mail_fetched"] = game.clock.unixTime();
 }

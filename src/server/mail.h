@@ -39,7 +39,7 @@ void fillMailbox(Game& game, const std::string& player, runtime::Record letters)
 
 // All that he can read, newest first
 runtime::Record mailOf(Game& game, const Player& player);
-void endNews(Game& game, Player& player);  // he has seen all of it
+void markMailRead(Game& game, Player& player);  // he has seen all of it
 // Takes a letter out of his box; null: there is none.
 runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);
 

@@ -35,7 +35,7 @@ struct OperationRow {
   Operation run;
   Repeated repeated = Repeated::once;
   // It was done, but the player will never know, or has lost what it brought: what he gets back
-  void (*unheard)(Player& player, const std::string& number) = nullptr;
+  void (*compensate)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
     eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,

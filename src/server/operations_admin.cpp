@@ -58,7 +58,7 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
     player.pay(resource.name, std::min(owned - std::min(owned, pledged), wanted));
   }
   const std::uint32_t total = player.total(resource.name);
-  if (resource.told) {
+  if (resource.notifies_client) {
     request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
   }
   return total;
@@ -89,7 +89,7 @@ static Record addResource(const Request& request, Player& player) {
     giveSupportCards(request, player);
     result += result.empty() ? "support cards" : ", support cards";
   } else if (name == "rating") {
-    player.rate(amount);
+    player.changeRating(amount);
     result = "rating: " + player.user()[UserKey::RATING].dump();
   } else if (name == "league") {
     player.user()[UserKey::LEAGUE] = std::clamp(

@@ -179,7 +179,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
     player.give(seals[trial + 1]);
     return answer;
   }
-  player.count(StatisticKey::PORTALS_COMPLETED);
+  player.increment(StatisticKey::PORTALS_COMPLETED);
   std::vector<std::string> cards;  // that can still be won
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);

@@ -105,13 +105,13 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   const auto happens = [&](std::uint32_t percent) { return request.game.pick(100) < percent; };
   if (isLesson || happens(chance)) {
     answer["new_level"] = level + 1;
-    request.game.chat.tell(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, level + 1});
+    request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, level + 1});
   } else if (!isCatalysed && !player.vip() && level > 0 && happens(attempt.downgrade_chance)) {
     answer["new_level"] = level - 1;
   }
   if (answer.contains("new_level")) entryOf(player, card.id)[ItemKey::LEVEL] = answer["new_level"];
-  player.count(StatisticKey::CARD_UPGRADE_ATTEMPTS);
-  if (!isLesson) findTrophyChest(request.game, player, "card_upgrade", answer);
+  player.increment(StatisticKey::CARD_UPGRADE_ATTEMPTS);
+  if (!isLesson) maybeFindTrophyChest(request.game, player, "card_upgrade", answer);
   return answer;
 }
 
@@ -135,7 +135,7 @@ static Record unlockSkill(const Request& request) {
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
   entryOf(player, card.id)[ItemKey::SKILL] = 1;
-  player.count(StatisticKey::UNIT_SKILLS_UNLOCKED);
+  player.increment(StatisticKey::UNIT_SKILLS_UNLOCKED);
   return answer;
 }
 
@@ -198,7 +198,7 @@ static Record fuse(const Request& request) {
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
   for (std::uint32_t i = 0; i < amount && !isBlack; ++i) player.take(special);
   player.give(id);
-  player.count(StatisticKey::CARDS_FUSED);
+  player.increment(StatisticKey::CARDS_FUSED);
   return {{"coins", coins}};
 }
 

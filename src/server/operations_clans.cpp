@@ -21,7 +21,7 @@ using platform::StaticConfig::MILITARY_RANK_ID;
 
 namespace server {
 
-static Record tell(const Request& request, const Clan& clan) {
+static Record answerWith(const Request& request, const Clan& clan) {
   return {{"clan", clan.describe(request.game, true).dump()}};
 }
 
@@ -49,7 +49,7 @@ static Record search(const Request& request) {
   if (const Record& tag = request["tag"]; tag.is_null()) {
     found = game.database.clansWithRoom(most);
   } else if (const Clan* clan = game.clan(toText(tag))) {
-    if (const double wait = clan->requestEnds(player.id) - game.clock.unixTime(); wait > 0) {
+    if (const double wait = clan->requestExpires(player.id) - game.clock.unixTime(); wait > 0) {
       return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
     }
     found = {clan->tag()};
@@ -71,7 +71,7 @@ static Record join(const Request& request) {
     return Record::object();
   }
   joinClan(game, player, *clan);
-  return tell(request, *clan);
+  return answerWith(request, *clan);
 }
 
 static Record create(const Request& request) {
@@ -84,13 +84,13 @@ static Record create(const Request& request) {
   expect(player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0 &&
              faction < lobby::ClanFactionType::FACTIONS_NUM,
          "unknown");
-  Clan& clan = game.found(Clan::found(tag, player.id, game.clock.unixTime()));
+  Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
   Record& snapshot = clan.change()["snapshot"];
   snapshot["faction"] = faction;
   snapshot["insignia"] = toUnsigned(request["insignia"]);
   snapshot["flags"] = request["invite_only"] == true ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
   joinClan(game, player, clan);
-  return tell(request, clan);
+  return answerWith(request, clan);
 }
 
 static Record fetchClan(const Request& request) {
@@ -121,7 +121,7 @@ static Record takeLead(const Request& request) {
   expect(clan.leader() != player.id, "leader");
   expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
   clan.change()["snapshot"]["leader_qvuid"] = player.id;
-  return tell(request, clan);
+  return answerWith(request, clan);
 }
 
 static Record kick(const Request& request) {
@@ -131,7 +131,7 @@ static Record kick(const Request& request) {
   expect(!request.game.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
   writeMail(request.game, id, {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .clan = clan.tag()});
-  return tell(request, clan);
+  return answerWith(request, clan);
 }
 
 // Buildings, which the treasury pays
@@ -269,7 +269,7 @@ static Record sacrifice(const Request& request) {
   const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
              *other = rules.items.find<lobby::InventoryUnitCardSKU>(victim);
   const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
-                      highest = lobby::sacrificedMaxLevel(rules.variables);
+                      highest = lobby::altarMaxLevel(rules.variables);
   expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
   expect(card && other && card != other && !card->tierless() && card->tier == other->tier &&
              card->subtier == other->subtier,
@@ -292,18 +292,18 @@ static Record enlist(const Request& request) {
   ClanWars& wars = request.game.wars;
   Clan& clan = clanOf(player);
   wars.enlist(player, clan);
-  return {{"regqueue_size", wars.volunteers(clan)},
+  return {{"regqueue_size", wars.volunteerCount(clan)},
           {"reg", toText(member(player.user(), UserKey::CLANWAR_REG))},
           {"started_war_id", toText(member(player.user(), UserKey::CLANWAR_ID))}};
 }
 
 static Record countVolunteers(const Request& request) {
-  return {{"queue_size", request.game.wars.volunteers(clanOf(request.player()))}};
+  return {{"queue_size", request.game.wars.volunteerCount(clanOf(request.player()))}};
 }
 
 // Anybody may watch.
 static Record fetchWar(const Request& request) {
-  const ClanWar war = request.game.wars.find(toText(request["id"]));
+  const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
   const std::optional<std::size_t> who = war.find(request.sender);
   const auto team = who ? std::optional(war.fighters()[*who].team) : std::nullopt;
   Record told = war.describe(team);
@@ -315,7 +315,7 @@ static Record fetchWar(const Request& request) {
 
 static Record actInWar(const Request& request) {
   Player& player = request.player();
-  ClanWar war = request.game.wars.find(toText(request["war_id"]));
+  ClanWar war = request.game.wars.loadAndSettle(toText(request["war_id"]));
   const std::optional<std::size_t> who = war.find(player.id);
   const std::string action = toText(request["action"]);
   expect(who.has_value(), "no_fighter");

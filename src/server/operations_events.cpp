@@ -50,8 +50,8 @@ static Record begin(const Request& request, std::string_view type, Record answer
   Player& player = request.player();
   const double now = request.game.clock.unixTime();
   const Calendar::Event event = request.game.calendar.at(now);
-  demand(event.type == type && now < event.end - Calendar::attempt, "no such event now");
-  demand(player.now + clockFault > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
+  demand(event.type == type && now < event.end - Calendar::attemptTime, "no such event now");
+  demand(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
          "too early");
   const double end = player.now + toNumber(request.game.rules.of("rules.events.wait")) * 1000;
   player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = answer["new_cd_ms"] = end;
@@ -118,11 +118,11 @@ static Record openSecretChest(const Request& request) {
   Player& player = request.player();
   const Record& due = member(player.user(), LoginKey::SECRET_END_TIME_MS);
   demand(due.is_number(), "no chest");
-  demand(player.now + clockFault >= toNumber(due), "too early");
+  demand(player.now + clockTolerance >= toNumber(due), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
-  request.game.calendar.announce(player);  // this week's, if it was an older one
+  request.game.calendar.updateEvents(player);  // this week's, if it was an older one
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.total("softcurrency")},
           {LoginKey::SECRET_END_TIME_MS, member(player.user(), LoginKey::SECRET_END_TIME_MS)}};

@@ -50,7 +50,7 @@ static Record upgradeBuilding(const Request& request) {
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
   const Record ends = itemOf(player, id)[ItemKey::UPGRADE_END] = endOf(player, upgrade->time_minutes);
   Record answer = {{"upgrade_end_time", ends}, {"softcurrency", coins}};
-  findTrophyChest(request.game, player, "building_upgrade", answer);
+  maybeFindTrophyChest(request.game, player, "building_upgrade", answer);
   return answer;
 }
 
@@ -160,7 +160,7 @@ static Record openChest(const Request& request) {
     player.earn(type, amount);
     answer[type] = player.total(type);
   }
-  player.count(StatisticKey::TROPHIES_OPENED);
+  player.increment(StatisticKey::TROPHIES_OPENED);
   return answer;
 }
 

@@ -15,7 +15,7 @@ namespace server {
 // Who only compares what he has read with what is left says so, and hears of the new ones later.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
-  if (request["compares"] != true) endNews(request.game, request.player());
+  if (request["compares"] != true) markMailRead(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
@@ -34,7 +34,7 @@ static Record act(const Request& request) {
   const Record mail = takeMail(request.game, player, request["id"]);
   if (mail.is_null()) {  // its first answer may have been lost
     Record answer = {{"error", "missing"}};
-    for (const lobby::Resource& good : lobby::resources) answer[good.total] = player.total(good.name);
+    for (const lobby::Resource& good : lobby::resources) answer[good.total_key] = player.total(good.name);
     return answer;
   }
   lobby::ReceivedMail read;
@@ -43,7 +43,8 @@ static Record act(const Request& request) {
          "this mail doesn't ask");
   Record answer = Record::object();
   const lobby::Resource* good = lobby::findResource(toText(member(mail["resource"], "type")));
-  if (accepts && good) answer[good->total] = player.gain(good->name, toUnsigned(mail["resource"]["amount"]));
+  if (accepts && good)
+    answer[good->total_key] = player.gain(good->name, toUnsigned(mail["resource"]["amount"]));
   if (read.type == "CLAN_JOIN_REQUEST") {
     const Clan* clan = request.game.clan(toText(mail["clan"]));
     expect(clan && clan->leader() == player.id, "not_leader");
@@ -55,7 +56,7 @@ static Record act(const Request& request) {
   if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
     Clan* clan = request.game.clan(toText(mail["clan"]));
     expect(!player.clan(), "already_in_clan");
-    expect(clan && clan->room() > 0, "cannot_join");
+    expect(clan && clan->freePlaces() > 0, "cannot_join");
     joinClan(request.game, player, *clan);
     answer["clan"] = clan->describe(request.game, true).dump();
   }

@@ -24,10 +24,10 @@ static Record nothing(const Request&) { return Record::object(); }
 // At a login, and whenever the client has lost an answer
 static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
-  if (isLogin) request.game.duels.comeBack(request.sender, request["duel_reports"]);
+  if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;  // he may play for weeks without closing the game
-  request.game.calendar.announce(player);              // a week may have begun since he came in
+  request.game.calendar.updateEvents(player);          // a week may have begun since he came in
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, true);
@@ -199,9 +199,10 @@ static Record takeTicket(const Request& request) {
   static constexpr double pause = 20 * 3600e3;  // milliseconds, as lobbies allow it
   Player& player = request.player();
   Record& last = player.user()[LoginKey::LAST_TICKET_SENT_MS];
-  demand(!last.is_number() || player.now + clockFault >= toNumber(last) + pause, "too early for another one");
+  demand(!last.is_number() || player.now + clockTolerance >= toNumber(last) + pause,
+         "too early for another one");
   last = player.now;
-  request.game.report(player.id + " asks for help: " + quote(request["text"], longest));
+  request.game.logAlways(player.id + " asks for help: " + quote(request["text"], longest));
   return Record::object();
 }
 

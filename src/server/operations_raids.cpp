@@ -38,7 +38,7 @@ void refillRaids(Player& player) {
 
 static void refillInTime(Player& player) {
   const Record& reset = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
-  if (reset.is_number() && player.now + clockFault >= toNumber(reset)) refillRaids(player);
+  if (reset.is_number() && player.now + clockTolerance >= toNumber(reset)) refillRaids(player);
 }
 
 static void takeAttempt(Player& player) {
@@ -134,7 +134,7 @@ static void arm(Record& victim, const Record& me, Game& game, int percent) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless() || static_cast<int>(game.pick(100)) >= std::abs(percent)) continue;
     const std::uint32_t level = toUnsigned(member(me["grinds"], card));
-    if (percent > 0 && level < lobby::sacrificedMaxLevel(game.rules.variables)) {
+    if (percent > 0 && level < lobby::altarMaxLevel(game.rules.variables)) {
       victim["grinds"][card] = level + 1;
     } else if (percent < 0 && level > 0) {
       victim["grinds"][card] = level - 1;
@@ -150,7 +150,7 @@ static Record searchRaid(const Request& request) {
   const std::uint32_t rating = toUnsigned(me["rating"]), least = rating - std::min(rating, reach);
   std::vector<Record> victims;
   for (const std::string& id : game.database.playersRated(least, rating + reach, 2 * numSlots)) {
-    const bool isDouble = playsByHimself(id) && looksLike(player, id);
+    const bool isDouble = isBot(id) && looksLike(player, id);
     if (id == player.id || isDouble || victims.size() == numSlots) continue;
     victims.push_back(describe(game, victim(game, id)));
   }
@@ -219,8 +219,8 @@ static Record endRaid(const Request& request) {
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   noteEdge(player, victory);
-  player.count(StatisticKey::RAIDS_MADE);
-  if (victory) findTrophyChest(request.game, player, "raid", answer);
+  player.increment(StatisticKey::RAIDS_MADE);
+  if (victory) maybeFindTrophyChest(request.game, player, "raid", answer);
   return answer;
 }
 

@@ -36,7 +36,7 @@ static Record sellBooster(const Request& request, const std::string& item) {
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   Record answer{{"resulting_cards", runtime::join(cards, ";")}};
   player.giveGolden(cards, answer);
-  player.count(StatisticKey::BOOSTERS_GOT);
+  player.increment(StatisticKey::BOOSTERS_GOT);
   return answer;
 }
 
@@ -83,7 +83,7 @@ static Record sellRating(const Request& request, const std::string&) {
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
   const std::int32_t rating = runtime::toInteger(member(player.user(), UserKey::RATING));
   demand(rating < top, "he stands as high already");
-  player.rate(top - rating);
+  player.changeRating(top - rating);
   return {{"rating", top}, {"league", player.league()}};
 }
 
@@ -130,7 +130,7 @@ static Record purchase(const Request& request) {
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
   player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
   Record answer = goods->sell(request, item);
-  if (goods->bringsChest) findTrophyChest(request.game, player, "purchase", answer);
+  if (goods->bringsChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
   answer["hardcurrency"] = player.total("hardcurrency");
   return answer;
@@ -150,7 +150,7 @@ static Record bootstrapPayment(const Request& request) {
 }
 
 static Record showLottery(const Request& request) {
-  return {{"slots", lotterySlots(request.game, request.player())}};
+  return {{"slots", prepareLotterySlots(request.game, request.player())}};
 }
 
 static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }
@@ -166,7 +166,7 @@ static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const double ready = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
-  if (player.now + clockFault < ready) return {{"error", "not_ready"}};
+  if (player.now + clockTolerance < ready) return {{"error", "not_ready"}};
   const double next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
   player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = next;
   const std::uint32_t coins = rules.number("rules.dragonegg.coins");

@@ -213,7 +213,7 @@ struct Changes {
 };
 
 // What is explored stays as it is, but for a dead boss who rises.
-static void keepExplored(const Cell& known, const Cell& cell, std::uint32_t before, Changes& changes) {
+static void checkExplored(const Cell& known, const Cell& cell, std::uint32_t before, Changes& changes) {
   if (known.isDeadBoss() && cell.content == Cell::CONTENT_WILDERNESS) {
     demand(changes.revived == 0, "one boss at a time");
     changes.revived = before;
@@ -233,7 +233,7 @@ static void changeField(World& world, std::uint32_t word, Changes& changes) {
   if (isPast && cell.state < known.state) return;
   if (known.state == Cell::STATE_DISCOVERED) {
     demand(cell.state == known.state, "it has been explored");
-    keepExplored(known, cell, world.wordOf(place), changes);
+    checkExplored(known, cell, world.wordOf(place), changes);
   } else {
     demand(cell.state != Cell::STATE_FOGOFWAR && cell.state <= Cell::STATE_DISCOVERED, "no such state");
     demand(cell.state == known.state || world.isWithinReach(place, cell.state), "nobody has been near it");
@@ -278,7 +278,7 @@ static Record commitWorldMap(const Request& request) {
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
-    player.count(StatisticKey::RESSURECTIONS);
+    player.increment(StatisticKey::RESSURECTIONS);
     revivedBosses(player).push_back(changes.revived);
   }
   keep(player, world.words);
@@ -316,7 +316,7 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
     answer[reward] = player.gain(reward, rules.number("rules.bosses." + reward));
   }
   player.user()[UserKey::BONUS_HP] = 0;
-  player.count(StatisticKey::BOSS_KILLS);
+  player.increment(StatisticKey::BOSS_KILLS);
   return answer;
 }
 
@@ -329,7 +329,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
   const std::uint32_t least = toUnsigned(range[0]),
                       gain = player.earn(kind, least + game.pick(toUnsigned(range[1]) - least + 1));
   Record answer = {
-      {"resource_gain", gain}, {lobby::resourceOf(kind).total, player.total(kind)}, {"new_miners", 0}};
+      {"resource_gain", gain}, {lobby::resourceOf(kind).total_key, player.total(kind)}, {"new_miners", 0}};
   if (game.pick(100) < game.rules.number("rules.resources.miner_chance")) {
     answer["new_miners"] = 1;
     answer["miners"] = player.gain("miners", 1);
@@ -391,7 +391,7 @@ static Record consumeRessurectedBoss(const Request& request) {
   revived.erase(boss);
   const std::uint32_t honor = byPower(request.game.rules, "rules.bosses.honor", distance);
   player.user()[UserKey::BONUS_HP] = 0;
-  player.count(StatisticKey::RESBOSS_KILLS);
+  player.increment(StatisticKey::RESBOSS_KILLS);
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 

@@ -93,8 +93,8 @@ void addTo(Record& lately, double amount, double now, double length) {
 
 std::uint32_t Player::total(std::string_view name) const {
   const Resource& resource = resourceOf(name);
-  Record total = member(user(), resource.given);
-  return raise(total, resource.paid ? toUnsigned(member(user(), resource.paid)) : 0);
+  Record total = member(user(), resource.free_key);
+  return raise(total, resource.paid_key ? toUnsigned(member(user(), resource.paid_key)) : 0);
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
@@ -105,23 +105,23 @@ std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
 }
 
 std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
-  raise(user()[resourceOf(name).given], amount);
+  raise(user()[resourceOf(name).free_key], amount);
   return total(name);
 }
 
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
   demand(total(name) >= amount + (resource.name == ResourceType::COINS ? pledged : 0), "not enough");
-  const std::uint32_t free = toUnsigned(member(user(), resource.given)), given = std::min(free, amount);
-  user()[resource.given] = free - given;
+  const std::uint32_t free = toUnsigned(member(user(), resource.free_key)), given = std::min(free, amount);
+  user()[resource.free_key] = free - given;
   paid[resource.name] += amount;
-  if (amount > given) user()[resource.paid] = toUnsigned(user()[resource.paid]) - (amount - given);
+  if (amount > given) user()[resource.paid_key] = toUnsigned(user()[resource.paid_key]) - (amount - given);
   return total(name);
 }
 
 void Player::updateTotals(Record& answer) const {
   for (const Resource& resource : lobby::resources) {
-    for (const std::string_view name : {std::string_view(resource.total), resource.name}) {
+    for (const std::string_view name : {std::string_view(resource.total_key), resource.name}) {
       if (answer.contains(name)) answer[name] = total(resource.name);
     }
   }
@@ -134,14 +134,14 @@ void Player::updateTotals(Record& answer) const {
   }
 }
 
-std::uint32_t Player::reward(std::string_view name, std::uint32_t amount, bool inDuel) const {
+std::uint32_t Player::withBonuses(std::string_view name, std::uint32_t amount, bool inDuel) const {
   if (resourceOf(name).name != ResourceType::COINS) return amount;
   const std::uint32_t rank = itemNumber(platform::StaticConfig::MILITARY_RANK_ID);
   return rules.variables.earnedCoins(amount, rank, vip(), inDuel);
 }
 
 std::uint32_t Player::earn(std::string_view name, std::uint32_t amount, bool inDuel) {
-  const std::uint32_t earned = reward(name, amount, inDuel);
+  const std::uint32_t earned = withBonuses(name, amount, inDuel);
   gain(name, earned);
   return earned;
 }
@@ -159,7 +159,7 @@ std::uint32_t Player::counted(const char* statistic) const {
          toUnsigned(member(member(record, "unearned"), statistic));
 }
 
-void Player::count(const char* statistic, bool earns) {
+void Player::increment(const char* statistic, bool earns) {
   raise(user()[UserKey::STATS][statistic], 1);
   if (!earns) raise(record["unearned"][statistic], 1);
   std::string_view goal = statistic;
@@ -170,7 +170,7 @@ void Player::count(const char* statistic, bool earns) {
     earned = counted(StatisticKey::BOSS_KILLS) + counted(StatisticKey::RESBOSS_KILLS);
   }
   for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
-    if (earns && quest.counts == goal) progress(quest.id);
+    if (earns && quest.statistic == goal) advanceQuest(quest.id);
   }
   static constexpr std::pair<std::string_view, std::uint32_t> earning[] = {
       {StatisticKey::TROPHIES_GOT, lobby::AchievementsSet::GATHERER},
@@ -306,7 +306,7 @@ double Player::prolongVip(std::uint32_t days) {
 
 std::uint32_t Player::league() const { return toUnsigned(member(user(), UserKey::LEAGUE)); }
 
-std::int32_t Player::rate(std::int32_t gain) {
+std::int32_t Player::changeRating(std::int32_t gain) {
   const auto before = toInteger(member(user(), UserKey::RATING)), rating = std::max(before + gain, 0);
   user()[UserKey::RATING] = rating;
   const auto reached = std::ranges::count_if(rules.variables.league_thresholds, [&](std::uint32_t threshold) {
@@ -335,7 +335,7 @@ void Player::settle() {
   }
   const auto ended = [this](const Record& time) {
     const double end = toNumber(time) * 1000;
-    return end != 0 && (now + clockFault >= end || end > now + mostAhead);
+    return end != 0 && (now + clockTolerance >= end || end > now + mostAhead);
   };
   std::vector<std::string> risen;
   for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {
@@ -374,7 +374,7 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   lobby::RegeneratingPool pool = this->pool(name);
   const std::uint32_t then = std::min(amount, pool.points(since * 0.001, rate)), rest = amount - then;
   pool.consume(then, since * 0.001, rate);
-  const double time = (rest <= pool.points(now * 0.001, rate) ? now : now + clockFault) * 0.001;
+  const double time = (rest <= pool.points(now * 0.001, rate) ? now : now + clockTolerance) * 0.001;
   demand(rest <= pool.points(time, rate), "not enough points");
   pool.consume(rest, time, rate);
   user()[name + "_extra"] = pool.extra;
@@ -384,7 +384,7 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 // Daily quests
 
 // Days end for all at the same hour of the night, also those that were to last longer.
-Record Player::beginDay() {
+Record Player::beginDayIfDue() {
   const double hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
                       std::ceil(toNumber(member(user(), UserKey::REG_DATE)));  // whole: it ends none early
   const auto lastNight = [&](double time) {
@@ -417,7 +417,7 @@ Record Player::beginDay() {
 }
 
 // Also of a quest that waits for another one: what he does meanwhile counts.
-void Player::progress(std::string_view name) {
+void Player::advanceQuest(std::string_view name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
   if (!quests.contains(name)) return;
   Record& progress = quests[name][DailyQuest::PROGRESS];
@@ -449,7 +449,7 @@ Record Player::collect(const std::string& name) {
   demand(isDue(name), "not complete");
   Record& quest = quests[name];
   quest[DailyQuest::PROGRESS] = DailyQuest::CONSUMED;
-  count(StatisticKey::QUESTS_DONE);
+  increment(StatisticKey::QUESTS_DONE);
   Record answer;
   const std::pair<const char*, unsigned> rewards[] = {{"hardcurrency", DailyQuest::EMERALDS},
                                                       {"softcurrency", DailyQuest::COINS},
@@ -463,7 +463,7 @@ Record Player::collect(const std::string& name) {
   const std::uint32_t leagueBefore = league();
   if (const std::int32_t rating =
           leagueBefore == lobby::LeagueType::TOP_LEAGUE ? 0 : toInteger(quest[DailyQuest::RATING])) {
-    answer["rating_gain"] = rate(rating);
+    answer["rating_gain"] = changeRating(rating);
     answer["rating"] = user()[UserKey::RATING];
     if (league() != leagueBefore) answer["new_league"] = league();
   }

@@ -33,7 +33,7 @@ double sumOf(const runtime::Record& lately, double now, double length);
 void addTo(runtime::Record& lately, double amount, double now, double length);
 
 // A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
-constexpr double clockFault = 1500;
+constexpr double clockTolerance = 1500;
 
 // What a player may not do. Nothing has changed then.
 struct Refusal : std::runtime_error {
@@ -81,10 +81,10 @@ class Player {
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
   // What play earns him goes through here, and nothing else does: coins grow by his rank and by VIP, as the
   // lobby has promised him. Both give what he gets.
-  std::uint32_t reward(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
+  std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   // One more, also for his achievements and daily quests
-  void count(const char* statistic, bool earns = true);
+  void increment(const char* statistic, bool earns = true);
   std::uint32_t counted(const char* statistic) const;  // for his achievements
   // An answer from before: its totals, by either name, and the quests in it become what they are by now.
   void updateTotals(runtime::Record& answer) const;
@@ -111,7 +111,7 @@ class Player {
   void renewSubscription();
   double prolongVip(std::uint32_t days);  // gives its new end, in milliseconds of his game clock
   std::uint32_t league() const;
-  std::int32_t rate(std::int32_t gain);  // what he really gains; he may rise into the next league
+  std::int32_t changeRating(std::int32_t gain);  // what he really gains; he may rise into the next league
 
   std::function<Clan*()> clan = [] { return nullptr; };                    // none: he has none
   std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; none: there is none
@@ -128,7 +128,7 @@ class Player {
   bool isDue(const std::string& quest) const;
   // Once it is known who he is and to which clan he belongs: that has its share of what he still gets. Gives
   // the sums of it, such as "softcurrency_gain"; null: there was nothing.
-  runtime::Record beginDay();
+  runtime::Record beginDayIfDue();
 
  private:
   void share(std::uint32_t coins);
@@ -136,7 +136,7 @@ class Player {
   void settle();
   void dissolveCopies(const std::string& card, runtime::Record& answer);
   void achieve(std::uint32_t category, std::uint32_t reached);
-  void progress(std::string_view quest);
+  void advanceQuest(std::string_view quest);
   runtime::Record progress_;
 };
 

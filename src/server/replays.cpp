@@ -52,16 +52,16 @@ void Replays::forgetDuel(const std::string& uuid) {
 
 void Replays::forgetOldDuels() {
   static constexpr const char* end[] = {"creation"};
-  const std::vector<std::string> ids = game_.database.next(Table::duels, duel_, atOnce);
-  duel_ = ids.empty() ? "" : ids.back();
+  const std::vector<std::string> ids = game_.database.next(Table::duels, lastCheckedDuel_, atOnce);
+  lastCheckedDuel_ = ids.empty() ? "" : ids.back();
   for (const std::string& id : ids) {
     if (isOld(toNumber(game_.database.values(Table::duels, id, end)[0]))) forgetDuel(id);
   }
 }
 
 void Replays::forgetOldWars() {
-  const std::vector<std::string> ids = game_.database.next(Table::wars, war_, atOnce);
-  war_ = ids.empty() ? "" : ids.back();
+  const std::vector<std::string> ids = game_.database.next(Table::wars, lastCheckedWar_, atOnce);
+  lastCheckedWar_ = ids.empty() ? "" : ids.back();
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
     if (!war.over() || !isOld(toNumber(war.snapshot()["reg_date"]))) continue;

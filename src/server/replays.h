@@ -28,7 +28,7 @@ class Replays {
   void setSizeOfDuels(std::uint64_t bytes);
 
   Game& game_;
-  std::string duel_, war_;  // looked at last
+  std::string lastCheckedDuel_, lastCheckedWar_;  // looked at last
 };
 
 }  // namespace server

@@ -32,7 +32,7 @@ void release(Player& player, const char* how) { player.record.erase(how); }
 
 void replaceAtLogin(Player& player, Record belongings) { player.record["next"] = std::move(belongings); }
 
-void renew(Game& game, const std::string& player, const std::function<Record()>& beginner) {
+void applyReplacement(Game& game, const std::string& player, const std::function<Record()>& beginner) {
   const Record old = game.database.find(Database::Table::players, player).value();
   if (!old.contains("next")) return;
   Record next = old["next"].is_null() ? beginner() : old["next"];

@@ -20,6 +20,7 @@ void release(Player& player, const char* how);
 // From his next login on he has the belongings of another record; null: he begins anew. His id, his key and
 // his clan stay.
 void replaceAtLogin(Player& player, runtime::Record belongings);
-void renew(Game& game, const std::string& player, const std::function<runtime::Record()>& beginner);
+void applyReplacement(Game& game, const std::string& player,
+                      const std::function<runtime::Record()>& beginner);
 
 }  // namespace server

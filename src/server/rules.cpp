@@ -33,8 +33,8 @@ static lobby::ServerVariables variablesOf(const Record& file) {
   const Record login = loginRecord(file, {{"session", Record::object()}}, "", 0);  // as clients read it
   lobby::Faults faults;
   lobby::ServerVariables variables(runtime::parse(runtime::toText(login["config"])), faults);
-  variables.addSession(runtime::parse(runtime::toText(login["session"])), faults);
-  faults.report();
+  variables.readSession(runtime::parse(runtime::toText(login["session"])), faults);
+  faults.throwIfAny();
   return variables;
 }
 
@@ -71,7 +71,7 @@ static void demandWhole(const Record& file, const lobby::ServerVariables& variab
       if (!variables.shop_pricelist.contains(id)) faults.add("config.SHOP_PRICELIST", "no price for " + id);
     }
   }
-  faults.report();
+  faults.throwIfAny();
 }
 
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)

@@ -63,7 +63,7 @@ static Record refuse(const Record& message, const std::string& error, const char
 }
 
 Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
-    : leaving([](const auto& exchange, std::string answer) { exchange->answer(std::move(answer)); }),
+    : sendAnswer([](const auto& exchange, std::string answer) { exchange->answer(std::move(answer)); }),
       timers_(timers),
       log_(log),
       game_(std::move(game)) {}
@@ -96,7 +96,7 @@ std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
   return origin.empty() ? "this machine" : origin;
 }
 
-std::shared_ptr<Sessions::Request> Sessions::arrived(const HttpServer::ExchangePtr& exchange) {
+std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::ExchangePtr& exchange) {
   const SessionPtr session = ofDevice(*exchange);
   const auto request = std::make_shared<Request>(
       Request{exchange, askerOf(*exchange), session ? session->player : "", exchange->origin()});
@@ -104,20 +104,21 @@ std::shared_ptr<Sessions::Request> Sessions::arrived(const HttpServer::ExchangeP
   return request;
 }
 
-bool Sessions::take(Request& request) {
+bool Sessions::handleNext(Request& request) {
   try {
     if (!request.messages.empty()) {
-      take(request, runtime::parse(runtime::takeFirst(request.messages)), false);
+      handleMessage(request, runtime::parse(runtime::takeFirst(request.messages)), false);
     } else {
       const Record messages = messagesOf(*request.exchange);
-      if (messages.size() == 1 && polls(messages[0], request.exchange)) return false;
+      if (messages.size() == 1 && tryPoll(messages[0], request.exchange)) return false;
       if (messages.size() > net::mostMessages) {
         if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
         throw std::runtime_error("too many messages");
       }
       for (const Record& message : messages) {
         const bool waits = !request.player.empty() && &message != &messages[0];
-        waits ? request.messages.push_back(message.dump()) : take(request, message, messages.size() == 1);
+        waits ? request.messages.push_back(message.dump())
+              : handleMessage(request, message, messages.size() == 1);
       }
     }
     if (!request.messages.empty()) return true;
@@ -125,11 +126,11 @@ bool Sessions::take(Request& request) {
     log_.write("Refused a request of " + request.asker + ", " +
                std::to_string(request.exchange->body.size()) + " bytes: " + faultOf(error));
   }
-  leaving(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
+  sendAnswer(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
   return false;
 }
 
-void Sessions::take(Request& request, const Record& message, bool isAlone) {
+void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
   const bool comesIn = member(message, "channel") == "/meta/handshake";
   try {
     if (comesIn && !isAlone) throw std::runtime_error("a login comes alone");  // it costs much
@@ -178,7 +179,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     older->replaced = true;
     session->former = older;
     players_.erase(found);
-    game_.left(login.player, false);
+    game_.onLeave(login.player, false);
     // One waits for that word. Who logs in a thousand times a second leaves no more behind.
     if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
       oldest->poll ? respond(oldest) : end(oldest);
@@ -186,7 +187,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   }
   sessions_[session->id] = players_[session->player] = session;
   session->part = ++logins_ % parts;
-  wait(session);
+  restartTimeout(session);
   exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
   Record reply = replyTo(message, true);
@@ -235,13 +236,13 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
     log_.write(session.player + ": the signature doesn't fit " + quote(member(data, "__cmd")));
   }
   if (session.replaced) return;
-  if (channel == "/do") return game_.request(session.player, data);
-  game_.published(session.player, channel, data);
+  if (channel == "/do") return game_.onRequest(session.player, data);
+  game_.onPublish(session.player, channel, data);
 }
 
 // Polls
 
-bool Sessions::polls(const Record& message, const HttpServer::ExchangePtr& exchange) {
+bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exchange) {
   const SessionPtr session =
       member(message, "channel") == "/meta/connect" ? find(message, *exchange) : nullptr;
   if (session) poll(session, message, exchange);
@@ -250,7 +251,7 @@ bool Sessions::polls(const Record& message, const HttpServer::ExchangePtr& excha
 
 void Sessions::poll(const SessionPtr& session, const Record& message,
                     const HttpServer::ExchangePtr& exchange) {
-  if (session->poll) leaving(session->poll, "[]");  // whoever polls again has given that one up
+  if (session->poll) sendAnswer(session->poll, "[]");  // whoever polls again has given that one up
   const Record& arrived = member(member(message, "ext"), "ack");
   if (arrived.is_number() && arrived != session->answers) {
     session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
@@ -267,8 +268,8 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");
   if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
-  if (!session->waiting.empty()) untold_ = parts;  // he has missed his turn
-  wait(session);
+  if (!session->waiting.empty()) partsToNotify_ = parts;  // he has missed his turn
+  restartTimeout(session);
 }
 
 void Sessions::respond(const SessionPtr& session) {
@@ -277,18 +278,18 @@ void Sessions::respond(const SessionPtr& session) {
   for (const std::string& message : session->waiting) messages += "," + message;
   session->sent = std::exchange(session->waiting, {});
   session->isUrgent = false;
-  leaving(std::exchange(session->poll, nullptr), messages + "]");
+  sendAnswer(std::exchange(session->poll, nullptr), messages + "]");
   if (session->replaced) return end(session);
-  wait(session);
+  restartTimeout(session);
 }
 
-void Sessions::wait(const SessionPtr& session) {
+void Sessions::restartTimeout(const SessionPtr& session) {
   const auto call = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
     if (session->poll) {
       respond(session);
     } else if (!session->newest.expired()) {
-      wait(session);  // it is the server that keeps him waiting
+      restartTimeout(session);  // it is the server that keeps him waiting
     } else {
       end(session);
     }
@@ -299,12 +300,12 @@ void Sessions::wait(const SessionPtr& session) {
 void Sessions::end(const SessionPtr& session, bool saysSo) {
   session->due.cancel();
   if (session->poll)
-    leaving(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
+    sendAnswer(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
   waitingInAll_ -= std::exchange(session->bytes, 0);
   sessions_.erase(session->id);
   if (session->replaced) return;
   players_.erase(session->player);
-  game_.left(session->player, saysSo);
+  game_.onLeave(session->player, saysSo);
 }
 
 // What the game says
@@ -323,12 +324,12 @@ static std::string messageOf(const std::string& channel, Record data) {
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
   const auto session = players_.find(player);
   if (session == players_.end()) return;
-  give(session->second, messageOf(channel, std::move(data)));
+  enqueue(session->second, messageOf(channel, std::move(data)));
   session->second->isUrgent = true;
   addressed_.push_back(session->second);
 }
 
-void Sessions::give(const SessionPtr& session, const std::string& message) {
+void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
   if (session->bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
   session->waiting.push_back(message);
   session->bytes += message.size();
@@ -340,12 +341,12 @@ void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {
     const bool keepsUp = session->bytes < mostNews;
-    if (keepsUp && session->subscriptions.contains(channel)) give(session, message);
+    if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  untold_ = parts;
+  partsToNotify_ = parts;
 }
 
-void Sessions::silence(const std::string& player, const std::string& channel) {
+void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
   if (const auto session = players_.find(player); session != players_.end()) {
     session->second->subscriptions.erase(channel);
   }
@@ -354,8 +355,8 @@ void Sessions::silence(const std::string& player, const std::string& channel) {
 void Sessions::flush(bool isBusy) {
   const double betweenNews = isBusy ? 2000 : 500;  // milliseconds, for each player
   nextNews_ = std::max(nextNews_, timers_.now() - betweenNews);
-  for (; untold_ > 0 && nextNews_ <= timers_.now(); nextNews_ += betweenNews / parts) {
-    --untold_;
+  for (; partsToNotify_ > 0 && nextNews_ <= timers_.now(); nextNews_ += betweenNews / parts) {
+    --partsToNotify_;
     part_ = (part_ + 1) % parts;
     for (const auto& [player, session] : players_) {
       if (session->part == part_ && !session->waiting.empty()) addressed_.push_back(session);

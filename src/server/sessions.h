@@ -26,11 +26,11 @@ class Sessions {
   };
   struct Game {
     std::function<Login(const runtime::Record& authentication, const HttpServer::Exchange& asker)> login;
-    std::function<void(const std::string& player, const runtime::Record& data)> request;
+    std::function<void(const std::string& player, const runtime::Record& data)> onRequest;
     // What he says on a channel of the game. Throws if nobody listens there.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
-        published;
-    std::function<void(const std::string& player, bool saysSo)> left;  // otherwise he is only gone
+        onPublish;
+    std::function<void(const std::string& player, bool saysSo)> onLeave;  // otherwise he is only gone
     std::function<bool(const std::string& player, const std::string& run)> fightsIn;
     std::function<bool(const std::string& player, const std::string& channel)> mayHear;
   };
@@ -46,9 +46,9 @@ class Sessions {
     runtime::Record replies = runtime::Record::array();
   };
   // His session doesn't end before it was served.
-  std::shared_ptr<Request> arrived(const HttpServer::ExchangePtr& exchange);
+  std::shared_ptr<Request> makeRequest(const HttpServer::ExchangePtr& exchange);
   // Takes one of a player's messages, since each may be dear, and answers after the last. True: more wait.
-  bool take(Request& request);
+  bool handleNext(Request& request);
 
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // to somebody who didn't ask
@@ -57,7 +57,7 @@ class Sessions {
   // to be served, together with what else is said then, or sooner with an answer to them: so everybody hears
   // everything in its order.
   void publish(const std::string& channel, const runtime::Record& data);
-  void silence(const std::string& player, const std::string& channel);  // he has subscribed no longer
+  void unsubscribe(const std::string& player, const std::string& channel);  // he has subscribed no longer
   // Lets all that was said leave. News can wait while requests do: whoever hears some asks again at once, and
   // with two thousand players that takes half of the server's time.
   void flush(bool isBusy = false);
@@ -65,24 +65,24 @@ class Sessions {
   std::string runOf(const std::string& player) const;  // of the program, through all its sessions
 
   // Sees every answer before it leaves. Tests delay, drop and garble here.
-  std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> leaving;
+  std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> sendAnswer;
 
  private:
   struct Session;
   using SessionPtr = std::shared_ptr<Session>;
 
-  void take(Request& request, const runtime::Record& message, bool isAlone);
+  void handleMessage(Request& request, const runtime::Record& message, bool isAlone);
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
   bool fightsElsewhere(const std::string& player, const std::string& run) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
   void subscribe(Session& session, const std::string& channel, bool listens);
-  bool polls(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
+  bool tryPoll(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
   void poll(const SessionPtr& session, const runtime::Record& message,
             const HttpServer::ExchangePtr& exchange);
-  void give(const SessionPtr& session, const std::string& message);
+  void enqueue(const SessionPtr& session, const std::string& message);
   void respond(const SessionPtr& session);
-  void wait(const SessionPtr& session);
+  void restartTimeout(const SessionPtr& session);
   void end(const SessionPtr& session, bool saysSo = false);
   SessionPtr ofDevice(const HttpServer::Exchange& exchange) const;  // none before a login
   SessionPtr find(const runtime::Record& message, const HttpServer::Exchange& exchange) const;
@@ -97,8 +97,8 @@ class Sessions {
   // Whoever hears news wakes and asks again. A part of the players does at a time, so that nobody else's
   // request waits for all of them.
   static constexpr unsigned parts = 10;
-  unsigned part_ = 0, untold_ = 0;  // who is next, and how many parts haven't heard the newest yet
-  double nextNews_ = -1000;         // when the next part hears them, in milliseconds
+  unsigned part_ = 0, partsToNotify_ = 0;  // who is next, and how many parts haven't heard the newest yet
+  double nextNews_ = -1000;                // when the next part hears them, in milliseconds
   unsigned logins_ = 0;
 };
 

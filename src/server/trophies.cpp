@@ -43,7 +43,7 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
                                                       {ItemKey::CONTENT, content[0]},
                                                       {ItemKey::CONTENT_AMOUNT, content[1]},
                                                       {ItemKey::TIMER_END, end}};
-    player.count(StatisticKey::TROPHIES_GOT);
+    player.increment(StatisticKey::TROPHIES_GOT);
     answer["trophy_sku_id"] = id;
   }
   const bool isStored = !chest.contains("error");
@@ -51,7 +51,7 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
   return isStored;
 }
 
-void findTrophyChest(Game& game, Player& player, const std::string& occasion, Record& answer) {
+void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, Record& answer) {
   std::uint32_t roll = game.pick(100);
   for (const auto& [size, chance] : game.rules.of("rules.finds." + occasion).items()) {
     if (roll < toUnsigned(chance)) {

@@ -16,6 +16,6 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, runtim
 
 // A chest for a "duel", "raid", "purchase", "card_upgrade" or "building_upgrade", as often as "rules.finds"
 // says. Not for what a lesson makes him do: there he couldn't close its dialog.
-void findTrophyChest(Game& game, Player& player, const std::string& occasion, runtime::Record& answer);
+void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, runtime::Record& answer);
 
 }  // namespace server

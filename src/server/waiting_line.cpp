@@ -14,12 +14,13 @@ void WaitingLine::add(const Asker& asker, Request request) {
   if (requests.size() == 1) queue(name);
 }
 
-double WaitingLine::Cost::now(double time) const { return seconds * std::exp((at - time) / memory); }
+double WaitingLine::Cost::now(double time) const { return seconds * std::exp((at - time) / decayTime); }
 
 // An address is soon forgiven: thousands may share it. Beside it stands who asks from there without an
 // account, so that he is no better off than those who have one.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
-  static constexpr Cost ofAccount{.memory = 300, .patience = 30}, ofMany{.memory = 10, .patience = 3};
+  static constexpr Cost ofAccount{.decayTime = 300, .delayFactor = 30},
+      ofMany{.decayTime = 10, .delayFactor = 3};
   const auto find = [this](const std::string& name, const Cost& first) {
     return &costs_.try_emplace(name, first).first->second;
   };
@@ -35,7 +36,7 @@ void WaitingLine::queue(const std::string& name) {
   static constexpr double longest = 60;  // seconds
   double place = seconds();
   for (const Cost* cost : costsOf(waiting_[name].front().first)) {
-    place += std::min(longest, cost->patience * cost->now(seconds()));
+    place += std::min(longest, cost->delayFactor * cost->now(seconds()));
   }
   next_.emplace(place, ++number_, name);
 }

@@ -34,8 +34,8 @@ class WaitingLine {
 
  private:
   struct Cost {
-    double memory, patience;     // in seconds, and how long he waits for each second that he has cost
-    double seconds = 0, at = 0;  // the older, the less it counts
+    double decayTime, delayFactor;  // in seconds, and how long he waits for each second that he has cost
+    double seconds = 0, at = 0;     // the older, the less it counts
     double now(double time) const;
   };
   std::vector<Cost*> costsOf(const Asker& asker);

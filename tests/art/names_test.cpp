@@ -73,12 +73,12 @@ std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
   if (!std::regex_match(text.text, word)) return {};
   const bool isLookedUp =
-      std::ranges::any_of(text.in, [](const std::string& call) { return std::regex_match(call, lookup); });
+      std::ranges::any_of(text.calls, [](const std::string& call) { return std::regex_match(call, lookup); });
   const bool isWord = text.text.find('_') == std::string::npos;  // ordinary words resemble short names
   if (!isLookedUp && (isWord || !names.anyIsLike(text.text))) return {};
 
   if (names.all.contains(text.text)) return {};
-  if (text.joined) return names.anyEndsWith(text.text) ? "" : "no name ends so";
+  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends so";
   if (!names.anyBeginsWith(text.text)) return "there is no such name";
   std::string missing;
   for (const std::vector<std::string>& table : TABLES) {
@@ -92,7 +92,7 @@ std::string faultOf(const SourceText& text, const Names& names) {
     if (present == table.size()) return {};
     if (missing.empty() && present * 2 > table.size()) missing = "missing:" + absent;
   }
-  return text.continues ? missing : "";
+  return text.isPrefix ? missing : "";
 }
 
 }  // namespace

@@ -39,14 +39,14 @@ class Reader {
 
   void readText() {
     SourceText text{{}, file_ + ":" + std::to_string(line_), calls_, false, last_ == '+'};
-    if (last_ == '=') text.in.push_back(word_);
+    if (last_ == '=') text.calls.push_back(word_);
     for (++at_; at_ < code_.size() && code_[at_] != '"'; ++at_) {
       if (code_[at_] == '\\') ++at_;
       text.text += code_[at_];
     }
     ++at_;
     const size_t next = code_.find_first_not_of(" \n", at_);
-    text.continues = next != std::string::npos && code_[next] == '+';
+    text.isPrefix = next != std::string::npos && code_[next] == '+';
     texts_.push_back(text);
     last_ = '"';
   }

@@ -8,10 +8,10 @@
 // A string literal of the program.
 struct SourceText {
   std::string text;
-  std::string place;            // file:line
-  std::vector<std::string> in;  // the functions and members that it is given to, outermost first
-  bool continues = false;       // something is joined to its end
-  bool joined = false;          // it is joined to something
+  std::string place;               // file:line
+  std::vector<std::string> calls;  // the functions and members that it is given to, outermost first
+  bool isPrefix = false;           // something is joined to its end
+  bool isSuffix = false;           // it is joined to something
 };
 
 // All string literals of the C++ files in a folder.

@@ -64,7 +64,7 @@ TEST_F(Device, drawsBeneathTheStageAndOutlivesItsLoss) {
   EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture) << "shared";
   EXPECT_NE(context.defaultWhiteTexture(), texture);
   bool recreated = false;
-  context.recreated = [&] { recreated = true; };
+  context.onRecreated = [&] { recreated = true; };
   for (const bool lost : {false, true}) {
     if (lost) application.window()->loseDevice();
     draw(texture);

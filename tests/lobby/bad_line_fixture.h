@@ -36,21 +36,21 @@ struct BadLineFixture : LobbyFixture {
   Record saved() {
     return *server->database.find(server::Database::Table::players, client->session->user.qvuid());
   }
-  std::uint32_t emeraldsThere() {
+  std::uint32_t emeraldsOnServer() {
     const Record user = saved()["user"];
     return runtime::toUnsigned(user["free_hard_currency"]) +
            runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
   }
   // Does something whose answer comes 2 s after the player was told that there is none.
-  void stalled(const std::function<void()>& act) {
+  void actWithLateAnswer(const std::function<void()>& act) {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     act();
-    ASSERT_TRUE(until([&] { return isTold(); }));
+    ASSERT_TRUE(until([&] { return failureIsShown(); }));
     press(*device, "GOT IT");
     wait(200);
     serverIsSilentUntil = 0;
   }
-  bool isTold() {
+  bool failureIsShown() {
     const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
     return notice.stage() && notice.btn_close.visible;
   }

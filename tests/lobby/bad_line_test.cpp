@@ -26,21 +26,21 @@ using runtime::RecordPtr, runtime::toUnsigned;
 struct BadLineTest : BadLineFixture {};
 
 TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
-  const std::uint32_t emeralds = emeraldsThere();
-  stalled([&] { buy(); });
+  const std::uint32_t emeralds = emeraldsOnServer();
+  actWithLateAnswer([&] { buy(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr));
   buy();
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   ASSERT_TRUE(answers[1]);
-  const std::uint32_t price = emeralds - emeraldsThere();
+  const std::uint32_t price = emeralds - emeraldsOnServer();
   EXPECT_GT(price, 0);
   EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
   buy();
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
-  EXPECT_EQ(emeraldsThere(), emeralds - 2 * price) << "that was another one";
+  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "that was another one";
 
   // Whoever does something else has it all the same.
-  stalled([&] { buy(); });
+  actWithLateAnswer([&] { buy(); });
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "nobody has applied these answers";
   ask("time.sync", Record::object());
@@ -51,23 +51,23 @@ TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
 }
 
 TEST_F(BadLineTest, SellsOnceToWhoGoesOnPressingForMinutes) {
-  const std::uint32_t emeralds = emeraldsThere();
-  stalled([&] { buy(); });
-  ASSERT_TRUE(until([&] { return emeraldsThere() < emeralds; }));
-  const std::uint32_t left = emeraldsThere();
+  const std::uint32_t emeralds = emeraldsOnServer();
+  actWithLateAnswer([&] { buy(); });
+  ASSERT_TRUE(until([&] { return emeraldsOnServer() < emeralds; }));
+  const std::uint32_t left = emeraldsOnServer();
   for (int press = 0; press < 3; ++press) {
     for (int i = 0; i < 400; ++i) turn(100);
     server.reset();
     wait(press * 100);  // the game may know that the line is gone
     buy();
-    ASSERT_TRUE(until([&] { return isTold(); }));
+    ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     startServer();
     wait(1000);  // it is renewed
   }
   buy();
   wait(200);
-  EXPECT_EQ(emeraldsThere(), left);
+  EXPECT_EQ(emeraldsOnServer(), left);
 }
 
 TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
@@ -76,7 +76,7 @@ TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
   wait(100);
   server.reset();
   press(*device, bonus.btn_take.getBounds(nullptr).center());
-  ASSERT_TRUE(until([&] { return isTold(); }));
+  ASSERT_TRUE(until([&] { return failureIsShown(); }));
   press(*device, "GOT IT");
   wait(200);
   EXPECT_FALSE(bonus.stage());
@@ -93,9 +93,9 @@ TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
 }
 
 TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
-  const std::uint32_t emeralds = emeraldsThere(), price = client->session->server_vars.DUNGEON_PRICE;
-  stalled([&] { client->navigator.enterDungeon(); });
-  ASSERT_TRUE(until([&] { return emeraldsThere() == emeralds - price; }));
+  const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
+  actWithLateAnswer([&] { client->navigator.enterDungeon(); });
+  ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
   user().adjustHardCurrency(0);  // he needs none for it
@@ -105,7 +105,7 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   EXPECT_EQ(shown.text(), "0");
   client->navigator.enterDungeon();
   ASSERT_TRUE(until([&] { return client->battles.running(); }));
-  EXPECT_EQ(emeraldsThere(), emeralds - price);
+  EXPECT_EQ(emeraldsOnServer(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
   client->battles.end({.retreat = true});
   wait(100);
@@ -113,24 +113,24 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
 }
 
 TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
-  const std::uint32_t emeralds = emeraldsThere(), price = client->session->server_vars.DUNGEON_PRICE;
+  const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   client->navigator.enterDungeon();
   wait(3000);
   leave();
   serverIsSilentUntil = 0;
   enter("ruth");
-  ASSERT_TRUE(until([&] { return emeraldsThere() == emeralds - price; }));
+  ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
   client->navigator.enterDungeon();
   ASSERT_TRUE(until([&] { return client->battles.running(); }));
-  EXPECT_EQ(emeraldsThere(), emeralds - price);
+  EXPECT_EQ(emeraldsOnServer(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
 
 // Whoever closes the game in the dungeon begins that run again, once. What has ended otherwise has ended.
 struct ClosedRunTest : BadLineTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
-  std::uint32_t emeralds = emeraldsThere();
+  std::uint32_t emeralds = emeraldsOnServer();
 
   void enterDungeon() {
     client->navigator.enterDungeon();
@@ -142,7 +142,7 @@ struct ClosedRunTest : BadLineTest {
     ASSERT_TRUE(until([&] { return client->battles.running(); }));
   }
   // What the next start says of it, if anything
-  bool startAgain(const std::string& spoken = "en") {
+  bool restartShowsOffer(const std::string& spoken = "en") {
     leave();
     language = spoken;
     device = &start("ruth");
@@ -165,7 +165,7 @@ struct ClosedRunTest : BadLineTest {
     const Record run = saved()["dungeon"];
     return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
   }
-  std::uint32_t spent() { return (emeralds - emeraldsThere()) / price; }
+  std::uint32_t paidRuns() { return (emeralds - emeraldsOnServer()) / price; }
 
  private:
   bool was_told_ = false;
@@ -173,21 +173,21 @@ struct ClosedRunTest : BadLineTest {
 
 TEST_F(ClosedRunTest, BeginsAgainOnce) {
   for (const char* spoken : {"en", "ru"}) {
-    const std::uint32_t before = spent();
+    const std::uint32_t before = paidRuns();
     enterDungeon();
     const Record rooms = roomsThere();
     wait(spoken == std::string("en") ? 2000 : 0);  // while it loads, and in its first room
-    EXPECT_TRUE(startAgain(spoken));
-    EXPECT_FALSE(startAgain()) << "he knows";
+    EXPECT_TRUE(restartShowsOffer(spoken));
+    EXPECT_FALSE(restartShowsOffer()) << "he knows";
     enterDungeon();
     EXPECT_EQ(roomsThere(), rooms);
-    EXPECT_EQ(spent(), before + 1);
-    EXPECT_FALSE(startAgain());
+    EXPECT_EQ(paidRuns(), before + 1);
+    EXPECT_FALSE(restartShowsOffer());
     enterDungeon();
-    EXPECT_EQ(spent(), before + 2);
+    EXPECT_EQ(paidRuns(), before + 2);
     client->battles.end({.retreat = true});
     wait(100);
-    EXPECT_FALSE(startAgain()) << "he has left it";
+    EXPECT_FALSE(restartShowsOffer()) << "he has left it";
   }
 }
 
@@ -209,7 +209,7 @@ TEST_F(ClosedRunTest, PaysOnceThoughItsEndIsntHeard) {
 
 TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
   enterDungeon();
-  EXPECT_TRUE(startAgain());
+  EXPECT_TRUE(restartShowsOffer());
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   client->navigator.enterDungeon();
   wait(100);
@@ -218,7 +218,7 @@ TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
   enter("ruth");
   ASSERT_TRUE(until([&] { return client->session->login->dungeon_is_paid; }));
   enterDungeon();
-  EXPECT_EQ(spent(), 1u);
+  EXPECT_EQ(paidRuns(), 1u);
 }
 
 // On another device he pays, and what he begins there doesn't become free for the first one.
@@ -242,7 +242,7 @@ TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {
   });
   user().currentDeck().setCardsNumber(card, 0);
   user().currentDeck().appendCard(card, 1);
-  stalled([&] { ask("card.dissipate", {{"card_id", card}, {"all", true}}); });
+  actWithLateAnswer([&] { ask("card.dissipate", {{"card_id", card}, {"all", true}}); });
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   ask("deck.save", user().serializeDeckPresetsDelta());
@@ -259,7 +259,7 @@ TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
   };
   client->navigator.searchRaid();
   wait(200);
-  stalled([&] { choose(1); });
+  actWithLateAnswer([&] { choose(1); });
   while (client->frame.modalDialog()) press(*device, "OK"), wait(100);
   EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
   choose(0);
@@ -269,7 +269,7 @@ TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
 }
 
 TEST_F(BadLineTest, LeavesNobodyInTheQueueWhoDoesntWait) {
-  stalled([&] { client->matchmaking.search(); });
+  actWithLateAnswer([&] { client->matchmaking.search(); });
   wait(300);
   const std::string absent = user().qvuid();
   enter("vera");
@@ -286,8 +286,8 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   };
   const auto coinsThere = [&] { return toUnsigned(saved()["user"]["free_soft_currency"]); };
   const std::uint32_t coins = user().softCurrency(), there = coinsThere(),
-                      reward = user().reward(ResourceType::COINS, rules->number("rules.practice.coins"));
-  stalled(report);
+                      reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
+  actWithLateAnswer(report);
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   EXPECT_FALSE(answers[0]);
   ASSERT_TRUE(answers[1]) << "by itself";
@@ -295,7 +295,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
 
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   report();
-  ASSERT_TRUE(until([&] { return isTold(); }));
+  ASSERT_TRUE(until([&] { return failureIsShown(); }));
   serverIsSilentUntil = 0;
   wait(300);
   press(*device, "GOT IT");
@@ -305,7 +305,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   wait(6000);  // another battle takes its time
   server.reset();
   report();
-  ASSERT_TRUE(until([&] { return isTold(); }));
+  ASSERT_TRUE(until([&] { return failureIsShown(); }));
   leave();
   startServer();
   enter("ruth");
@@ -315,13 +315,14 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
 
 // While the server can't write: another program copies the file, or there is no room for it.
 struct FullDiskTest : BadLineTest {
-  void ask(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
+  void expectRetry(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
     const std::uint32_t coins = user().softCurrency(),
-                        reward = user().reward(ResourceType::COINS, rules->number("rules.practice.coins"));
+                        reward =
+                            user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
     hinder([&] {
       client->requests.modalReport("misc", "practice_reward", Record::object(),
                                    [this](const RecordPtr& answer) { answers.push_back(answer); });
-      EXPECT_TRUE(until([&] { return isTold(); }));
+      EXPECT_TRUE(until([&] { return failureIsShown(); }));
       press(*device, "GOT IT");
       wait(300);
     });
@@ -334,8 +335,9 @@ struct FullDiskTest : BadLineTest {
 };
 
 TEST_F(FullDiskTest, AsksAgainWhileAnotherProgramHoldsTheDatabase) {
-  server->database.setPatience(0);
-  ask([&](const auto& meanwhile) { server::Database((folder / "server.db").string()).change(meanwhile); });
+  server->database.setBusyTimeout(0);
+  expectRetry(
+      [&](const auto& meanwhile) { server::Database((folder / "server.db").string()).change(meanwhile); });
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }
 
@@ -343,7 +345,7 @@ TEST_F(FullDiskTest, AsksAgainWhileThereIsNoRoom) {
   const auto before = std::signal(SIGXFSZ, SIG_IGN);
   rlimit all;
   getrlimit(RLIMIT_FSIZE, &all);
-  ask([&](const auto& meanwhile) {
+  expectRetry([&](const auto& meanwhile) {
     const rlimit none{file_size(folder / "server.db-wal"), all.rlim_max};
     setrlimit(RLIMIT_FSIZE, &none);
     meanwhile();
@@ -377,7 +379,7 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
   wait(300);
   ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "he waits, and makes the window smaller";
   device->application->stage.resize(480, 320);
-  ASSERT_TRUE(until([&] { return isTold(); }));
+  ASSERT_TRUE(until([&] { return failureIsShown(); }));
   const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center();
   EXPECT_NEAR(gotIt.x, 240, 1);
   EXPECT_LT(gotIt.y, 320);
@@ -414,7 +416,7 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
 
 TEST_F(BadLineTest, IsntBlamedForARefusal) {
   ask("shop.purchase", {{"sku_id", "nothing"}});
-  ASSERT_TRUE(until([&] { return isTold(); }));
+  ASSERT_TRUE(until([&] { return failureIsShown(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
@@ -437,7 +439,7 @@ struct ClosedAtOnceFixture : BadLineFixture {
     enter("rita");
   }
   // What he reads until he is back home
-  std::vector<std::string> startAnew() {
+  std::vector<std::string> restartAndReadBoxes() {
     device = &start("rita");
     client = device->client.get();
     EXPECT_TRUE(until([&] { return device->isIn(); }));
@@ -478,16 +480,16 @@ TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
       serverIsSilentUntil = 0;
     }
     leave();
-    EXPECT_THAT(startAnew(), testing::ElementsAreArray(GetParam().boxes));
+    EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAreArray(GetParam().boxes));
     leave();
-    EXPECT_THAT(startAnew(), testing::IsEmpty()) << "once";
+    EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "once";
   }
   // What he has seen isn't told again.
   server->game().change([&] { GetParam().before(server->game().player(id)); });
   client->requests.report(family, report);
   wait(200);
   leave();
-  EXPECT_THAT(startAnew(), testing::IsEmpty());
+  EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty());
 }
 
 struct UnseenDuelTest : ClosedAtOnceFixture {
@@ -516,7 +518,7 @@ TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
   ASSERT_TRUE(until([&] { return isAnswered; }));
   change([](server::Player& player) { player.record["duel"] = duel("second", "Vera"); });
   leave();
-  EXPECT_THAT(startAnew(), testing::ElementsAre("asset_dlg_match_results"));
+  EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
 // The server hasn't heard that he left it.
@@ -530,7 +532,7 @@ TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
   wait(50);
   leave();
   serverIsSilentUntil = 0;
-  EXPECT_THAT(startAnew(), testing::ElementsAre("asset_dlg_match_results"));
+  EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
 // His friends send him keys, and their network is slow to say who they are: the start looks late after his

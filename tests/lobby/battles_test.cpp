@@ -33,15 +33,15 @@ using testing::HasSubstr, testing::Not;
 // Whose lines can stall
 struct StallingLines : LobbyFixture {
   // What the server answers him comes late.
-  void stallLineOf(const Device& player) {
-    server->sessions.leaving = [this, id = player.client->session->user.qvuid()](const auto& exchange,
-                                                                                 std::string answer) {
+  void holdAnswersTo(const Device& player) {
+    server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
+                                                                                    std::string answer) {
       if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
       held.emplace_back(exchange, std::move(answer));
     };
   }
-  void mendLines() {
-    server->sessions.leaving = [](const auto& exchange, std::string answer) {
+  void releaseAnswers() {
+    server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
       exchange->answer(std::move(answer));
     };
     for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
@@ -115,10 +115,10 @@ TEST_F(BattlesTest, areFoundThoughALineStalls) {
   ASSERT_TRUE(until([&] { return other.isIn(); }));
   other.client->matchmaking.search();
   wait(100);
-  stallLineOf(other);
+  holdAnswersTo(other);
   client.matchmaking.search();
   wait(1200);
-  mendLines();
+  releaseAnswers();
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
@@ -130,12 +130,12 @@ TEST_F(BattlesTest, areFoundThoughALineBreaks) {
   wait(60);
   client.matchmaking.search();
   wait(2);
-  server->sessions.leaving = [&, id = other.client->session->user.qvuid()](const auto& exchange,
-                                                                           std::string answer) {
+  server->sessions.sendAnswer = [&, id = other.client->session->user.qvuid()](const auto& exchange,
+                                                                              std::string answer) {
     exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
   };
   wait(40);
-  mendLines();
+  releaseAnswers();
   wait(500);
   EXPECT_TRUE(client.battles.running() && other.client->battles.running());
 }
@@ -207,7 +207,7 @@ TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
   wait(200);
   press(next, results.btn_close.getBounds(nullptr).center());
-  EXPECT_TRUE(until([&] { return next.client->requests.isSettled(); }));
+  EXPECT_TRUE(until([&] { return next.client->requests.trySettle(); }));
   wait(200);
   EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
@@ -314,7 +314,7 @@ struct DuelsTest : BattlesTest {
   }
   static bool isOver(const Device& player) { return player.client->session->user.stats.duels_played > 0; }
   bool areOver() const { return isOver(device) && isOver(other); }
-  void hearResults() {
+  void awaitResults() {
     for (Device* player : {&device, &other}) {
       EXPECT_TRUE(until([&] {
         if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");  // they come late
@@ -325,7 +325,7 @@ struct DuelsTest : BattlesTest {
   runtime::Random random;
 
   // Nobody touches anything.
-  void wait() {
+  void awaitDuelEnd() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
     EXPECT_FALSE(client.battles.running());
     EXPECT_TRUE(lobbyIsShown());
@@ -335,7 +335,7 @@ struct DuelsTest : BattlesTest {
 
 // Also if answers get lost: that both have loaded, and some moves
 TEST_F(DuelsTest, endAlikeForBoth) {
-  server->sessions.leaving = [lost = 0](const auto& exchange, std::string answer) mutable {
+  server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
     lost += isLost;
     exchange->answer(isLost ? "" : std::move(answer));
@@ -380,9 +380,9 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
     if (kind < 0.4) {
       standStill(away, pause);
     } else if (kind < 0.8) {
-      stallLineOf(away);
+      holdAnswersTo(away);
       play(pause);
-      mendLines();
+      releaseAnswers();
     } else {
       serverIsSilentUntil = clock->milliseconds() + pause / 3;
       play(pause / 3);
@@ -391,7 +391,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
   RecordProperty("pauses", pauses);
   EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100);
-  hearResults();
+  awaitResults();
   for (const char* fault : {"lasts too long", "see different boards", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
@@ -399,7 +399,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
 
 TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
   client.session->user.setBonusHP();
-  wait();
+  awaitDuelEnd();
   EXPECT_FALSE(client.session->user.hasBonusHP()) << "it was for one duel";
   EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
@@ -407,7 +407,7 @@ TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
 
 TEST_F(DuelsTest, areLeftByWhoSaysSoThoughTheServerIsBusy) {
   LobbyFixture::wait(1000);
-  server->database.setPatience(0);
+  server->database.setBusyTimeout(0);
   server::Database((folder / "server.db").string()).change([&] {
     retreat(device);
     LobbyFixture::wait(200);
@@ -422,7 +422,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   LobbyFixture::wait(500);  // a duel begins when both have loaded it
   other.client.reset();
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
-  wait();
+  awaitDuelEnd();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "he hasn't made a move";
 
@@ -449,9 +449,9 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   int restarts = 0;
   for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
     play(5000 + 15000 * random.next());
-    mendLines();
+    releaseAnswers();
     if (random.next() < 0.7) {
-      stallLineOf(restarts % 2 ? device : other);
+      holdAnswersTo(restarts % 2 ? device : other);
       play(10000 * random.next());
     }
     held.clear();
@@ -459,7 +459,7 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
     play(30000 * random.next());
     startServer();
     // Everybody comes back at once, and may have to try twice.
-    server->sessions.leaving = [lost = 0](const auto& exchange, std::string answer) mutable {
+    server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
       const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
       exchange->answer(isLost ? "" : std::move(answer));
     };
@@ -468,7 +468,7 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   RecordProperty("restarts", restarts);
   EXPECT_GT(restarts, 0);
   EXPECT_LT(restarts, 100);
-  hearResults();
+  awaitResults();
   for (const char* fault : {"lasts too long", "see different boards", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   const User &one = client.session->user, &two = other.client->session->user;
@@ -525,12 +525,12 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "it hadn't begun";
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+  server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     exchange->answer(answer.find("__cbid") == std::string::npos ? std::move(answer) : "");
   };
   retreat(device);
   ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
-  server->sessions.leaving = [](const auto& exchange, std::string answer) {
+  server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
   EXPECT_TRUE(client.session->user.whitePortalSealReady());
@@ -666,12 +666,12 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
 TEST_F(ArenaTest, letsNobodyWaitWhoseLineHasStalled) {
   press(*anna, "CREATE");
   wait(100);
-  stallLineOf(*anna);
+  holdAnswersTo(*anna);
   const auto& screen = boris->client->screens.get<Screen_Arena>();
   press(*boris, screen.button("wg_slot1.btn_accept").getBounds(nullptr).center());
   wait(1200);
   EXPECT_TRUE(anna->client->opponent.running());
-  mendLines();
+  releaseAnswers();
   EXPECT_TRUE(until([&] { return !anna->client->opponent.running(); }));
   wait(100);
   EXPECT_TRUE(boris->client->opponent.running());

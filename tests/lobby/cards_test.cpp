@@ -163,7 +163,7 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
 
 // The shop's packages hold such cards, too, and the dungeon gives their recipes all the same.
 TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
-  loginsAgree = false;  // the server hasn't sold it
+  checksNextLogin = false;  // the server hasn't sold it
   Client& client = *logInRich().client;
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
   client.session->user.putInventoryUnitCard(card);
@@ -183,7 +183,7 @@ TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   wait(200);
   Record post;
-  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).heard =
+  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).onCall =
       [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
         if (name == "VK_share") post = arguments;
       };

@@ -82,7 +82,7 @@ struct ClanWarsPlay : LobbyFixture {
     go(device, "YES");
   }
   // The server finds an enemy after five seconds.
-  std::string warOf(Device& device) {
+  std::string awaitWar(Device& device) {
     for (int i = 0; i < 6; ++i) turn(1000);
     const std::optional<std::string>& id = device.client->session->user.activeClanWar;
     EXPECT_TRUE(until([&] { return id.has_value(); }));
@@ -101,7 +101,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   User& user = anna.client->session->user;
   enlist(anna);
   EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
-  const std::string id = warOf(anna);
+  const std::string id = awaitWar(anna);
   go(anna, "PLAY...");  // the open list has followed
   ASSERT_TRUE(onField(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
@@ -181,12 +181,12 @@ TEST_F(ClanWarsPlay, WhoWakesInAWarSeesItsTrueTurn) {
   startServer("rich");
   Device& anna = enter("anna");
   enlist(anna);
-  const std::string id = warOf(anna);
+  const std::string id = awaitWar(anna);
   go(anna, "PLAY...");
   ASSERT_TRUE(onField(anna));
-  anna.sleeps = true;
+  anna.isStopped = true;
   for (int i = 0; i < 1300; ++i) turn(100);
-  anna.sleeps = false;
+  anna.isStopped = false;
   wait(500);
   for (int i = 0; i < 3 && field(anna).btn_next.enabled(); ++i) tap(anna, field(anna).btn_next);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
@@ -205,15 +205,15 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
                                   [&](const runtime::RecordPtr& answer) { done = answer != nullptr; });
     EXPECT_TRUE(until([&] { return done; }));
   };
-  const auto found = [&](Device& device, const std::string& tag) {
+  const auto createClan = [&](Device& device, const std::string& tag) {
     command(device, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
     server::Database& database = server->database;
     Record clan = database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
     clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
     database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
   };
-  found(anna, "Night Owls");
-  found(otto, "Day Larks");
+  createClan(anna, "Night Owls");
+  createClan(otto, "Day Larks");
   command(vera, "join", {{"tag", "Night Owls"}});
   for (Device* device : {&anna, &otto, &vera}) {
     device->client->session->user.clanTag = device == &otto ? "Day Larks" : "Night Owls";
@@ -272,7 +272,7 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
   startServer("rich");
   Device& anna = enter("anna");
   enlist(anna);
-  const std::string broken = warOf(anna);
+  const std::string broken = awaitWar(anna);
   Record war = server->database.find(server::Database::Table::wars, broken).value();
   war["snapshot"]["history"] = "[[1]]";
   server->database.save(server::Database::Table::wars, broken, war);

@@ -30,7 +30,7 @@ struct ClansTest : LobbyFixture {
     press(*device, button);
     wait(150);
   }
-  void found() {
+  void createClan() {
     anna->client->navigator.showClanHall();  // he has none
     wait(200);
     go(anna, "CREATE...");
@@ -73,7 +73,7 @@ TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
 }
 
 TEST_F(ClansTest, BuildTogether) {
-  found();
+  createClan();
   join();
   go(otto, "TREASURY");
   const std::uint32_t honor = otto->client->session->user.honor();
@@ -126,7 +126,7 @@ TEST_F(ClansTest, BuildTogether) {
 }
 
 TEST_F(ClansTest, PartAgain) {
-  found();
+  createClan();
   join();
   go(otto, "CLAN");
   EXPECT_TRUE(shows(otto, "asset_dlg_clan_info"));

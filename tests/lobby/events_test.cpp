@@ -24,7 +24,7 @@ struct EventsTest : LobbyFixture {
   Client& client() { return *device->client; }
   User& user() { return client().session->user; }
 
-  void play(const char* event, const std::function<void(Record& user)>& edit = {}) {
+  void startEvent(const char* event, const std::function<void(Record& user)>& edit = {}) {
     restartServerWith([&](Record& settings) {
       Record& events = settings["rules"]["events"];
       events["order"] = {event};
@@ -61,29 +61,29 @@ std::vector<std::uint32_t> smallWorld(std::uint32_t cells) {
 }
 
 TEST_F(EventsTest, aGoblinStandsWhereThePlayerHasFoundNothingElse) {
-  play("GOBLINS");
+  startEvent("GOBLINS");
   Goblins goblins(client());
-  EXPECT_FALSE(goblins.place(smallWorld(24)));
-  const auto goblin = goblins.place(smallWorld(25));
+  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(24)));
+  const auto goblin = goblins.chooseGoblin(smallWorld(25));
   ASSERT_TRUE(goblin);
   EXPECT_EQ(goblin->cell.col, 30);
   EXPECT_EQ(goblin->cell.row, 30);
   EXPECT_EQ(goblin->element, currentHour(*client().session) % 4);
   std::vector<std::uint32_t> full = smallWorld(25);
   full.pop_back();
-  EXPECT_FALSE(goblins.place(full));
+  EXPECT_FALSE(goblins.chooseGoblin(full));
   user().resetWeeklyEventCooldown(client().loop.clock.now() + 60);
-  EXPECT_FALSE(goblins.place(smallWorld(25)));
+  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25)));
 }
 
 TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
-  play("GOBLINS");
+  startEvent("GOBLINS");
   Goblins goblins(client());
   Dialog_Riddle& riddle = client().dialogs.get<Dialog_Riddle>();
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   int left = 0;
   const auto touch = [&] {
-    const auto goblin = goblins.place(smallWorld(25));
+    const auto goblin = goblins.chooseGoblin(smallWorld(25));
     ASSERT_TRUE(goblin);
     goblins.touched(*goblin, [&] { ++left; });
     ASSERT_TRUE(until([&] { return client().frame.isOpen(riddle); }));
@@ -105,7 +105,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
 
   touch();
   EXPECT_EQ(left, 1);
-  EXPECT_FALSE(goblins.place(smallWorld(25))) << "the attempt is spent";
+  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25))) << "the attempt is spent";
   pass(27);
   serverIsSilentUntil = clock->milliseconds() + 3000;
   answer(true);
@@ -139,7 +139,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
 }
 
 TEST_F(EventsTest, aGoblinGoesWithHisEvent) {
-  play("GOBLINS");
+  startEvent("GOBLINS");
   Goblins goblins(client());
   int left = 0;
   server.reset();
@@ -162,7 +162,7 @@ TEST_F(EventsTest, brokenRiddlesAreLeftOut) {
 }
 
 TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
-  play("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
+  startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   client().navigator.showWarlock();
@@ -204,7 +204,7 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
 }
 
 TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
-  play("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
+  startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   client().navigator.showWarlock();
   pass(1);
@@ -242,8 +242,8 @@ TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
 }
 
 TEST_F(EventsTest, theLastShardBringsTheCardItself) {
-  loginsAgree = false;  // no server has given them
-  play("WARLOCK");
+  checksNextLogin = false;  // no server has given them
+  startEvent("WARLOCK");
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
   pass(1);
@@ -255,7 +255,7 @@ TEST_F(EventsTest, theLastShardBringsTheCardItself) {
 }
 
 TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
-  play("PAUSE");
+  startEvent("PAUSE");
   Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();
   pass(1);

@@ -283,7 +283,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
 }
 
 TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
-  loginsAgree = false;  // no server has given it
+  checksNextLogin = false;  // no server has given it
   enter();
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
@@ -441,7 +441,7 @@ TEST_F(FrameTest, SteamHearsOfAchievements) {
   client = device->client.get();
   client->config.STEAM_APP = 1;
   std::vector<std::string> reported;
-  dynamic_cast<platform::LocalExtension&>(client->extension()).heard = [&](const auto& name, const auto& id) {
+  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& name, const auto& id) {
     if (name == "Steam_SetAchievement") reported.push_back(id.at(0));
   };
   ASSERT_TRUE(until([&] { return device->isIn(); }));

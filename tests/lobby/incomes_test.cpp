@@ -46,14 +46,14 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
     client = anna->client.get();
     wait(100);
-    close(*anna);
-    close(*boris);
+    closeDialogs(*anna);
+    closeDialogs(*boris);
   }
   void press(const runtime::DisplayObject& control) {
     LobbyFixture::press(*anna, control.getBounds(nullptr).center());
     wait(100);
   }
-  void close(Device& device) {
+  void closeDialogs(Device& device) {
     for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
       LobbyFixture::press(
           device, device.client->frame.modalDialog()->button("btn_close").getBounds(nullptr).center());
@@ -77,7 +77,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     if (promised) {
       EXPECT_EQ(told, *promised) << what;
     }
-    close(*anna);
+    closeDialogs(*anna);
     EXPECT_EQ(client->session->user.softCurrency() - before, told) << what;
   }
   // Not so fast that the server wouldn't believe it
@@ -110,7 +110,7 @@ TEST_P(IncomesTest, AreWhatWasPromised) {
   wait(100);
   const std::uint32_t quest =
       numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
-  close(*anna);
+  closeDialogs(*anna);
 
   before = coins();
   client->navigator.searchRaid();

@@ -25,7 +25,7 @@ struct LessonFixture : LobbyFixture {
     ASSERT_TRUE(until([&] { return device->isIn(); }));
     wait(50);
   }
-  void closeTheGame() {
+  void restartTheGame() {
     device->client.reset();
     devices.clear();
     enter(name);
@@ -41,7 +41,7 @@ struct LessonFixture : LobbyFixture {
     client->navigator.tryToLaunchTutorial(lesson);
   }
   User& user() { return client->session->user; }
-  void follow() {
+  void doNextStep() {
     const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
     if (notice.stage() && notice.btn_close.visible) {
       press(*device, "GOT IT");
@@ -55,7 +55,7 @@ struct LessonFixture : LobbyFixture {
     }
   }
   void comeTo(unsigned step) {
-    for (int i = 0; i < 1000 && !isShown(step); ++i) follow(), wait(50);
+    for (int i = 0; i < 1000 && !isShown(step); ++i) doNextStep(), wait(50);
     ASSERT_TRUE(isShown(step)) << client->tutorial.steps_done();
   }
   bool isShown(unsigned step) const {
@@ -71,12 +71,12 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
     enterLesson("player" + std::to_string(++players_), lesson);
     for (int i = 0; i < 1000 && client->frame.tutorialRuns(); ++i) {
       const bool isDue = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
-      if (!isDue || GetParam()) follow();
+      if (!isDue || GetParam()) doNextStep();
       if (isDue) (this->*disturb)();
       wait(50);
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
-    EXPECT_TRUE(until([&] { return client->requests.isSettled(); }));
+    EXPECT_TRUE(until([&] { return client->requests.trySettle(); }));
     return user().softCurrency();
   }
   void disturbEachStep(const std::string& lesson, Disturb disturb) {
@@ -93,13 +93,13 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
 };
 
 TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnInTheNextGame) {
-  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::closeTheGame);
+  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheGame);
 }
 TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnWithAnotherServer) {
   disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheServer);
 }
 TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnInTheNextGame) {
-  disturbEachStep("tut_complex", &InterruptedLessonsTest::closeTheGame);
+  disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheGame);
 }
 TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnWithAnotherServer) {
   disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheServer);
@@ -117,7 +117,7 @@ struct EndedLessonsTest : LessonFixture {
     devices.clear();
     serverIsSilentUntil = 0;
     enter(name);
-    EXPECT_TRUE(until([&] { return client->requests.isSettled(); }));
+    EXPECT_TRUE(until([&] { return client->requests.trySettle(); }));
     wait(50);
   }
   void silence() { serverIsSilentUntil = std::numeric_limits<double>::infinity(); }
@@ -138,7 +138,7 @@ TEST_F(EndedLessonsTest, DontComeBack) {
   comeTo(8);
   const std::uint32_t coins = user().softCurrency();
   silence();
-  while (client->frame.tutorialRuns()) follow();
+  while (client->frame.tutorialRuns()) doNextStep();
   closeUnheard();
   EXPECT_EQ(client->frame.tutorial, "");
   EXPECT_EQ(user().softCurrency(), coins + 90);
@@ -150,7 +150,7 @@ TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
     ASSERT_EQ(client->frame.tutorial, "tut_fd");
     const std::uint32_t coins = user().softCurrency();
     if (!isHeard) silence();
-    client->tutorial.goOnAfter(15);
+    client->tutorial.setStepsDone(15);
     client->first_duel.finalize();
     const auto isTold = [this] {
       return client->frame.modalDialog() == &client->dialogs.get<Dialog_CollectedResources>();
@@ -174,7 +174,7 @@ TEST_F(EndedLessonsTest, OnAnotherDeviceCountHere) {
   comeTo(7);
   const std::string player = user().qvuid();
   server->game().change([&] { server->game().player(player).give("tut_complex"); });
-  closeTheGame();
+  restartTheGame();
   EXPECT_EQ(client->frame.tutorial, "");
 }
 
@@ -229,7 +229,7 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
   press(*device, card.button("btn_decrease").getBounds(nullptr).center());
   wait(50);
   EXPECT_TRUE(isShown(23));
-  follow();
+  doNextStep();
   EXPECT_TRUE(until([&] { return isShown(24); }));
 }
 
@@ -252,7 +252,7 @@ TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
 TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   enterLesson("anna", "tut_complex");
   comeTo(13);
-  closeTheGame();
+  restartTheGame();
   ASSERT_EQ(client->frame.tutorial, "tut_complex");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(50);
@@ -268,7 +268,7 @@ TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
 TEST_F(LessonFixture, TheMinersAreShownThoughTheirRowIsNew) {
   enterLesson("anna", "tut_goldmine");
   comeTo(6);
-  follow();
+  doNextStep();
   EXPECT_TRUE(until([&] {
     client->frame.refill();
     return isShown(7);

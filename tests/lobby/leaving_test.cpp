@@ -28,7 +28,7 @@ struct LeavingTest : BadLineFixture {
     ASSERT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     wait(100);
-    ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
+    ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
   }
   const runtime::TextField* result() const {
     const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
@@ -89,7 +89,7 @@ struct Fight {
   const char* name;
   void (*begin)(LeavingTest& test);
   // By what he holds then. A battle whose end nobody tells is none.
-  bool (*isKnown)(const Record& before, const Record& now, bool won);
+  bool (*isRecorded)(const Record& before, const Record& now, bool won);
   const char* told;  // the box that he reads then if he has won; none: it may have brought nothing
   friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
 };
@@ -107,7 +107,7 @@ TEST_P(FightTest, EndedAsHeHasSeen) {
     const bool won = result()->text() == "VICTORY";
     system == std::string("Linux") ? close() : kill();
     enterOn(system);
-    EXPECT_TRUE(GetParam().isKnown(before, saved(), won)) << system << (won ? ", won" : ", lost");
+    EXPECT_TRUE(GetParam().isRecorded(before, saved(), won)) << system << (won ? ", won" : ", lost");
     const char* const told = GetParam().told;
     EXPECT_TRUE(!won || !told || until([&] {
       const gui::Symbol* box = client->frame.modalDialog();
@@ -158,18 +158,20 @@ TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
     fight();
     const bool won = result()->text() == "VICTORY";
     device->application->stage.setActive(false);
-    device->sleeps = true;
+    device->isStopped = true;
     for (double left = seconds; left > 0; left -= 5) turn(5000);
-    device->sleeps = false;
+    device->isStopped = false;
     device->application->stage.setActive(true);
-    ASSERT_TRUE(until([&] { return isTold() || (!client->battles.running() && !client->frame.locked); }));
-    EXPECT_FALSE(isTold()) << "that the server doesn't answer";
+    ASSERT_TRUE(
+        until([&] { return failureIsShown() || (!client->battles.running() && !client->frame.locked); }));
+    EXPECT_FALSE(failureIsShown()) << "that the server doesn't answer";
     EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
     wait(100);
     while (client->frame.modalDialog())
       client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
     client->frame.backTo(client->screens.get<Screen_Lobby>());
-    EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsThere(); })) << "and what the day brings";
+    EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsOnServer(); }))
+        << "and what the day brings";
   }
 }
 
@@ -258,7 +260,7 @@ TEST_F(LeavingTest, HeGoesOnWithTheDeckThatHeHasChosenElsewhere) {
   EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
   user().switchCurrentDeck(2);  // and hasn't saved it yet
   client->requests.renew();
-  ASSERT_TRUE(until([&] { return client->requests.isSettled(); }));
+  ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
   EXPECT_EQ(user().currentDeckIndex(), 2u);
   user().switchCurrentDeck(1);
 }
@@ -286,9 +288,9 @@ TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
     server->game().change([&] { server->game().player(user().qvuid()).record["worldmap"] = explored; });
     if (sleeps) {
       device->application->stage.setActive(false);
-      device->sleeps = true;
+      device->isStopped = true;
       for (int i = 0; i < 100; ++i) turn(1000);
-      device->sleeps = false;
+      device->isStopped = false;
       device->application->stage.setActive(true);
       wait(500);
     }

@@ -17,11 +17,11 @@
 
 namespace lobby {
 
-class Line {
+class Connection {
  public:
   double round_trip = 0;  // milliseconds on the test's clock
 
-  explicit Line(std::uint16_t server) : server_(server), door_(socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit Connection(std::uint16_t server) : server_(server), door_(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address = here(0);
     socklen_t size = sizeof address;
     bind(door_, reinterpret_cast<sockaddr*>(&address), size);
@@ -30,12 +30,12 @@ class Line {
     port_ = ntohs(address.sin_port);
     fcntl(door_, F_SETFL, O_NONBLOCK);
   }
-  ~Line() {
+  ~Connection() {
     cut();
     for (const Call& call : silent_) hangUp(call);
     close(door_);
   }
-  Line(const Line&) = delete;
+  Connection(const Connection&) = delete;
 
   std::string address() const { return "http://127.0.0.1:" + std::to_string(port_); }
   // Whoever speaks meanwhile hears at once that he can't.
@@ -44,9 +44,9 @@ class Line {
     for (Call& call : calls_) hangUp(call);
     calls_.clear();
   }
-  void mend() { is_cut_ = false; }
+  void restore() { is_cut_ = false; }
   // Nobody is told: neither who waits for an answer nor who speaks. New calls get through.
-  void forget() { silent_.splice(silent_.end(), calls_); }
+  void dropSilently() { silent_.splice(silent_.end(), calls_); }
 
   void carry(double now) {
     for (int phone; (phone = accept(door_, nullptr, nullptr)) >= 0;) {

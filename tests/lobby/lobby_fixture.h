@@ -35,17 +35,17 @@ struct LobbyFixture : testing::Test {
   runtime::Log log;
   std::vector<std::string> serverLog;
   // What lies over the server's own: the secret of the networks in whose name the samples log in
-  const std::filesystem::path networks = projectFolder() / "tests/lobby/devices/rules.json";
+  const std::filesystem::path networkSecrets = projectFolder() / "tests/lobby/devices/rules.json";
   std::unique_ptr<server::Rules> rules =
-      std::make_unique<server::Rules>(applicationFolder() / "assets", networks);
+      std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
   std::unique_ptr<server::GameServer> server;
   const Port port;
-  std::unique_ptr<Line> line;  // to the server; none: the devices stand beside it
+  std::unique_ptr<Connection> connection;  // to the server; none: the devices stand beside it
   std::string newPlayersAre = "new";
   bool hasDailyBonus = true;       // whoever begins rich; its dialog covers what he opens
   std::string language = "en";     // of devices that start
   double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
-  bool loginsAgree = true;         // what a lobby has counted by itself is what its next login would bring
+  bool checksNextLogin = true;     // what a lobby has counted by itself is what its next login would bring
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
@@ -53,7 +53,7 @@ struct LobbyFixture : testing::Test {
     std::unique_ptr<runtime::Application> application;
     std::unique_ptr<Client> client;
     std::vector<std::string> log;
-    bool sleeps = false;
+    bool isStopped = false;
     bool isIn() const { return client->session != nullptr; }
   };
   std::vector<std::unique_ptr<Device>> devices;
@@ -66,7 +66,7 @@ struct LobbyFixture : testing::Test {
     startServer();
   }
   ~LobbyFixture() override {
-    if (loginsAgree && server) {
+    if (checksNextLogin && server) {
       wait(100);  // what is on its way arrives
       for (const auto& device : devices) {
         if (device->client && device->isIn()) expectSameLogin(*device->client);
@@ -98,7 +98,7 @@ struct LobbyFixture : testing::Test {
   void startServer() {
     server = std::make_unique<server::GameServer>(
         *rules, *clock, log,
-        server::GameServer::Options{.publicAddress = line ? line->address() : "",
+        server::GameServer::Options{.publicAddress = connection ? connection->address() : "",
                                     .port = port.number,
                                     .database = (folder / "server.db").string(),
                                     .testStore = hasStore,
@@ -125,7 +125,7 @@ struct LobbyFixture : testing::Test {
     if (!hasDailyBonus) settings["players"]["rich"]["session"].erase("dailybonus_slot");
     change(settings);
     std::ofstream(to / "server.json") << settings;
-    rules = std::make_unique<server::Rules>(folder / "assets", networks);
+    rules = std::make_unique<server::Rules>(folder / "assets", networkSecrets);
     startServer();
   }
 
@@ -154,9 +154,9 @@ struct LobbyFixture : testing::Test {
   void turn(double milliseconds = 10) {
     clock->advance(milliseconds);
     for (const auto& device : devices) {
-      if (!device->sleeps) device->application->turn();
+      if (!device->isStopped) device->application->turn();
     }
-    if (line) awaitWhatWasSent(), line->carry(clock->milliseconds()), awaitWhatWasSent();
+    if (connection) awaitWhatWasSent(), connection->carry(clock->milliseconds()), awaitWhatWasSent();
     if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
     awaitWhatWasSent();
   }

@@ -180,7 +180,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
 }
 
 TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
-  loginsAgree = false;  // their ratings are made up
+  checksNextLogin = false;  // their ratings are made up
   enter("anna");
   Device& ben = enter("ben");
   server::Game& game = server->game();

@@ -102,7 +102,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
     if (*offer.next) wait(100), press(offer.next);
   }
   void lose() {
-    stalled([&] { take(); });
+    actWithLateAnswer([&] { take(); });
     renew();
     if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) press("btn_close"), wait(100);
     // What is gone stands grey in his list until he opens it anew.
@@ -152,7 +152,7 @@ TEST_P(OffersTest, AreTakenAtTheirPriceAfterSomethingElseGotLost) {
   };
   const auto isDone = [&] { return !known.contains(last()); };
   known.insert(last());
-  stalled([&] { buy(); });
+  actWithLateAnswer([&] { buy(); });
   ASSERT_TRUE(until(isDone));
   known.insert(last());
   take();
@@ -178,7 +178,7 @@ TEST_F(RenewalTest, ThePressThatWaitsForItIsntDoneAtAnotherPrice) {
   std::string said;
   for (int i = 0; i < 30 && level() == before; ++i) {
     said = forge.textField("btn_upgrade.lbl_price_value").text();
-    stalled([&] { press("btn_upgrade"); });
+    actWithLateAnswer([&] { press("btn_upgrade"); });
     wait(50);
     if (level() == before) renew();
   }
@@ -231,7 +231,7 @@ TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
   wait(100);
   ASSERT_EQ(&top(), &client->screens.get<Screen_Clanshop>());
   const std::string player = user().qvuid();
-  stalled([&] { press("btn_buy"); });
+  actWithLateAnswer([&] { press("btn_buy"); });
   server->game().change([&] {
     server::Player& expelled = server->game().player(player);
     expelled.clan()->remove(player);
@@ -259,7 +259,7 @@ TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
     wait(200);
   };
   open();
-  stalled([&] { press("btn_upgrade"), wait(50); });
+  actWithLateAnswer([&] { press("btn_upgrade"), wait(50); });
   open();
   press("btn_upgrade");
   wait(200);
@@ -289,7 +289,7 @@ TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
   EXPECT_EQ(&top(), &letter);
 
   const std::uint32_t emeralds = user().hardCurrency();
-  stalled([&] { press("btn_accept"); });
+  actWithLateAnswer([&] { press("btn_accept"); });
   client->requests.giveUp();
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
@@ -328,14 +328,14 @@ TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
 // Three victories while the server is away are three, and he is told of each.
 TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
   const std::uint32_t coins = user().softCurrency(),
-                      reward = user().reward(ResourceType::COINS, rules->number("rules.practice.coins"));
+                      reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   server.reset();
   for (int i = 0; i < 3; ++i) {
     wait(2000);  // a battle takes its time
     client->local_battles.launchPractice();
     wait(10);
     client->battles.end({.victory = true, .was_seen = true});
-    ASSERT_TRUE(until([&] { return isTold(); }));
+    ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     wait(100);
   }
@@ -355,7 +355,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   bool goesHome = false;  // when an answer is lost
   bool breaks = false;    // the line, as the lesson begins
 
-  void follow() {
+  void doNextStep() {
     if (client->battles.running()) {
       wait(2000);
       client->battles.end({.victory = true, .was_seen = true});
@@ -371,8 +371,8 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     const auto spot = client->tutorial.spot();
     if (GetParam()) serverIsSilentUntil = std::numeric_limits<double>::infinity();
     if (!GetParam()) server.reset();
-    follow();
-    ASSERT_TRUE(until([&] { return isTold(); }));
+    doNextStep();
+    ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     wait(100);
     while (goesHome && !isHome() && !HasFailure()) press("btn_back"), wait(100);
@@ -380,10 +380,10 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     serverIsSilentUntil = 0;
     if (!server) startServer();
     wait(500);
-    if (isTold()) LobbyFixture::press(*device, "GOT IT");
+    if (failureIsShown()) LobbyFixture::press(*device, "GOT IT");
   }
   // In a row; what has arrived isn't asked for again.
-  static std::multiset<unsigned> thrice(const std::set<unsigned>& steps) {
+  static std::multiset<unsigned> repeated(const std::set<unsigned>& steps) {
     std::multiset<unsigned> all;
     for (const unsigned step : steps) {
       for (int i = 0; i < (GetParam() ? 1 : 3); ++i) all.insert(step);
@@ -402,7 +402,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
       const auto lost = client->tutorial.stepRuns() ? steps.find(client->tutorial.steps_done()) : steps.end();
       if (lost == steps.end()) {
-        follow();
+        doNextStep();
       } else {
         steps.erase(lost);
         lose();
@@ -414,14 +414,14 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
 };
 
 TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
-  play("tut_goldmine", thrice({2, 5}));
+  play("tut_goldmine", repeated({2, 5}));
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
 }
 
 TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
   play("tut_complex", {});
   const std::uint32_t coins = user().softCurrency();
-  play("tut_complex", thrice({11, 20, 27, 36, 41}));
+  play("tut_complex", repeated({11, 20, 27, 36, 41}));
   EXPECT_EQ(user().softCurrency(), coins);
   play("tut_complex", {15});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());

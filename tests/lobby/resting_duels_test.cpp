@@ -16,7 +16,7 @@ struct RestingDuelsTest : LobbyFixture {
   static constexpr int enough = 50;  // duels to win one by luck: he knows no rule
   runtime::Random random{7};
 
-  RestingDuelsTest() { loginsAgree = false; }  // who was killed doesn't see what follows
+  RestingDuelsTest() { checksNextLogin = false; }  // who was killed doesn't see what follows
 
   // Anna's, who is the same on all of them
   Device& enter(const std::string& name) {
@@ -27,15 +27,15 @@ struct RestingDuelsTest : LobbyFixture {
     wait(100);
     return device;
   }
-  void kill(Device& device) { device.sleeps = true; }  // no code of its own runs any more
+  void kill(Device& device) { device.isStopped = true; }  // no code of its own runs any more
   void sleep(Device& device, double seconds) {
     device.application->stage.setActive(false);
-    device.sleeps = true;
+    device.isStopped = true;
     const double step = seconds > 3600 ? 5 : 0.25;  // the server's own timers take no longer one
     for (double left = seconds; left > 0; left -= step) turn(step * 1000);
   }
   void wake(Device& device) {
-    device.sleeps = false;
+    device.isStopped = false;
     device.application->stage.setActive(true);
     wait(300);
   }
@@ -61,10 +61,10 @@ struct RestingDuelsTest : LobbyFixture {
     return "";
   }
   void playHalf(Device& device) { EXPECT_EQ(play(device, 600), ""); }
-  bool isOver(Device& device) {
-    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.isSettled(); });
+  bool awaitLobby(Device& device) {
+    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.trySettle(); });
   }
-  bool isToldOfConflict(Device& device) {
+  bool awaitConflict(Device& device) {
     return until([&] {
       return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
     });
@@ -93,7 +93,7 @@ TEST_F(RestingDuelsTest, AreEndedInTheMorning) {
     sleep(phone, 12 * 3600);
     wake(phone);
     const std::string seen = play(phone);
-    ASSERT_TRUE(isOver(phone));
+    ASSERT_TRUE(awaitLobby(phone));
     EXPECT_THAT(endOf(phone), fits(seen));
     victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
     EXPECT_EQ(victories, seen == "VICTORY");
@@ -134,7 +134,7 @@ TEST_F(RestingDuelsTest, AreCalledOffTwiceIfTheGameIsKilled) {
       last = member(member(saved(*next), "duel"), "uuid");
       kill(*next);
     }
-    next->sleeps = false;
+    next->isStopped = false;
     EXPECT_EQ(endOf(*next), code);
     EXPECT_TRUE(until([&] { return findText(next->application->stage, told); })) << told;
     kill(*next);
@@ -148,17 +148,17 @@ TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
   fight(phone);
   playHalf(phone);
   wake(tablet);
-  EXPECT_TRUE(isToldOfConflict(tablet));
+  EXPECT_TRUE(awaitConflict(tablet));
   const std::string seen = play(phone);
   ASSERT_NE(seen, "");
-  ASSERT_TRUE(isOver(phone));
+  ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
-  EXPECT_TRUE(isToldOfConflict(tablet)) << "it doesn't come back by itself";
+  EXPECT_TRUE(awaitConflict(tablet)) << "it doesn't come back by itself";
   EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
 
   Device& again = enter("tablet");
   EXPECT_TRUE(again.isIn());
-  EXPECT_TRUE(isToldOfConflict(phone)) << "a fresh start takes over";
+  EXPECT_TRUE(awaitConflict(phone)) << "a fresh start takes over";
 }
 
 // From its first second on
@@ -171,7 +171,7 @@ TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
   press(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select.getBounds(nullptr).center());
   ASSERT_TRUE(until([&] { return !lobbyIsShown(*phone.client); }));
   wake(tablet);
-  EXPECT_TRUE(isToldOfConflict(tablet));
+  EXPECT_TRUE(awaitConflict(tablet));
   EXPECT_TRUE(phone.client->battles.running());
 }
 
@@ -186,9 +186,9 @@ TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
   wake(tablet);
   EXPECT_FALSE(tablet.client->frame.modalDialog() == &tablet.client->dialogs.get<Dialog_FatalMsgBox>());
   wake(phone);
-  EXPECT_TRUE(isToldOfConflict(tablet));
+  EXPECT_TRUE(awaitConflict(tablet));
   const std::string seen = play(phone);
-  ASSERT_TRUE(isOver(phone));
+  ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
 
   // Had he begun anew on the tablet, the phone wouldn't let him play in vain.
@@ -231,7 +231,7 @@ TEST_P(RestartedServerTest, KeepsADuelThatRuns) {
     playHalf(phone);
     restart();
     const std::string seen = play(phone);
-    ASSERT_TRUE(isOver(phone));
+    ASSERT_TRUE(awaitLobby(phone));
     EXPECT_THAT(endOf(phone), fits(seen));
     victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
     EXPECT_EQ(victories, seen == "VICTORY");
@@ -249,7 +249,7 @@ TEST_P(RestartedServerTest, KeepsADuelThatRests) {
   sleep(phone, 3600);
   wake(phone);
   const std::string seen = play(phone);
-  ASSERT_TRUE(isOver(phone));
+  ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
 }
 

@@ -104,7 +104,7 @@ TEST_F(ShopPlay, SaysWhatComesForCardsThatHeHasInBlack) {
   ASSERT_TRUE(until([&] { return client.frame.screen() == &booster; }));
   const std::uint32_t gain = user(device).scrolls() - scrolls;
   EXPECT_GT(gain, 0);
-  ASSERT_TRUE(until([&] { return booster.btn_back.enabled() && client.frame.rests(); }));
+  ASSERT_TRUE(until([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
   wait(300);
   client.frame.refill();
   wait(2);
@@ -133,7 +133,7 @@ TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
 }
 
 TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
-  line = std::make_unique<Line>(port.number);
+  connection = std::make_unique<Connection>(port.number);
   server.reset();
   startServer();
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
@@ -142,11 +142,11 @@ TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
   wait(200);
   device.client->navigator.showBank({}, {});
   wait(100);
-  line->cut();
+  connection->cut();
   wait(100);
   press(device, "0.99 $");
   wait(100);
-  line->mend();
+  connection->restore();
   wait(1500);
   press(device, "0.99 $");
   EXPECT_TRUE(waitFor(device, "TEST STORE"));

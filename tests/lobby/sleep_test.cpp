@@ -15,10 +15,10 @@ using runtime::toUnsigned;
 
 struct SleepTest : ViewsFixture {
   // Everybody enters from afar.
-  void moveAway(double round_trip) {
+  void useSlowConnection(double round_trip) {
     leave();
-    line = std::make_unique<Line>(port.number);
-    line->round_trip = round_trip;
+    connection = std::make_unique<Connection>(port.number);
+    connection->round_trip = round_trip;
     server.reset();
     startServer();
   }
@@ -27,13 +27,13 @@ struct SleepTest : ViewsFixture {
     client = phone.client.get();
   }
   void sleep(double seconds, bool tells = true) {
-    for (const auto& phone : devices) phone->application->stage.setActive(false), phone->sleeps = true;
-    tells ? line->cut() : line->forget();
+    for (const auto& phone : devices) phone->application->stage.setActive(false), phone->isStopped = true;
+    tells ? connection->cut() : connection->dropSilently();
     for (double left = seconds, step = 0; left > 0; left -= step) {
       step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions
       turn(step * 1000);
     }
-    for (const auto& phone : devices) phone->sleeps = false, phone->application->stage.setActive(true);
+    for (const auto& phone : devices) phone->isStopped = false, phone->application->stage.setActive(true);
   }
   void change(const std::function<void(server::Player&)>& call) {
     server->game().change([&] { call(server->game().player(user().qvuid())); });
@@ -46,7 +46,7 @@ struct SleepTest : ViewsFixture {
 
 struct Nap {
   const char* name;
-  double seconds, back;  // the line, after he has
+  double seconds, connection_delay;  // the line, after he has
   double round_trip = 300;
   double until_right = 6;  // seconds after the line's return, the last one for the totals that count up
   bool restarts = false;   // the server, meanwhile
@@ -58,8 +58,8 @@ struct NapTest : SleepTest, testing::WithParamInterface<Nap> {
     sleep(seconds, GetParam().tells);
     if (GetParam().restarts) server.reset(), startServer();
     if (at_once) at_once();
-    for (double left = GetParam().back; left > 0; left -= 0.01) turn();
-    line->mend();
+    for (double left = GetParam().connection_delay; left > 0; left -= 0.01) turn();
+    connection->restore();
     for (double left = GetParam().until_right; left > 0; left -= 0.01) turn();
   }
 };
@@ -77,7 +77,7 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
       {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }},
       {"hunter", [](Client& client) { client.navigator.showTrophies({}); }},
       {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }}};
-  moveAway(GetParam().round_trip);
+  useSlowConnection(GetParam().round_trip);
   for (const View& view : views) {
     enter(view.player);
     change([&](server::Player& player) {
@@ -98,7 +98,7 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
   std::vector<bool> was_home;  // what has ended meanwhile, or isn't his any more, is closed
   for (const auto& phone : devices) {
     lookAt(*phone);
-    EXPECT_FALSE(isTold());
+    EXPECT_FALSE(failureIsShown());
     shown.push_back(textOf(client->screens.get<Panel_LobbyTop>()));
     closeBonus();
     shown.back() += textOf(top());
@@ -116,7 +116,7 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
 
 // His first press counts, and is paid once.
 TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
-  moveAway(GetParam().round_trip);
+  useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {
     enter("buyer" + std::to_string(i));
@@ -132,8 +132,8 @@ TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
   for (const auto& phone : devices) {
     lookAt(*phone);
     const std::uint32_t paid = coins[device] - balances()[ResourceType::COINS];
-    told += isTold();
-    if (isTold()) {
+    told += failureIsShown();
+    if (failureIsShown()) {
       LobbyFixture::press(*device, "GOT IT");
       wait(100);
       press("btn_buy");
@@ -143,7 +143,7 @@ TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
     EXPECT_GT(paid_at_last, 0u);
     EXPECT_TRUE(paid == 0 || paid == paid_at_last) << "twice";
   }
-  const bool may_fail = GetParam().round_trip > 500 || GetParam().back > 1;
+  const bool may_fail = GetParam().round_trip > 500 || GetParam().connection_delay > 1;
   EXPECT_TRUE(may_fail || told == 0) << told;
   RecordProperty("told", told);
 }
@@ -167,14 +167,14 @@ INSTANTIATE_TEST_SUITE_P(Sleep, NapTest, testing::ValuesIn(naps),
 
 // Three evenings and mornings
 TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
-  moveAway(300);
+  useSlowConnection(300);
   enter("anna");
   const std::uint32_t before = toUnsigned(runtime::member(saved(), "bonuses"));
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
     sleep(24 * 3600);
-    line->mend();
+    connection->restore();
     wait(600);
     EXPECT_FALSE(client->frame.modalDialog()) << "at home, and not before";
     device->application->stage.press({640, 5});
@@ -189,19 +189,19 @@ TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
     while (client->frame.modalDialog())
       client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
     EXPECT_EQ(saved()["bonuses"], before + day);
-    line->cut();
+    connection->cut();
     wait(100);
-    line->mend();
+    connection->restore();
     wait(600);
     EXPECT_TRUE(isHome()) << "once a day";
   }
 }
 
 TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
-  moveAway(300);
+  useSlowConnection(300);
   enter("anna");
   sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
-  line->mend();
+  connection->restore();
   wait(600);
   client->navigator.showQuestTracker("daily_upgrades");
   wait(100);
@@ -293,7 +293,7 @@ TEST_F(SleepTest, WhoWaitsForTheEndOfHisBanIsLetIn) {
   EXPECT_FALSE(isBanned());
   press("btn_take");
   wait(200);
-  EXPECT_FALSE(isTold());
+  EXPECT_FALSE(failureIsShown());
 }
 
 // Nothing has ended his session since the last week.
@@ -305,12 +305,13 @@ TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
 }
 
 TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
-  moveAway(300);
+  useSlowConnection(300);
   enter("anna");
   const std::string tag = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
   const auto say = [&](const std::string& who, const std::string& text) {
     server->game().change([&] {
-      server->game().chat.take(server->game().player(who), "/chat/" + tag + "/say", {{"text", text}});
+      server->game().chat.handleMessage(server->game().player(who), "/chat/" + tag + "/say",
+                                        {{"text", text}});
     });
   };
   say(user().qvuid(), "Good evening!");
@@ -332,7 +333,7 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
   for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
     sleep(news[0] == 'W' ? 20 : 8 * 3600.);
     say(leader, news);
-    line->mend();
+    connection->restore();
     wait(600);
     closeBonus();
     EXPECT_TRUE(client->session->unread_chat_message);
@@ -342,20 +343,20 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
     EXPECT_THAT(text, testing::HasSubstr("Good evening!"));
   }
   sleep(20);
-  line->mend();
+  connection->restore();
   wait(600);
   EXPECT_FALSE(client->session->unread_chat_message) << "nobody has said anything";
 }
 
 // At home and in a lesson, where nothing else is renewed, whether the line says that it was gone or not
 TEST_F(SleepTest, TheClockIsRightAfterTenNaps) {
-  moveAway(300);
+  useSlowConnection(300);
   enter("anna");
   for (const char* lesson : {"", "a lesson"}) {
     client->frame.tutorial = lesson;
     for (int nap = 0; nap < 10; ++nap) {
       sleep(7 + 33 * nap / 9., nap % 2);
-      line->mend();
+      connection->restore();
       wait(600);
       EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << nap << lesson;
     }
@@ -364,7 +365,7 @@ TEST_F(SleepTest, TheClockIsRightAfterTenNaps) {
 }
 
 TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
-  moveAway(100);
+  useSlowConnection(100);
   enter("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
       {"letters", [](Navigator& go) { go.showMailbox(); }},
@@ -389,9 +390,9 @@ TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
     wait(20);
     const std::string before = textOf(top());
     const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
-    line->cut();
+    connection->cut();
     wait(100);
-    line->mend();
+    connection->restore();
     ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
     wait(100);
     EXPECT_EQ(textOf(top()), before) << name;
@@ -403,7 +404,7 @@ TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
 }
 
 TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
-  moveAway(100);
+  useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(100);
@@ -411,9 +412,9 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
   const runtime::Point button = find(top(), "btn_buy")->getBounds(nullptr).center();
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   device->application->stage.press(button);
-  line->cut();
+  connection->cut();
   wait(100);
-  line->mend();
+  connection->restore();
   wait(600);
   EXPECT_EQ(client->session->login->SESSION_DATA_RAW, data);
   device->application->stage.release(button);
@@ -423,18 +424,18 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
 
 // He was told that there is no answer, and tries again: it was done, and the renewal has shown that.
 TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
-  moveAway(100);
+  useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(100);
   const std::uint32_t coins = balances()[ResourceType::COINS];
-  stalled([&] { press("btn_buy"); });
+  actWithLateAnswer([&] { press("btn_buy"); });
   ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
   const std::uint32_t left = balances()[ResourceType::COINS];
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
-  line->cut();
+  connection->cut();
   wait(100);
-  line->mend();
+  connection->restore();
   ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
   EXPECT_EQ(user().softCurrency(), left);
   press("btn_buy");
@@ -444,27 +445,27 @@ TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
 }
 
 TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
-  moveAway(0);
+  useSlowConnection(0);
   enter("anna");
   const GameSession& session = *client->session;
   const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
   const runtime::RecordPtr before = session.login->SESSION_DATA_RAW;
-  line->cut();
+  connection->cut();
   wait(100);
-  line->mend();
+  connection->restore();
   ASSERT_TRUE(until([&] { return session.login->SESSION_DATA_RAW != before; })) << "it is renewed";
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views point at it";
 }
 
 // Far from the server a player feels each round trip.
 TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
-  moveAway(800);
+  useSlowConnection(800);
   const auto roundTrips = [this] {
     const double pressed = clock->milliseconds();
     answers.clear();
     ask("mail.commands", {{"command", "fetch"}});
     EXPECT_TRUE(until([&] { return !answers.empty(); }));
-    return (clock->milliseconds() - pressed) / line->round_trip;
+    return (clock->milliseconds() - pressed) / connection->round_trip;
   };
   enter("anna");
   EXPECT_LT(roundTrips(), 2) << "after the login";
@@ -475,7 +476,7 @@ TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
   for (const Nap& nap : {Nap{20, 2}, Nap{600, 4}}) {
     wait(1000);
     sleep(nap.seconds);
-    line->mend();
+    connection->restore();
     EXPECT_LT(roundTrips(), nap.round_trips + 0.5) << nap.seconds;
   }
 }

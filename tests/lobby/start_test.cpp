@@ -65,7 +65,7 @@ TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   EXPECT_TRUE(until([&] { return findText(anna.application->stage, "The game needs an update."); }));
-  loginsAgree = false;  // she may have had something to tell
+  checksNextLogin = false;  // she may have had something to tell
 }
 
 TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
@@ -83,7 +83,7 @@ TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
   }));
   wait(300);
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
-  restartWith(networks);
+  restartWith(networkSecrets);
   EXPECT_TRUE(until([&] { return phone.isIn(); }));
   EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new game of the device itself";
 }
@@ -218,8 +218,8 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
   std::optional<bool> changed;
   Launcher& launcher = phone.client->launcher;
   bool isForgotten = false;
-  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).heard = [&](const std::string& name,
-                                                                                 const auto&) {
+  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).onCall = [&](const std::string& name,
+                                                                                  const auto&) {
     if (name == "FB_logout") isForgotten = true;
   };
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });

@@ -78,7 +78,7 @@ struct TutorialTest : LobbyFixture {
   }
   void playFirstDuel();
   void learn();
-  runtime::Point battles() { return onStage(client.screens.get<Screen_Lobby>().btn_quick_match); }
+  runtime::Point battleButton() { return onStage(client.screens.get<Screen_Lobby>().btn_quick_match); }
 };
 
 struct TutorialOnAPhone : TutorialTest {
@@ -89,7 +89,7 @@ TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
 TEST_F(TutorialOnAPhone, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
 
 void TutorialTest::playFirstDuel() {
-  press(battles());
+  press(battleButton());
   ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
   std::set<unsigned> read;
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
@@ -135,8 +135,8 @@ void TutorialTest::learn() {
 // what it doesn't know has lost his session.
 struct PlainServerTest : TutorialTest {
   PlainServerTest() {
-    loginsAgree = false;  // its victory is a moment older than the lobby's
-    server->sessions.leaving = [](const auto& exchange, const std::string& answer) {
+    checksNextLogin = false;  // its victory is a moment older than the lobby's
+    server->sessions.sendAnswer = [](const auto& exchange, const std::string& answer) {
       static const std::vector<std::string> results = runtime::split(
           "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
           "vip_used softcurrency_gain softcurrency result my_index duration total_turns opponent_name "

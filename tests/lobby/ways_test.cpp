@@ -157,7 +157,7 @@ TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
 }
 
 TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
-  loginsAgree = false;  // the server never hears of these coins
+  checksNextLogin = false;  // the server never hears of these coins
   client->session->user.adjustSoftCurrency(0);
   int bought = 0;
   const auto buy = [&](bool paid, const Requests::Price&) {
@@ -222,7 +222,7 @@ TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
 }
 
 TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
-  loginsAgree = false;  // the server never hears of these gifts
+  checksNextLogin = false;  // the server never hears of these gifts
   User& user = client->session->user;
   client->navigator.showLibrary();
   user.adjustScrolls(7);

@@ -42,7 +42,7 @@ struct WorldMapTest : WithAdverts {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
   // What he has found already, at the price of a point each
-  void discovered(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
+  void sendDiscoveries(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
     std::string queue;
     for (const auto& [place, cell] : cells) {
       queue += queue.empty() ? "" : ";";
@@ -92,7 +92,7 @@ constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
                     .encounter = Cell::ENCOUNTER_RESOURCE};
 
 TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
-  discovered({{north, mine}});
+  sendDiscoveries({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
   enter();
   EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
@@ -166,7 +166,7 @@ TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
        std::initializer_list<Visit>{{true, 0.02, 0.51}, {false, 0.73, 0.38}, {true, 0, 0.69}}) {
     client.navigator.showWorldMap(reenter);
     pass(stay);
-    if (client.frame.rests()) client.frame.leaveScreen();
+    if (client.frame.isIdle()) client.frame.leaveScreen();
     pass(pause);
   }
   client.navigator.showWorldMap(false);
@@ -184,7 +184,7 @@ TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
 }
 
 TEST_F(WorldMapTest, waitsForTheServer) {
-  discovered({{north, mine}});
+  sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency();
   server.reset();
@@ -209,7 +209,7 @@ TEST_F(WorldMapTest, waitsForTheServer) {
 }
 
 TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
-  discovered({{north, mine}});
+  sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -236,7 +236,7 @@ TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
-  loginsAgree = false;  // the server still has his points
+  checksNextLogin = false;  // the server still has his points
   enter();
   user().consumeExplorationPoints(user().explorationPoints());
   touch(south);
@@ -250,7 +250,7 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
-  discovered({{north, boss}});
+  sendDiscoveries({{north, boss}});
   enter();
   client.requests.renew();  // it waits for that, and then he needn't touch him again
   touch(north);
@@ -287,7 +287,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-  discovered({{north, boss}});
+  sendDiscoveries({{north, boss}});
   server::Game& game = server->game();
   game.change([&] {
     const std::string id = user().qvuid();

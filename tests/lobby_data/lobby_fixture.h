@@ -37,13 +37,13 @@ inline std::shared_ptr<const bridge::CardDatabase> cardDatabase() {
 
 // Writes down what players earn.
 struct HeardNews : PlayerNews {
-  void earned(const std::string& resource, std::uint32_t amount) override {
+  void onEarned(const std::string& resource, std::uint32_t amount) override {
     heard.push_back(resource + " " + std::to_string(amount));
   }
-  void rated(std::uint32_t rating, std::uint32_t league) override {
+  void onRatingChanged(std::uint32_t rating, std::uint32_t league) override {
     heard.push_back("rating " + std::to_string(rating) + " in " + std::to_string(league));
   }
-  void entered(std::uint32_t league) override { heard.push_back("league " + std::to_string(league)); }
+  void onLeagueEntered(std::uint32_t league) override { heard.push_back("league " + std::to_string(league)); }
 
   std::vector<std::string> heard;
 };

@@ -8,7 +8,7 @@
 namespace lobby {
 namespace {
 
-std::string told(GameSession& session) {
+std::string reportOf(GameSession& session) {
   std::ostringstream text;
   report(session, text);
   return text.str();
@@ -64,7 +64,7 @@ bool knowTheSame(GameSession& one, GameSession& other) {
     for (const auto& [id, card] : user.cards()) limits += card->limit_bonus;
     std::string items;
     for (const auto& [id, item] : user.inventory()) items += id + std::to_string(item->amount);
-    return told(session) + items +
+    return reportOf(session) + items +
            testing::PrintToString(
                std::tuple(user.cohort(), user.isDonator(), user.registrationDate(), user.lastLoginTimeMS(),
                           user.activeClanWar, user.activeClanWarRegistration, user.referrer, user.referrals(),
@@ -119,7 +119,7 @@ TEST(NewPlayer, canFollowTheTutorial) {
 TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
-  const std::string text = told(session);
+  const std::string text = reportOf(session);
   for (const char* detail :
        {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
         "miners, ready in", "miners, ready\n", "opens in", "clone (black)",
@@ -188,7 +188,7 @@ TEST(DamagedRecord, isRefusedOrCanBeRead) {
       }
       ++taken;
       try {
-        told(*lobby.session);
+        reportOf(*lobby.session);
       } catch (const std::exception&) {
         // A deck may name a card, or the player a clan, that nobody knows.
       }

@@ -15,7 +15,7 @@ Record shippedConfig() {
 ServerVariables read(const Record& config) {
   Faults faults;
   const ServerVariables variables(config, faults);
-  faults.report();
+  faults.throwIfAny();
   return variables;
 }
 
@@ -69,10 +69,10 @@ TEST(ServerVariables, nameEveryFaultAtOnce) {
 TEST(ServerVariables, sessionAddsItsOwn) {
   ServerVariables variables = read(shippedConfig());
   Faults faults;
-  variables.addSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
+  variables.readSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
   EXPECT_THAT(variables.league_thresholds, ElementsAre(10, 20));
   EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u);
-  EXPECT_THROW(faults.report(), std::runtime_error) << "inapp_pricetiers is missing";
+  EXPECT_THROW(faults.throwIfAny(), std::runtime_error) << "inapp_pricetiers is missing";
 }
 
 TEST(ServerVariables, priceUpgrades) {

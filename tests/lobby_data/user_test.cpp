@@ -17,7 +17,7 @@ class Player : public testing::Test {
     Faults faults;
     user.emplace(session);
     user->init("se@1", data, faults);
-    faults.report();
+    faults.throwIfAny();
     return *user;
   }
   const InventoryUnitCardSKU& unit(const char* id) { return *items.find<InventoryUnitCardSKU>(id); }
@@ -272,7 +272,7 @@ TEST_F(Player, failedSaveLosesNoDeck) {
                             {"deck_preset2", "d_red_arrow:1"},
                             {"curr_deck_preset", 1}}));
   user->currentDeck().setCardsNumber("d_red_arrow", 3);  // while the second is on its way
-  user->deckPresetsSaved(second);
+  user->markDecksSaved(second);
   EXPECT_EQ(user->serializeDeckPresetsDelta(), Record({{"deck_preset2", "d_red_arrow:3"}}));
   EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError);
 }

@@ -105,11 +105,11 @@ TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
   lobby.gui.picture("asset_morvane_background_jpg");
   lobby.show("panel_lobby_top");
   lobby.show("screen_lobby");
-  EXPECT_LT(lobby.gui.pixels(), 8'000'000);
+  EXPECT_LT(lobby.gui.loadedPixels(), 8'000'000);
   for (const std::string& name : lobby.names()) {
-    const long before = lobby.gui.pixels();
+    const long before = lobby.gui.loadedPixels();
     lobby.show(name);
-    EXPECT_LT(lobby.gui.pixels() - before, 5'000'000) << name;
+    EXPECT_LT(lobby.gui.loadedPixels() - before, 5'000'000) << name;
   }
 }
 

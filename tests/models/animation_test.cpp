@@ -30,7 +30,7 @@ struct AnimationTest : FileTest {
   AnimationSetPtr loadAnimation(const std::string& text) {
     return cache.AnimlInstance(packAnimation(text, model));
   }
-  std::string refusal(const std::string& file) {
+  std::string loadError(const std::string& file) {
     return errorOf([&] { cache.AnimlInstance(std::make_shared<const std::string>(file)); });
   }
 };
@@ -122,11 +122,11 @@ TEST_F(AnimationTest, refusesWhatIsBroken) {
                     waves = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
   for (const std::string& file : {good, waves}) {
     for (std::size_t size = 0; size < file.size(); size += 3)
-      EXPECT_NE(refusal(file.substr(0, size)), "no error") << size;
+      EXPECT_NE(loadError(file.substr(0, size)), "no error") << size;
   }
-  EXPECT_EQ(refusal(good + "and more"), "no error");
+  EXPECT_EQ(loadError(good + "and more"), "no error");
   const auto change = [&](std::size_t place, const std::string& bytes) {
-    return refusal(std::string(good).replace(place, bytes.size(), bytes));
+    return loadError(std::string(good).replace(place, bytes.size(), bytes));
   };
   const std::size_t headers = 24 + 2 * 4 + 4, header = 1 + 4 + 8, channels = headers + 2 * header;
   EXPECT_THAT(change(0, "x"), HasSubstr("ASSERT"));
@@ -137,7 +137,7 @@ TEST_F(AnimationTest, refusesWhatIsBroken) {
   EXPECT_THAT(change(channels + 2, "\3"), HasSubstr("beyond its track"));
   std::string lost = waves;
   lost[24] = static_cast<char>(lost[24] + 1);
-  EXPECT_THAT(refusal(lost), HasSubstr("cannot find node flag"));
+  EXPECT_THAT(loadError(lost), HasSubstr("cannot find node flag"));
   EXPECT_EQ(context.numResources(), 0u);
 }
 

@@ -39,7 +39,7 @@ struct FileTest : testing::Test {
     }
     return "no error";
   }
-  std::string refusal(const std::string& model) {
+  std::string loadError(const std::string& model) {
     const File file = pack(model);
     const std::size_t resources = context.numResources();
     const std::string error = errorOf([&] { load(file); });

@@ -229,7 +229,7 @@ TEST_F(ModelLoaderTest, refusesWhatIsBroken) {
       {skinned("1: 1"), "a bone that isn't there"},
       {skinned("2: 0"), "a bone group is broken"},
   };
-  for (const auto& [text, error] : cases) EXPECT_THAT(refusal(text), HasSubstr(error)) << text;
+  for (const auto& [text, error] : cases) EXPECT_THAT(loadError(text), HasSubstr(error)) << text;
 
   const File good = pack(worm);
   for (std::size_t size = 0; size < good->size(); size += 3)

@@ -52,7 +52,7 @@ struct PackageManagerTest : testing::Test {
   }};
   std::atomic<int> requests = 0;
 
-  PackageManager::Result note(const std::string& who) {
+  PackageManager::ResultCallback note(const std::string& who) {
     return [this, who](bool success) { heard.push_back(who + (success ? " yes" : " no")); };
   }
   std::vector<std::string> await(std::size_t results) {

@@ -17,7 +17,7 @@ struct BayeuxClientTest : Peer {
     }));
   }
   // Answers the next request, which must be of that kind.
-  Record receive(const char* path, const Record& answer) {
+  Record answerNext(const char* path, const Record& answer) {
     const Exchange exchange = next();
     EXPECT_TRUE(exchange) << path;
     if (!exchange) return Record::array({Record::object()});
@@ -42,8 +42,8 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
   session->publish("/a", {{"x", 1}});
   session->publish("/b", nullptr);
   const auto room = session->subscribe("/room", [](const auto&) {});
-  receive("handshake", handshaken());
-  const Record held = receive("", Record::array({{{"channel", "/a"}, {"successful", true}}}));
+  answerNext("handshake", handshaken());
+  const Record held = answerNext("", Record::array({{{"channel", "/a"}, {"successful", true}}}));
   EXPECT_EQ(held.size(), 3u);
   EXPECT_EQ(held[0]["clientId"], "c");
   EXPECT_FALSE(held[1].contains("data"));
@@ -56,7 +56,7 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
   listen("/meta/publish");
   listen("/meta/unsuccessful");
   asked.clear();
-  receive("handshake", handshaken({{"supportedConnectionTypes", {"websocket"}}}));
+  answerNext("handshake", handshaken({{"supportedConnectionTypes", {"websocket"}}}));
   EXPECT_THAT(heard, ElementsAre("/meta/unsuccessful < /meta/handshake failed", "/meta/publish < /c failed",
                                  "/meta/unsuccessful < /c failed"));
   EXPECT_TRUE(session->isDisconnected());
@@ -65,55 +65,55 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
 
 TEST_F(BayeuxClientTest, SendsWhatWasSaidTogetherThoughSomethingFails) {
   session->handshake({});
-  receive("handshake", handshaken());
+  answerNext("handshake", handshaken());
   next();  // the poll
-  session->together([&] {
+  session->sendTogether([&] {
     session->publish("/a", 1);
-    session->together([&] {
+    session->sendTogether([&] {
       session->publish("/b", 2);
       throw std::runtime_error("no room");
     });
     session->publish("/c", 3);
   });
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(receive("", answer).size(), 3u);
+  EXPECT_EQ(answerNext("", answer).size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(receive("", answer).size(), 1u) << "at once";
+  EXPECT_EQ(answerNext("", answer).size(), 1u) << "at once";
 }
 
 TEST_F(BayeuxClientTest, TellsWhoeverListensAlongThePath) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
-  receive("handshake", handshaken({{"x-messages", 2}}));
+  answerNext("handshake", handshaken({{"x-messages", 2}}));
   EXPECT_THAT(asked, IsEmpty()) << "two messages are to come first";
   heard.clear();
   session->publish("/x", 1);
   const Record delivery = {{"channel", "/a/b/c"}, {"data", 1}};
-  receive("", Record::array({delivery, {{"channel", "top"}, {"data", 1}}}));
+  answerNext("", Record::array({delivery, {{"channel", "top"}, {"data", 1}}}));
   EXPECT_THAT(heard, ElementsAre("/a/b/c < /a/b/c", "/a/b/* < /a/b/c", "/a/b/** < /a/b/c", "/a/** < /a/b/c",
                                  "/** < /a/b/c"));
-  receive("connect", connected);
+  answerNext("connect", connected);
 }
 
 TEST_F(BayeuxClientTest, HearsWhatComesWithoutTheReplyToItsPoll) {
   const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
   for (const bool sendsAgain : {false, true}) {
     session->handshake({});
-    receive("handshake", handshaken({{"ext", {{"ack", sendsAgain}}}}));
+    answerNext("handshake", handshaken({{"ext", {{"ack", sendsAgain}}}}));
     listen("/a");
-    receive("connect", news);
+    answerNext("connect", news);
     EXPECT_EQ(heard.size(), sendsAgain ? 0u : 1u);
     heard.clear();
     listeners.clear();
     pass(5000);
-    receive("connect", connected);
+    answerNext("connect", connected);
     asked.clear();
   }
 }
 
 TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
   session->handshake({});
-  receive("handshake", handshaken({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
+  answerNext("handshake", handshaken({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   int polls = 0;
   std::string path;
   while (path != "/bayeux/handshake" && polls < 10) {
@@ -130,30 +130,30 @@ TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
 
 TEST_F(BayeuxClientTest, WaitsNoLongerAfterEachOutage) {
   session->handshake({});
-  receive("handshake", handshaken());
+  answerNext("handshake", handshaken());
   for (int outage = 0; outage < 3; ++outage) {
-    receive("connect", nullptr);
+    answerNext("connect", nullptr);
     pass(1000);
-    receive("connect", connected);
+    answerNext("connect", connected);
   }
 }
 
 TEST_F(BayeuxClientTest, HurriesUnlessTheServerLetsNobodyIn) {
   session->handshake({});
-  receive("handshake", handshaken());
-  receive("connect", nullptr);
-  session->hurry();
+  answerNext("handshake", handshaken());
+  answerNext("connect", nullptr);
+  session->retryNow();
   const auto refusal = [](const char* channel) {
     return Record::array(
         {{{"channel", channel}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   };
-  receive("connect", refusal("/meta/connect"));
-  for (int login = 0; login < 2; ++login) receive("handshake", refusal("/meta/handshake"));
-  session->hurry();
+  answerNext("connect", refusal("/meta/connect"));
+  for (int login = 0; login < 2; ++login) answerNext("handshake", refusal("/meta/handshake"));
+  session->retryNow();
   settle();
   EXPECT_THAT(asked, IsEmpty());
   pass(1000);
-  receive("handshake", handshaken());
+  answerNext("handshake", handshaken());
 }
 
 TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
@@ -214,7 +214,7 @@ TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
-  receive("handshake", handshaken({{"advice", {{"reconnect", "none"}}}}));
+  answerNext("handshake", handshaken({{"advice", {{"reconnect", "none"}}}}));
   EXPECT_TRUE(session->isDisconnected());
   for (const Exchange& late : asked) late->answer(R"([{"channel": "/a", "successful": true}])");
   settle();
@@ -265,14 +265,14 @@ TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
   session->setAutoBatch(true);
   session->ackEnabled = false;
   session->handshake({});
-  const Record login = receive("handshake", handshaken())[0];
+  const Record login = answerNext("handshake", handshaken())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
   EXPECT_EQ(login["id"], "1") << "whatever extensions do";
   const Exchange poll = next();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(receive("", answer).size(), 1u);
-  const Record rest = receive("", answer);
+  EXPECT_EQ(answerNext("", answer).size(), 1u);
+  const Record rest = answerNext("", answer);
   EXPECT_EQ(rest.size(), 2u);
   EXPECT_EQ(rest[1]["stamp"], true);
   EXPECT_FALSE(rest[1].contains("ext")) << "nobody signs it";

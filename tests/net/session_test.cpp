@@ -349,12 +349,12 @@ struct News : net::AnswerNews {
   std::vector<std::string>& heard;
   explicit News(std::vector<std::string>& heard) : heard(heard) {}
 
-  void unfetchedMail(bool waiting) override { heard.push_back(waiting ? "mail" : "no mail"); }
-  void pendingHonor(std::uint32_t hundredths) override {
+  void onUnfetchedMail(bool waiting) override { heard.push_back(waiting ? "mail" : "no mail"); }
+  void onPendingHonor(std::uint32_t hundredths) override {
     heard.push_back("honor " + std::to_string(hundredths));
   }
-  void clanTreasury(std::uint32_t coins) override { heard.push_back("coins " + std::to_string(coins)); }
-  void achievements(std::uint32_t mask) override { heard.push_back("mask " + std::to_string(mask)); }
+  void onClanTreasury(std::uint32_t coins) override { heard.push_back("coins " + std::to_string(coins)); }
+  void onAchievements(std::uint32_t mask) override { heard.push_back("mask " + std::to_string(mask)); }
 };
 
 TEST_F(SessionTest, TellsTheNewsOfAnAnswerBeforeItsCallBack) {

@@ -46,7 +46,7 @@ struct DeviceTest : testing::Test {
     client = std::make_unique<runtime::HttpClient>(*application);
     http = std::make_unique<net::HTTP>(*application, *client);
     device = std::make_unique<LocalExtension>(*application, answers);
-    device->heard = [this](const std::string& name, const NativeExtension::Arguments& arguments) {
+    device->onCall = [this](const std::string& name, const NativeExtension::Arguments& arguments) {
       calls.push_back(name + Record(arguments).dump());
     };
     backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
@@ -102,7 +102,7 @@ TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
   device->alert = [&](const LocalExtension::Alert& alert) { shown = alert; };
   ask();
   EXPECT_EQ(shown.buttons, Strings{"OK"});
-  shown.answer(0);
+  shown.onButton(0);
   EXPECT_EQ(button, -1) << "events come in another turn";
   turn();
   EXPECT_EQ(button, 0);
@@ -189,7 +189,7 @@ TEST(DeviceUser, isTheSameOnEveryStart) {
 
 // Networks
 
-std::optional<SocialNetworkUser> whoIsIn(ISocialNetworkAPI& network) {
+std::optional<SocialNetworkUser> loggedInUser(ISocialNetworkAPI& network) {
   std::optional<SocialNetworkUser> user;
   network.requestUserLoggedIn([&](const auto& answer) { user = answer; });
   return user;
@@ -207,8 +207,8 @@ TEST_F(DeviceTest, logsInWithGoogle) {
   google.login([&](bool loggedIn, const Record&) { in = loggedIn; });
   turn();
   EXPECT_EQ(in, true);
-  EXPECT_EQ(whoIsIn(google)->first_name, "Anna");
-  EXPECT_TRUE(whoIsIn(google)->pic_big_url.starts_with("default://avatar_"));
+  EXPECT_EQ(loggedInUser(google)->first_name, "Anna");
+  EXPECT_TRUE(loggedInUser(google)->pic_big_url.starts_with("default://avatar_"));
 }
 
 TEST_F(DeviceTest, readsFacebooksRequestsBeforeTheLogin) {
@@ -229,7 +229,7 @@ TEST_F(DeviceTest, readsFacebooksRequestsBeforeTheLogin) {
     arguments = {key, value};
   });
   EXPECT_EQ(arguments, (Strings{"key_req", "u7"}));
-  EXPECT_EQ(whoIsIn(facebook)->uid, "1");
+  EXPECT_EQ(loggedInUser(facebook)->uid, "1");
   std::optional<ISocialNetworkAPI::Users> friends;
   facebook.requestAppFriendList([&](const auto& users) { friends = users; }, 25);
   turn();
@@ -300,7 +300,7 @@ TEST_F(DeviceTest, knowsSteamsPlayersByTheirFaces) {
                           .imageCache = "http://127.0.0.1:1/",
                           .server = {},
                           .precache = [&](const auto& address, auto picture) { shown[address] = picture; }});
-    const auto anna = whoIsIn(steam);
+    const auto anna = loggedInUser(steam);
     ASSERT_TRUE(anna) << c.description;
     EXPECT_EQ(anna->first_name + "," + anna->last_name, "Anna,Maria");
     EXPECT_EQ(anna->pic_big_url, c.address) << c.description;

@@ -90,7 +90,7 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
     user.adjustSoftCurrency(answer["coins"]);
   }
   if (const lobby::InventoryTrophy* chest = user.inventoryTrophy("tr_1")) {
-    const std::uint32_t promised = user.reward(chest->content_type, chest->content_amount);
+    const std::uint32_t promised = user.withBonuses(chest->content_type, chest->content_amount);
     answer = ask(anna, "trophy.open", {{"sku_id", "tr_1"}});
     EXPECT_EQ(answer["coins"], user.softCurrency() + promised);
     user.adjustSoftCurrency(answer["coins"]);

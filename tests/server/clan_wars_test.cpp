@@ -191,12 +191,12 @@ struct ClanWarsTest : GameFixture {
   Client& leader(const std::string& name, const std::string& tag) {
     Client& client = logIn(name);
     command(client, "clan", "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
-    Record clan = kept(tag);
+    Record clan = savedClan(tag);
     clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
     server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
     return client;
   }
-  Record kept(const std::string& tag) {
+  Record savedClan(const std::string& tag) {
     return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
   }
   // Whatever he says, he brings all that his cards give.
@@ -234,18 +234,18 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_FALSE(saved("vera")["user"].contains("clanwar_reg"));
   command(vera, "clan", "join", {{"tag", "Night Owls"}});
 
-  Record larks = kept("Day Larks");
+  Record larks = savedClan("Day Larks");
   larks["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
   server->database.save(server::Database::Table::clans, "DAY LARKS", larks);
   const std::string id = enlist(otto)["started_war_id"];
   EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
   settle();
-  EXPECT_EQ(anna.hear("clanwar.started")["id"], id);
-  EXPECT_TRUE(vera.hear("clanwar.started").is_null()) << "she only watches";
+  EXPECT_EQ(anna.takePush("clanwar.started")["id"], id);
+  EXPECT_TRUE(vera.takePush("clanwar.started").is_null()) << "she only watches";
   EXPECT_EQ(saved("anna")["user"]["clanwar_id"], id);
   EXPECT_EQ(lastMailOf("anna")["kind"], "CLANWAR_STARTED");
   EXPECT_EQ(enlist(anna)["error"], "in_war");
-  EXPECT_EQ(kept("Day Larks")["realtime"]["active_wars"], id);
+  EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
 
   // What one plans, the other one sees when the turn has ended.
   lobby::ClanWar war = fetch(anna, id);
@@ -278,7 +278,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u) << "nor whether she has planned anything";
   act(otto, war, "debuff", {{"target", 0}});
 
-  const Record before = kept("Night Owls");
+  const Record before = savedClan("Night Owls");
   pass(7 * 20000);
   EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "war_is_over");
   war = fetch(otto, id);
@@ -287,17 +287,17 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(war.final_results->turns, 8u);
   EXPECT_EQ(war.turns_data_available, 8u);
 
-  const Record told = runtime::parse(anna.hear("clanwar.finished")["clan"].get<std::string>());
+  const Record told = runtime::parse(anna.takePush("clanwar.finished")["clan"].get<std::string>());
   EXPECT_EQ(told["tag"], "Night Owls");
   EXPECT_TRUE(told["realtime"].contains("active_wars") && told["realtime"]["active_wars"].is_null());
-  const Record owls = kept("Night Owls");
+  const Record owls = savedClan("Night Owls");
   EXPECT_EQ(owls["realtime"]["softcurrency"], before["realtime"]["softcurrency"].get<int>() + 5000);
   EXPECT_EQ(owls["snapshot"]["points"], 100);
   EXPECT_EQ(owls["snapshot"]["stats"]["clanwars_victories"], 1);
   EXPECT_EQ(owls["log"][0]["type"], "WAR_VICTORY");
   EXPECT_EQ(owls["log"][0]["id"], id);
-  EXPECT_EQ(kept("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
-  EXPECT_EQ(kept("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
+  EXPECT_EQ(savedClan("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
+  EXPECT_EQ(savedClan("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
   EXPECT_FALSE(saved("otto")["user"].contains("clanwar_id"));
   EXPECT_EQ(lastMailOf("otto")["kind"], "CLANWAR_FINISHED");
   EXPECT_EQ(lastMailOf("otto")["resource"]["amount"], 20) << "half a winner's pay for his action";
@@ -308,7 +308,7 @@ TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
   Client& ruth = logIn("ruth");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "");
   pass(5000);
-  const std::string id = ruth.hear("clanwar.started")["id"];
+  const std::string id = ruth.takePush("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
   for (int turn = 1; turn <= 8; ++turn) {  // she stands still, and he comes
     const lobby::ClanWar war = fetch(ruth, id);
@@ -329,7 +329,7 @@ TEST_F(ClanWarsTest, PlayForWhoeverPlansNothing) {
   Client& ruth = logIn("ruth");
   enlist(ruth);
   pass(5000);
-  const std::string id = ruth.hear("clanwar.started")["id"];
+  const std::string id = ruth.takePush("clanwar.started")["id"];
   pass(2 * 20000);
   const Record war = server->database.find(server::Database::Table::wars, id).value();
   const Record &she = war["snapshot"]["players_state"][0], &he = war["snapshot"]["players_state"][1];
@@ -364,7 +364,7 @@ TEST_F(ClanWarsTest, TellWhoeverWasAway) {
   const auto hears = [&](const char* news) {
     Client& ruth = logIn("ruth");
     settle();
-    const Record push = ruth.hear(news);
+    const Record push = ruth.takePush(news);
     clients.clear();
     pass(31000);
     return push;
@@ -380,15 +380,15 @@ TEST_F(ClanWarsTest, AreDeletedByDevelopers) {
   Client& ruth = logIn("ruth");
   enlist(ruth);
   pass(5000);
-  const std::string id = ruth.hear("clanwar.started")["id"];
+  const std::string id = ruth.takePush("clanwar.started")["id"];
   const auto remove = [&](const std::string& war) {
     return command(ruth, "admin", "delete_clan_war", {{"id", war}});
   };
   EXPECT_TRUE(remove("nobody knows it").contains("error_msg"));
   EXPECT_FALSE(remove(id).contains("error_msg"));
-  EXPECT_FALSE(ruth.hear("clanwar.finished").is_null());
+  EXPECT_FALSE(ruth.takePush("clanwar.finished").is_null());
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
-  EXPECT_TRUE(kept("WOLVES")["realtime"]["active_wars"].is_null());
+  EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(command(ruth, "clanwar", "fetch", {{"id", id}, {"full", true}})["error"], "no_war");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "she can go to war again";
 }
@@ -399,7 +399,7 @@ TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
   Client& ruth = logIn("ruth");
   enlist(ruth);
   pass(5000);
-  const std::string id = ruth.hear("clanwar.started")["id"];
+  const std::string id = ruth.takePush("clanwar.started")["id"];
   const auto isKept = [&] {
     for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
     return server->database.find(Table::wars, id).has_value();
@@ -407,10 +407,10 @@ TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
   pass(8 * 20000);
   clients.clear();
   const Record letters = server->database.find(Table::mailboxes, "se@ruth").value();
-  const std::string tags[] = {"WOLVES", runtime::toText(member(kept("WOLVES")["log"][0], "tag"))};
+  const std::string tags[] = {"WOLVES", runtime::toText(member(savedClan("WOLVES")["log"][0], "tag"))};
   server->database.save(Table::mailboxes, "se@ruth", Record::array());
   for (const std::string& tag : tags) {
-    Record clan = kept(tag);
+    Record clan = savedClan(tag);
     clan["log"] = Record::array();
     server->database.save(Table::clans, server::Clan::keyOf(tag), clan);
   }
@@ -431,7 +431,7 @@ TEST_F(ClanWarsTest, EndThoughTheMachinesClockWasAhead) {
   enlist(ruth);
   clock->startedAt -= year;
   pass(5000);
-  const std::string id = ruth.hear("clanwar.started")["id"];
+  const std::string id = ruth.takePush("clanwar.started")["id"];
   clock->startedAt += year;
   enlist(logIn("rolf"));
   pass(5000 + 3 * 20000);
@@ -489,7 +489,7 @@ TEST_F(ClanWarsTest, AreFoughtByTheStrongest) {
   start({.port = 0, .like = "founder"});
   Client& anna = leader("anna", "Night Owls");
   const auto army = [](int points) { return Record{points, 1, 1}; };
-  Record clan = kept("Night Owls");
+  Record clan = savedClan("Night Owls");
   for (int i = 0; i < 5; ++i) {
     const std::string id = "se@" + std::to_string(i);
     server->database.save(server::Database::Table::players, id, saved("anna"));
@@ -499,7 +499,7 @@ TEST_F(ClanWarsTest, AreFoughtByTheStrongest) {
   enlist(anna);
   pass(60e3);
   std::string team;
-  clan = kept("Night Owls");
+  clan = savedClan("Night Owls");
   for (const Record& entry : clan["registrations"]) team += entry["qvuid"].get<std::string>();
   EXPECT_EQ(team, "se@2") << "he waits for the next one";
 }

@@ -22,7 +22,7 @@ struct ClansTest : GameFixture {
     const Record answer = clan(client, name, std::move(data));
     return answer.is_null() ? "failed" : runtime::toText(member(answer, "error"));
   }
-  Record found(Client& client, const std::string& tag, int faction = 0, bool inviteOnly = false) {
+  Record createClan(Client& client, const std::string& tag, int faction = 0, bool inviteOnly = false) {
     const Record answer =
         clan(client, "create",
              {{"tag", tag}, {"insignia", 67}, {"faction", faction}, {"invite_only", inviteOnly}});
@@ -32,11 +32,11 @@ struct ClansTest : GameFixture {
   Record fetched(Client& client, const std::string& tag) {
     return runtime::parse(clan(client, "fetch", {{"tag", tag}, {"full", true}})["clan"].get<std::string>());
   }
-  Record kept(const std::string& key) {
+  Record savedClan(const std::string& key) {
     return server->database.find(server::Database::Table::clans, key).value();
   }
   void change(const std::string& key, const std::function<void(Record& clan)>& change) {
-    Record clan = kept(key);
+    Record clan = savedClan(key);
     change(clan);
     server->database.save(server::Database::Table::clans, key, clan);
   }
@@ -53,7 +53,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   for (const auto& [tag, expected] : faults) EXPECT_EQ(fault(tag), expected) << tag;
 
   ask(otto, "personal_data.update", {{"name", "Ot\nto"}, {"fixate", true}});
-  found(anna, "Night Owls", lobby::CardElementType::AIR);
+  createClan(anna, "Night Owls", lobby::CardElementType::AIR);
   EXPECT_EQ(refusal(anna, "create", {{"tag", "Day Owls"}}), "unknown") << "one clan is enough";
   EXPECT_EQ(refusal(anna, "leave_clan"), "leader");
 
@@ -93,7 +93,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
 
 TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
-  found(anna, "Night Owls");
+  createClan(anna, "Night Owls");
   change("NIGHT OWLS", [](Record& clan) {
     for (int i = 0; i < 8; ++i) clan["members"]["se@~" + std::to_string(i)] = {{"deposit", 0}};
   });
@@ -104,7 +104,7 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
   const auto ask = [&] { return refusal(vera, "join", {{"tag", "Storm Callers"}}); };
   EXPECT_EQ(ask(), "");
   EXPECT_FALSE(saved("vera")["user"].contains("clan_tag")) << "it is for the leader to decide";
-  EXPECT_FALSE(vera.hear("mail.received").is_null()) << "who has answered her";
+  EXPECT_FALSE(vera.takePush("mail.received").is_null()) << "who has answered her";
   EXPECT_EQ(ask(), "antispam_triggered");
   EXPECT_EQ(refusal(vera, "search", {{"tag", "Storm Callers"}}), "antispam_triggered");
   change("STORM CALLERS", [](Record& clan) { clan["requests"]["se@vera"] = 1.7e12; });
@@ -124,7 +124,7 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
 
 TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
-  found(anna, "Night Owls", 0, true);
+  createClan(anna, "Night Owls", 0, true);
   const auto accept = [&](Client& client, const char* name, const char* kind) {
     const Record letters = server->database.find(server::Database::Table::mailboxes, name).value();
     for (const Record& letter : letters) {
@@ -146,7 +146,7 @@ TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
 
 TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
-  found(anna, "Night Owls");
+  createClan(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
   const auto build = [&](Client& who, const char* id) {
     return refusal(who, "purchase_building", {{"sku_id", id}});
@@ -170,7 +170,7 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   EXPECT_EQ(clan(anna, "purchase_building", {{"sku_id", "bld_clanfountain"}})["treasury"], 5003);
   EXPECT_EQ(build(anna, "bld_clanfountain"), "built_already");
   EXPECT_EQ(build(anna, "bld_clanaltar"), "not_enough");
-  EXPECT_EQ(kept("NIGHT OWLS")["realtime"]["softcurrency"], 5003);
+  EXPECT_EQ(savedClan("NIGHT OWLS")["realtime"]["softcurrency"], 5003);
 
   change("NIGHT OWLS", [](Record& clan) { clan["realtime"]["softcurrency"] = 1000000; });
   const auto upgrade = [&](const char* id) { return refusal(anna, "upgrade_building", {{"sku_id", id}}); };
@@ -195,7 +195,7 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
 
 TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
   Client& anna = logIn("anna");
-  found(anna, "Night Owls", lobby::CardElementType::FIRE);
+  createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
   change("NIGHT OWLS", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clanshop"]["L"] = 1;  // 5 percent off
   });
@@ -233,7 +233,7 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
   const auto offer = [&](const char* id, const char* victim) {
     return command(anna, "card", "sacrifice", {{"id", id}, {"victim_id", victim}});
   };
-  found(anna, "Night Owls", lobby::CardElementType::FIRE);
+  createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
   edit("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card :
@@ -259,7 +259,7 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
 
 TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
-  found(anna, "Night Owls");
+  createClan(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
   EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present");
   const auto passTwoWeeks = [&] {
@@ -310,7 +310,7 @@ TEST_F(ClansTest, MoveOutOfOldDatabasesOnce) {
   for (int start = 0; start < 2; ++start) {
     server.reset();
     this->start({.port = 0, .database = file});
-    const Record wolves = kept("WOLVES");
+    const Record wolves = savedClan("WOLVES");
     EXPECT_EQ(wolves["members"].size(), 2u);
     EXPECT_EQ(wolves["snapshot"]["points"], 77);
     EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada");

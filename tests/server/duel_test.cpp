@@ -23,7 +23,8 @@ struct DuelTest : GameFixture {
     return ask(client, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
   }
   void takeBattle(Client& client) {
-    ASSERT_TRUE(until([&] { return !(battle = client.hear("matchmaker.group_has_complete")).is_null(); }));
+    ASSERT_TRUE(
+        until([&] { return !(battle = client.takePush("matchmaker.group_has_complete")).is_null(); }));
     salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
   }
   void meet() {
@@ -31,20 +32,20 @@ struct DuelTest : GameFixture {
     enqueue(otto);
     takeBattle(anna);
     ASSERT_TRUE(until([&] { return !otto.pushes.empty(); }));
-    EXPECT_EQ(otto.hear("matchmaker.group_has_complete"), battle);
+    EXPECT_EQ(otto.takePush("matchmaker.group_has_complete"), battle);
   }
   void load() {
     for (Client* client : {&anna, &otto}) duel(*client, "able_to_bootstrap");
     EXPECT_TRUE(until([&] { return !anna.pushes.empty() && !otto.pushes.empty(); }));
-    EXPECT_FALSE(anna.hear("matchmaker.able_to_bootstrap").is_null());
-    EXPECT_FALSE(otto.hear("matchmaker.able_to_bootstrap").is_null());
+    EXPECT_FALSE(anna.takePush("matchmaker.able_to_bootstrap").is_null());
+    EXPECT_FALSE(otto.takePush("matchmaker.able_to_bootstrap").is_null());
   }
   void begin() {
     meet();
     load();
     EXPECT_EQ(duel(otto, "bootstrap_finished")["opponent_bootstrapped"], false);
     EXPECT_EQ(duel(anna, "bootstrap_finished")["opponent_bootstrapped"], true);
-    EXPECT_TRUE(until([&] { return !otto.hear("opponent_bootstrapped").is_null(); }));
+    EXPECT_TRUE(until([&] { return !otto.takePush("opponent_bootstrapped").is_null(); }));
   }
 
   // The fields in the order of their signature
@@ -72,12 +73,12 @@ struct DuelTest : GameFixture {
                  {"my_turn_is_over", isOver},
                  {"fetched_card_id", drawn}});
   }
-  Record seeEnd(Client& client, int mine, int theirs) {
+  Record reportEnd(Client& client, int mine, int theirs) {
     return duel(client, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}});
   }
   std::string endOf(Client& client) {
     Record end;
-    until([&] { return !(end = client.hear("endgame")).is_null(); });
+    until([&] { return !(end = client.takePush("endgame")).is_null(); });
     return runtime::toText(member(end, "type"));
   }
   Record record() {
@@ -93,14 +94,14 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
 
   // Of four answers to a player's polls one is lost, and one arrives empty.
   std::map<std::string, int> polls;
-  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+  server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     const int fate = exchange->path.ends_with("/connect") ? ++polls[exchange->header("Cookie")] % 4 : 0;
     if (fate == 1) return;
     exchange->answer(fate == 3 ? "" : std::move(answer));
   };
   const auto hear = [&](Client& client) {
     Record move;
-    for (int i = 0; i < 200 && (move = client.hear("enemy_turn")).is_null(); ++i) pass(250);
+    for (int i = 0; i < 200 && (move = client.takePush("enemy_turn")).is_null(); ++i) pass(250);
     return move;
   };
   const auto move = [&](Client& client, int turn, const std::string& card, bool isOver) {
@@ -129,15 +130,15 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(heard["fetched_card_id"], "c_blue_sprite");
   move(two, 2, dealt(two, 0), true);
   EXPECT_EQ(hear(one)["card_id"], dealt(two, 0));
-  server->sessions.leaving = [](const auto& exchange, std::string answer) {
+  server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
   pass(30000);  // a client waits 25 seconds for a lost answer
   EXPECT_THAT(one.pushes, IsEmpty());
   EXPECT_THAT(two.pushes, IsEmpty());
 
-  EXPECT_FALSE(seeEnd(one, 2, 0).is_null());
-  EXPECT_FALSE(seeEnd(two, 0, 2).is_null());
+  EXPECT_FALSE(reportEnd(one, 2, 0).is_null());
+  EXPECT_FALSE(reportEnd(two, 0, 2).is_null());
   const std::string code = first() == 0 ? "P1_VICTORY" : "P2_VICTORY";
   EXPECT_EQ(endOf(one), code);
   EXPECT_EQ(endOf(two), code);
@@ -226,7 +227,7 @@ TEST_F(DuelTest, TellsTheOtherEndWhatItWritesDown) {
            {"cell_id", 5},
            {"signature", core::calcSignature({uuid, 1, true, card, 0, nullptr, salt})}});
   Record heard;
-  ASSERT_TRUE(until([&] { return !(heard = two.hear("enemy_turn")).is_null(); }));
+  ASSERT_TRUE(until([&] { return !(heard = two.takePush("enemy_turn")).is_null(); }));
   EXPECT_EQ(heard["pass_card_id"], card);
   EXPECT_FALSE(heard.contains("card_id")) << "he would see a move";
 }
@@ -274,26 +275,30 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
     const char* code;
   };
   const Case cases[] = {
-      {"the loser says so", [&](Client&, Client& two) { seeEnd(two, 0, 2); }, "1_VICTORY"},
-      {"both see a draw", [&](Client& one, Client& two) { seeEnd(one, 1, 1), seeEnd(two, 1, 1); }, "DRAW"},
-      {"both see a victory", [&](Client& one, Client& two) { seeEnd(one, 1, 0), seeEnd(two, 1, 0); }, "DRAW"},
+      {"the loser says so", [&](Client&, Client& two) { reportEnd(two, 0, 2); }, "1_VICTORY"},
+      {"both see a draw", [&](Client& one, Client& two) { reportEnd(one, 1, 1), reportEnd(two, 1, 1); },
+       "DRAW"},
+      {"both see a victory", [&](Client& one, Client& two) { reportEnd(one, 1, 0), reportEnd(two, 1, 0); },
+       "DRAW"},
       {"one makes up an end, and the other plays on",
-       [&](Client& one, Client& two) { seeEnd(two, 1, 0), place(one, 1, dealt(one), true); }, "1_VICTORY"},
-      {"one doesn't agree", [&](Client& one, Client&) { seeEnd(one, 1, 0), pass(101000); }, "2_GONE"},
+       [&](Client& one, Client& two) { reportEnd(two, 1, 0), place(one, 1, dealt(one), true); }, "1_VICTORY"},
+      {"one doesn't agree", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101000); }, "2_GONE"},
       {"one claims an end in place of his move",
        [&](Client& one, Client& two) {
          for (Client* client : {&one, &two}) duel(*client, "anim_done");
-         for (int i = 0; i < 3; ++i) seeEnd(one, 5, 0), pass(33000);
+         for (int i = 0; i < 3; ++i) reportEnd(one, 5, 0), pass(33000);
          pass(2000);
        },
        "2_VICTORY"},
       {"one makes up an end, and the other one's board goes on",
-       [&](Client& one, Client& two) { duel(two, "anim_done"), seeEnd(one, 5, 0), pass(101000); },
+       [&](Client& one, Client& two) { duel(two, "anim_done"), reportEnd(one, 5, 0), pass(101000); },
        "2_VICTORY"},
       {"nobody can play one's move",
-       [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), seeEnd(two, 2, 2); }, "2_VICTORY"},
+       [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), reportEnd(two, 2, 2); },
+       "2_VICTORY"},
       {"one says that he can't play a good move",
-       [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), seeEnd(two, 2, 2); }, "1_VICTORY"},
+       [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), reportEnd(two, 2, 2); },
+       "1_VICTORY"},
       {"nobody moves", [&](Client&, Client&) { pass(5 * 101000); }, "1_AFK"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
       {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
@@ -340,8 +345,8 @@ TEST_F(DuelTest, PaysMoreByRankAndVip) {
   place(side(first()), 1, dealt(side(first())), true);
   place(side(1 - first()), 2, dealt(side(1 - first())), true, nullptr, 0);
   pass(20000);
-  seeEnd(anna, 2, 0);
-  seeEnd(otto, 0, 2);
+  reportEnd(anna, 2, 0);
+  reportEnd(otto, 0, 2);
   endOf(anna);
   const Record won = duel(anna, "fetch_results");
   EXPECT_EQ(won["softcurrency_gain"], 159) << "120, and 10 percent, and 20 percent of that";
@@ -384,8 +389,8 @@ TEST_F(DuelTest, IsLostByNobodyIfTheServerForgetsItsEnd) {
     const std::string id = battle["players"][0];
     const Record known = server->database.find(Table::runningDuels, id).value();
     duel(two, "skip_turn");
-    seeEnd(two, 2, 0);
-    seeEnd(one, 0, 2);
+    reportEnd(two, 2, 0);
+    reportEnd(one, 0, 2);
     EXPECT_THAT(endOf(two), HasSubstr("_VICTORY"));
 
     server->database.save(Table::runningDuels, id, known);
@@ -476,8 +481,8 @@ TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   pass(battle["turn_timeout"].get<int>() * 1000.0 + 61000);
-  EXPECT_EQ(two.hear("enemy_skip")["turn"], 1);
-  EXPECT_EQ(one.hear("enemy_skip")["skips"], 1) << "his game may have slept";
+  EXPECT_EQ(two.takePush("enemy_skip")["turn"], 1);
+  EXPECT_EQ(one.takePush("enemy_skip")["skips"], 1) << "his game may have slept";
   EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));
   EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
 }
@@ -496,7 +501,7 @@ TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
   enqueue(third);
   takeBattle(third);
   EXPECT_EQ(battle["players"], Record::array({"se@anna", "se@third"}));
-  EXPECT_FALSE(anna.hear("matchmaker.group_has_complete").is_null());
+  EXPECT_FALSE(anna.takePush("matchmaker.group_has_complete").is_null());
   EXPECT_THAT(otto.pushes, IsEmpty());
 
   // Both begin to load, one of them for too long.
@@ -518,7 +523,7 @@ TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
     enqueue(anna);
     EXPECT_EQ(enqueue(otto)["result"], "success");
     settle();
-    for (Record next; !(next = anna.hear("matchmaker.group_has_complete")).is_null();) battle = next;
+    for (Record next; !(next = anna.takePush("matchmaker.group_has_complete")).is_null();) battle = next;
     if (battle.is_null()) return false;
     salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
     duel(anna, "able_to_bootstrap");
@@ -640,7 +645,7 @@ struct BrokenOffTest : DuelTest {
     for (int minute = 0; minute < hours * 60; ++minute) clock->advance(60e3), turn();
     settle();
   }
-  Record startAnew() {
+  Record restartGame() {
     Client& player = logIn("anna");
     ask(player, "users.fetch_own_data");
     EXPECT_FALSE(playsOn());
@@ -670,7 +675,7 @@ TEST_F(BrokenOffTest, ADuelAgainstTheComputerWaitsForItsPlayer) {
     Client& back = logIn("anna");
     ask(back, "users.fetch_own_data", {{"given_up", Record::array()}});
     EXPECT_EQ(playsOn(), waits) << hours;
-    startAnew();
+    restartGame();
   }
 }
 
@@ -684,7 +689,7 @@ TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
   for (const bool isLast : {false, true}) {
     fight({"c_yellow_imp", "sp_red_smash"});
     rest(0.1);
-    const Record results = startAnew(), before = saved("anna")["user"];
+    const Record results = restartGame(), before = saved("anna")["user"];
     EXPECT_EQ(results["result"], "NOT_STARTED");
     EXPECT_EQ(results["is_last"], isLast);
     EXPECT_EQ(golden(), 3);
@@ -699,13 +704,13 @@ TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
   }
   fight({"c_yellow_imp", "sp_red_smash"});
   rest(0.1);
-  const Record lost = startAnew();
+  const Record lost = restartGame();
   EXPECT_EQ(lost["result"], "P1_GONE");
   EXPECT_EQ(lost["special_cards_used"], "sp_red_smash");
   EXPECT_EQ(golden(), 2);
   rest(25);
   fight();
-  EXPECT_EQ(startAnew()["result"], "NOT_STARTED") << "another day";
+  EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "another day";
 }
 
 // She plays on meanwhile.
@@ -759,7 +764,7 @@ TEST_F(DuelTest, BringsOnlyNeighboursOfALeagueTogether) {
     ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", annaIsBold}});
     ask(otto, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", ottoIsBold}});
     settle();
-    battle = anna.hear("matchmaker.group_has_complete");
+    battle = anna.takePush("matchmaker.group_has_complete");
     EXPECT_EQ(!battle.is_null(), meet) << annas << " and " << ottos;
     if (meet) {
       EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "whoever begins on the other one loses";
@@ -841,7 +846,7 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
       const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
       EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
       for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // his and its
-      seeEnd(anna, 2, 2);  // only another player could answer that
+      reportEnd(anna, 2, 2);  // only another player could answer that
       pass(seconds * 1000);
       Record extra;
       if (*result) extra = {{"result", result}};
@@ -872,7 +877,7 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
     duel(otto, "skip_turn");
     battle["first_turn_player_index"] = 1 - first();
   }
-  int turn = runtime::toInteger(member(anna.hear("enemy_skip"), "turn"));
+  int turn = runtime::toInteger(member(anna.takePush("enemy_skip"), "turn"));
   std::string card = dealt(anna);
   for (const char* next :
        {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
@@ -1029,7 +1034,7 @@ TEST_F(ArenaTest, TakesOnlyOffersThatLobbiesCanAccept) {
 
 TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
   begin();
-  seeEnd(anna, 1, 1), seeEnd(otto, 1, 1);
+  reportEnd(anna, 1, 1), reportEnd(otto, 1, 1);
   EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
   EXPECT_EQ(coins("anna"), bet + 500);
   EXPECT_EQ(coins("otto"), bet + 500);

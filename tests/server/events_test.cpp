@@ -20,7 +20,7 @@ struct EventsTest : GameFixture {
   }
   Record event() { return member(saved("anna")["session"], "weeklyevent"); }
   double registered() { return user()["reg_date"]; }
-  Record start() { return command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 67}}); }
+  Record startGoblin() { return command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 67}}); }
   Record claim(const Record& cards) {
     return command(*anna, "misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
   }
@@ -79,11 +79,11 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
 
   EXPECT_TRUE(claim({card}).is_null()) << "without a riddle";
   EXPECT_TRUE(command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 0}}).is_null());
-  const Record answer = start();
+  const Record answer = startGoblin();
   EXPECT_LT(answer["qidx"], 67);
   EXPECT_EQ(answer["new_cd_ms"], user()["weeklyevent_cd_end_ms"]);
   pass(1000);
-  EXPECT_TRUE(start().is_null()) << "one at a time";
+  EXPECT_TRUE(startGoblin().is_null()) << "one at a time";
   EXPECT_EQ(user()["weeklyevent_cd_end_ms"], answer["new_cd_ms"]);
 
   for (const Record& wrong : {Record::array(), Record{card, items.goblin_cards[1]}, Record{"c_red_general"},
@@ -95,25 +95,25 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   EXPECT_EQ(this->items(shards), 2);
 
   wait(2 * minute);
-  EXPECT_TRUE(start().is_null()) << "too early";
+  EXPECT_TRUE(startGoblin().is_null()) << "too early";
   enterAt(end - minute - 1000);
-  EXPECT_FALSE(start().is_null());
+  EXPECT_FALSE(startGoblin().is_null());
   enterAt(end - 10000);
   EXPECT_FALSE(claim({card}).is_null()) << "what was begun in time is paid until the end";
   edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   enterAt(end - 500);
-  EXPECT_TRUE(start().is_null()) << "told as over";
+  EXPECT_TRUE(startGoblin().is_null()) << "told as over";
   EXPECT_EQ(this->items(shards), 4);
 
   enterAt(end + week);
-  EXPECT_FALSE(start().is_null());
+  EXPECT_FALSE(startGoblin().is_null());
   wait(10 * minute);
   EXPECT_FALSE(claim({card}).is_null()) << "the line was bad";
   edit("anna", [&](Record& player) {
     player["user"].erase("weeklyevent_cd_end_ms");
     for (const std::string& id : items.goblin_cards) player["user"]["inv_items"]["items"][id] = {{"N", 1}};
   });
-  EXPECT_TRUE(start().is_null()) << "nothing left to win";
+  EXPECT_TRUE(startGoblin().is_null()) << "nothing left to win";
 }
 
 TEST_F(EventsTest, LetTheWarlockDecideOnceForEachBet) {

@@ -49,7 +49,7 @@ struct GameFixture : testing::Test {
       return config;
     }
     // Takes the first push with that "__cmd", or that "event" of a battle; null if there is none.
-    Record hear(const std::string& name) {
+    Record takePush(const std::string& name) {
       const auto push = std::ranges::find_if(pushes, [&](const Record& push) {
         return member(push, push["__cmd"] == "gameplay" ? "event" : "__cmd") == name;
       });

@@ -229,7 +229,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
     return command(vera, "misc", "send_chestkey", {{"target_uid", to}});
   };
   EXPECT_FALSE(send("anna").is_null());
-  EXPECT_EQ(anna.hear("resource.add")["amount"], 2) << "while she plays";
+  EXPECT_EQ(anna.takePush("resource.add")["amount"], 2) << "while she plays";
   EXPECT_TRUE(send("anna").is_null());
   EXPECT_TRUE(send("vera").is_null());
   EXPECT_TRUE(send("nobody").is_null());
@@ -259,11 +259,11 @@ TEST_F(KingdomTest, CountsRevivedBossesAsBosses) {
   ask(anna, "users.fetch_own_data");
   server->game().change([&] {
     server::Player& player = server->game().player("se@anna");
-    player.count(lobby::StatisticKey::RESBOSS_KILLS);
+    player.increment(lobby::StatisticKey::RESBOSS_KILLS);
     Record answer;
     player.tellProgress(answer);
     EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
-    for (std::uint32_t i = 1; i < few; ++i) player.count(lobby::StatisticKey::BOSS_KILLS);
+    for (std::uint32_t i = 1; i < few; ++i) player.increment(lobby::StatisticKey::BOSS_KILLS);
     EXPECT_EQ(runtime::toUnsigned(player.user()["achievements"]) >> 3 * lobby::AchievementsSet::HUNTER & 7,
               1);
   });

@@ -13,7 +13,7 @@ struct PeopleTest : GameFixture {
     game.change([&] {
       const std::string id = "se@" + name;
       server::Clan* clan = game.clan(tag);
-      if (!clan) clan = &game.found(server::Clan::found(tag, id, clock->unixTime()));
+      if (!clan) clan = &game.addClan(server::Clan::newRecord(tag, id, clock->unixTime()));
       clan->add(id);
       game.player(id).user()["clan_tag"] = tag;
     });
@@ -356,7 +356,7 @@ TEST_F(PeopleTest, ObeyAdministrators) {
   const int before = owns("ben", "free_soft_currency");
   EXPECT_FALSE(admin("add_resource", coins).contains("error_msg"));
   settle();
-  EXPECT_EQ(ben.hear("resource.add")["amount"], before + 100);
+  EXPECT_EQ(ben.takePush("resource.add")["amount"], before + 100);
   admin("add_resource", {{"uid", "se@ben"}, {"resource", "coins"}, {"amount", -2000000000}});
   EXPECT_EQ(owns("ben", "free_soft_currency"), 0);
   EXPECT_TRUE(
@@ -374,7 +374,7 @@ TEST_F(PeopleTest, ObeyAdministrators) {
 
   admin("restrict_user", {{"type", "ban"}, {"uid", "ben"}, {"period", 10}, {"reason", "noise"}});
   settle();
-  EXPECT_FALSE(ben.hear("session.admin_closed").is_null());
+  EXPECT_FALSE(ben.takePush("session.admin_closed").is_null());
   EXPECT_TRUE(command(ben, "misc", "practice_reward").is_null());
   Client& back = logIn("ben");
   EXPECT_EQ(saved("ben")["session"]["ban"]["reason"], "noise");

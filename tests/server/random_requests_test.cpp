@@ -343,7 +343,7 @@ struct RandomRequests : GameFixture {
     const std::string id = anyIn(server::Database::Table::wars);
     if (id.empty()) return Record::object();
     std::uint32_t turn = 0;
-    server->game().change([&] { turn = server->game().wars.find(id).turn(); });
+    server->game().change([&] { turn = server->game().wars.loadAndSettle(id).turn(); });
     return {{"war_id", id},   {"action", any(std::vector{"move", "buff", "debuff"})},
             {"turn", turn},   {"x", below(12)},
             {"y", below(12)}, {"target", below(12)}};

@@ -94,11 +94,11 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
   EXPECT_THAT(first.pushes, IsEmpty());
   Client& second = logIn("anna", {{"key", "her own"}});
   settle();
-  EXPECT_FALSE(first.hear("session.conflict").is_null());
+  EXPECT_FALSE(first.takePush("session.conflict").is_null());
   EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
   EXPECT_THAT(second.pushes, IsEmpty());
   EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).connected);
-  EXPECT_FALSE(second.hear("session.conflict").is_null());
+  EXPECT_FALSE(second.takePush("session.conflict").is_null());
   for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
   EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("her own")));
 
@@ -329,7 +329,7 @@ TEST_F(ServerTest, ForgetsWhoseAnswersFillItsMemory) {
 
 TEST_F(ServerTest, SpeaksJson) {
   std::set<std::string> types;
-  server->sessions.leaving = [&](const auto& exchange, std::string answer) {
+  server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     types.insert(exchange->header("Content-Type"));
     exchange->answer(std::move(answer));
   };
@@ -447,7 +447,7 @@ TEST(Database, KnowsWhatWasSaved) {
   static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
   for (const std::size_t memory : {0, 30, 1000}) {
     server::Database database(":memory:");
-    database.memory = memory;
+    database.cacheSize = memory;
     const Record anna = {{"name", "Anna"}, {"user", {{"vip", true}, {"cards", {1, 2.5}}}}},
                  ben = {{"name", "Ben"}};
     database.change([&] {

@@ -20,7 +20,7 @@ struct ShopTest : GameFixture {
     return ask(anna(), "shop.purchase", std::move(data));
   }
   // As the test store does: status and body
-  std::pair<int, std::string> tell(const std::string& path, const Record& what) {
+  std::pair<int, std::string> postToStore(const std::string& path, const Record& what) {
     std::optional<runtime::HttpAnswer> answer;
     const runtime::HttpCall call =
         anna().http.send({.url = server->address() + path, .method = "POST", .body = what.dump()},
@@ -28,7 +28,7 @@ struct ShopTest : GameFixture {
     EXPECT_TRUE(until([&] { return answer.has_value(); }));
     return {answer->status, answer->body};
   }
-  std::pair<int, std::string> pay(const Record& payment) { return tell("/store/payments", payment); }
+  std::pair<int, std::string> pay(const Record& payment) { return postToStore("/store/payments", payment); }
   Record payment(const char* id, const char* product, const char* payload = "se;anna;USD;0") {
     return {{"id", id}, {"product", product}, {"payload", payload}};
   }
@@ -262,7 +262,7 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   const double day = 86400e3;
   const auto change = [&](int action, const std::string& id) {
     const Record told{{"action", action}, {"id", id}, {"payload", "se;anna;USD;499"}};
-    return tell("/store/subscriptions", told);
+    return postToStore("/store/subscriptions", told);
   };
   const auto fetch = [&] { return ask(anna(), "user.fetch_inapp_subscriptions"); };
   const auto hasNothing = [&] {

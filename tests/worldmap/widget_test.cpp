@@ -43,7 +43,7 @@ struct MapView : OwnSettings, GuiFixture {
   void open(std::optional<CustomObject> object = {}) {
     widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
     map = widget->fillupBossWorldmap(7, {}, false, object);
-    widget->discover = [this](int x, int y, const Cell&) { note("discover", x, y); };
+    widget->discoverable_clicked = [this](int x, int y, const Cell&) { note("discover", x, y); };
     widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
       note(rises ? "revive" : "touch", x, y);
       EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
@@ -51,7 +51,7 @@ struct MapView : OwnSettings, GuiFixture {
     widget->object_picked = [this](const CustomObject& picked) {
       note("object", picked.cell.col, picked.cell.row);
     };
-    widget->refused = [this](const Cell&) { isRefused = true; };
+    widget->idle_clicked = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
     EXPECT_EQ(tap(shownAt(32, 31)), "") << "he can't see the map yet";
     awaitPictures(*widget);

@@ -136,7 +136,7 @@ TEST_F(World, opensAroundADiscoveryAndKeepsTheChangesInSlots) {
 
 TEST_F(World, isBarredByABossUntilHeFalls) {
   std::vector<Cell::Encounter> heard;
-  map.found = [&](Cell::Encounter encounter) { heard.push_back(encounter); };
+  map.on_encounter_found = [&](Cell::Encounter encounter) { heard.push_back(encounter); };
   discoverUntil(Cell::ENCOUNTER_BOSS);
   EXPECT_EQ(heard.back(), Cell::ENCOUNTER_BOSS);
   EXPECT_EQ(map.findEncounterCellIndex(32, 31), 0u);

@@ -60,7 +60,7 @@ constexpr struct {
                  {POWER, lobby::powerTrial}};
 
 // Where the lobby has a launcher for the battle, the rich player of server.json gets his from there.
-void launch(runtime::Application& application, const std::string& name, bridge::Session& session) {
+void useLobbySession(runtime::Application& application, const std::string& name, bridge::Session& session) {
   const auto launcher =
       std::ranges::find_if(launchers, [&](const auto& row) { return name == bridge::rowOf(row.kind).name; });
   if (launcher == std::end(launchers)) return;
@@ -109,7 +109,7 @@ class Play {
     for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : name) = argument;
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(name);
-    launch(application, name, session);
+    useLobbySession(application, name, session);
     if (!file.empty()) {
       host::readSessionFile(file, session);
     } else if (name == "pvp") {

@@ -31,15 +31,15 @@ serves the same database already, it prints that one's and ends.
 )";
 
 // The file beside a database in which its server's address stands. He holds a lock on it as long as he lives.
-class Sign {
+class AddressFile {
  public:
-  explicit Sign(const std::string& database)
+  explicit AddressFile(const std::string& database)
       : file_(open((database + ".address").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {}
-  ~Sign() { close(file_); }
-  Sign(const Sign&) = delete;
+  ~AddressFile() { close(file_); }
+  AddressFile(const AddressFile&) = delete;
 
   // What another server has written there; "": there is none, and the sign is this one's.
-  std::string other() {
+  std::string lockOrReadOther() {
     static constexpr useconds_t pause = 20000;
     while (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
       char text[256];
@@ -70,7 +70,7 @@ static bool isOver(const std::string& playing) {
 
 // Whoever ends it waits until the database is one file again.
 static volatile std::sig_atomic_t isEnded = 0;
-static void awaitEnd() {
+static void handleSignals() {
   const auto end = [](int) { isEnded = 1; };
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
   // Its terminal closes, which nohup lets it outlive.
@@ -129,15 +129,15 @@ static int serve(const std::vector<std::string>& words) {
     setting->second(words[i + 1]);
   }
 
-  Sign sign(options.database);
+  AddressFile sign(options.database);
   const bool isPublic = !options.publicAddress.empty();
-  if (const std::string other = sign.other(); !other.empty()) {
+  if (const std::string other = sign.lockOrReadOther(); !other.empty()) {
     if (isPublic) throw std::runtime_error(options.database + " is served already, at " + other);
     std::printf("%s\n", other.c_str());
     return 0;
   }
   allowManyConnections();
-  awaitEnd();
+  handleSignals();
   const server::Rules rules(application.file("assets"), rulesFile);
   const server::PatientClock clock(*application.clock, application.log);
   const auto server = start(rules, clock, application.log, options, isPortNamed || isPublic);

@@ -167,7 +167,7 @@ void Life::logIn() {
   change("login", [&](Player& player) {
     player.record["logins"] = toUnsigned(player.record["logins"]) + 1;
     player.user()["last_login_ms"] = player.now;
-    game.calendar.announce(player);
+    game.calendar.updateEvents(player);
   });
   ask("misc: collect_dailybonus", {}, "daily bonus");
 }

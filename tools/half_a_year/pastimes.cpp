@@ -123,7 +123,7 @@ class Exploration {
   }
 
   // The nearest cells first; then bosses that were too strong, and chests that found no place
-  void goOn(double minutes) {
+  void exploreFor(double minutes) {
     const double end = life_.minutesLeft() - minutes;
     const lobby::ServerVariables& variables = life_.rules.variables;
     const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
@@ -192,7 +192,7 @@ class Exploration {
     } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
       static constexpr const char* kinds[] = {"coins", "catalysts", "emeralds"};
       request = {{"encounter_type", "resource"}, {"resource_type", kinds[cell.encounter_value]}};
-    } else if (const double power = lobby::bossPower(place); beats(power)) {
+    } else if (const double power = lobby::bossPower(place); fightBoss(power)) {
       map_.unlockBossNeighbors(place.col, place.row);
       report();
       request = {{"encounter_type", "boss"}, {"reward", rewardOf(cell)}, {"boss_power", power}};
@@ -210,7 +210,7 @@ class Exploration {
   }
 
   // Those who are much too strong he leaves alone.
-  bool beats(double power) {
+  bool fightBoss(double power) {
     constexpr double minutes = 2, worthATry = 0.3;
     const double chance = std::clamp(0.85 + (life_.strength() - 1.2 * power) * 2, 0.05, 0.95);
     if (chance < worthATry) return false;
@@ -233,4 +233,4 @@ class Exploration {
 
 }  // namespace
 
-void explore(Life& life, double minutes) { Exploration(life).goOn(minutes); }
+void explore(Life& life, double minutes) { Exploration(life).exploreFor(minutes); }

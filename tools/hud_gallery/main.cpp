@@ -155,7 +155,7 @@ std::function<void(Stage&)> pressTool(int place, double seconds = 0) {
   };
 }
 
-void fightOn(Stage& stage) {
+void showFullDuel(Stage& stage) {
   stage.UntilTurn();
   Game& game = stage.game();
   std::vector<CardObjectUnit*> units;
@@ -190,20 +190,20 @@ void holdOnTop(Stage& stage) {
   stage.Run(1);
 }
 
-void begin(Stage& stage) {
+void showFirstTurn(Stage& stage) {
   stage.UntilTurn();
   stage.Run(1);
 }
 
-void enemyBegins(bridge::Session& session) { session.first_turn_is_mine = false; }
+void letEnemyBegin(bridge::Session& session) { session.first_turn_is_mine = false; }
 
-void posing(bridge::Session& session) {
+void useBotOpponent(bridge::Session& session) {
   session.my_skilled_units = {"c_green_druid"};
   session.duelBotMode = true;
   session.my_name = "Morgan of the Northern Marches";
 }
 
-void recorded(bridge::Session& session) {
+void useSampleReplay(bridge::Session& session) {
   const auto join = [](const std::vector<std::string>& cards) { return runtime::join(cards, ","); };
   session.replayContent =
       runtime::share({{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {4, 4}}, {"r", {120, 1345}}}},
@@ -220,7 +220,7 @@ void recorded(bridge::Session& session) {
 }
 
 // A room of the dungeon, as the hero enters it, or with what is open then
-Exhibit enter(const std::string& map, const char* name = nullptr) {
+Exhibit roomExhibit(const std::string& map, const char* name = nullptr) {
   const auto prepare = [map](bridge::Session& session) {
     constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},
                                                               {"dung_boss_water", "c_blue_unicorn"},
@@ -255,7 +255,7 @@ const Exhibit exhibits[] = {
        stage.UntilBuilt();
        stage.Run(3);
      },
-     enemyBegins},
+     letEnemyBegin},
     {"banner_mine", "practice",
      [](Stage& stage) {
        stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
@@ -266,9 +266,9 @@ const Exhibit exhibits[] = {
        stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
        stage.Run(0.8);
      },
-     enemyBegins},
-    {"duel", "bossduel", fightOn, posing},
-    {"tooltip_top", "bossduel", holdOnTop, posing},
+     letEnemyBegin},
+    {"duel", "bossduel", showFullDuel, useBotOpponent},
+    {"tooltip_top", "bossduel", holdOnTop, useBotOpponent},
     {"weapon_targets", "practice",
      [](Stage& stage) {
        stage.UntilTurn();
@@ -308,9 +308,9 @@ const Exhibit exhibits[] = {
        stage.Run(5);
      }},
     {"box_retreat", "practice", pressTool(2)},
-    {"box_restart", "replay", pressTool(4), recorded},
-    {"box_exit", "replay", pressTool(5), recorded},
-    {"box_replay_result", "replay", pressTool(3, 4), recorded},
+    {"box_restart", "replay", pressTool(4), useSampleReplay},
+    {"box_exit", "replay", pressTool(5), useSampleReplay},
+    {"box_replay_result", "replay", pressTool(3, 4), useSampleReplay},
     {"box_pass", "practice",
      [](Stage& stage) {
        stage.UntilTurn();
@@ -350,7 +350,7 @@ const Exhibit exhibits[] = {
        stage.game().gui.OpenWindow<WindowEmotes>();
        stage.Run(1.5);
      },
-     posing},
+     useBotOpponent},
     {"emote_bubbles", "bossduel",
      [](Stage& stage) {
        stage.UntilTurn();
@@ -358,12 +358,12 @@ const Exhibit exhibits[] = {
        stage.game().gui.messages[1]->Show(5);
        stage.Run(1);
      },
-     posing},
-    {"replay", "replay", begin, recorded},
-    {"power", "power", begin},
-    {"raid", "raid", begin},
-    {"titan", "titan", begin},
-    {"mortal", "mortal", begin},
+     useBotOpponent},
+    {"replay", "replay", showFirstTurn, useSampleReplay},
+    {"power", "power", showFirstTurn},
+    {"raid", "raid", showFirstTurn},
+    {"titan", "titan", showFirstTurn},
+    {"mortal", "mortal", showFirstTurn},
     {"tutorial", "tutorial",
      [](Stage& stage) {
        stage.UntilBuilt();
@@ -395,27 +395,27 @@ const Exhibit exhibits[] = {
        mode.skills.PlayerActivateSkill(0);
        stage.Run(1);
      }},
-    enter("dung_boss_air", "boss_card"),
-    enter("dung_0"),
-    enter("dung_1"),
-    enter("dung_2"),
-    enter("dung_3"),
-    enter("dung_4"),
-    enter("dung_5"),
-    enter("dung_6"),
-    enter("dung_7"),
-    enter("dung_8"),
-    enter("dung_9"),
-    enter("dung_10"),
-    enter("dung_11"),
-    enter("dung_12"),
-    enter("dung_13"),
-    enter("dung_14"),
-    enter("dung_boss_fire"),
-    enter("dung_boss_water"),
-    enter("dung_boss_earth"),
-    enter("dung_boss_air"),
-    enter("dung_treasure"),
+    roomExhibit("dung_boss_air", "boss_card"),
+    roomExhibit("dung_0"),
+    roomExhibit("dung_1"),
+    roomExhibit("dung_2"),
+    roomExhibit("dung_3"),
+    roomExhibit("dung_4"),
+    roomExhibit("dung_5"),
+    roomExhibit("dung_6"),
+    roomExhibit("dung_7"),
+    roomExhibit("dung_8"),
+    roomExhibit("dung_9"),
+    roomExhibit("dung_10"),
+    roomExhibit("dung_11"),
+    roomExhibit("dung_12"),
+    roomExhibit("dung_13"),
+    roomExhibit("dung_14"),
+    roomExhibit("dung_boss_fire"),
+    roomExhibit("dung_boss_water"),
+    roomExhibit("dung_boss_earth"),
+    roomExhibit("dung_boss_air"),
+    roomExhibit("dung_treasure"),
 };
 
 // Sessions of all scenes in both languages

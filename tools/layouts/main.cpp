@@ -52,7 +52,7 @@ class Painter {
     const auto layout =
         name.starts_with("asset_") ? std::make_shared<gui::Symbol>(lobby_.gui, name) : nullptr;
     const gui::Symbol& view = layout ? *layout : lobby_.show(name);
-    check(view);
+    printNewFaults(view);
     const runtime::Rectangle bounds = view.bounds();
     const int width = static_cast<int>(bounds.width) + 2 * margin;
     const int height = static_cast<int>(bounds.height) + 2 * margin;
@@ -73,7 +73,7 @@ class Painter {
 
     const double width = std::min<double>(display.width, display.height * 16 / 9.0), scale = width / 1280;
     gui::Symbol& view = lobby_.show(name, display.height / scale);
-    check(view, display.height / scale);
+    printNewFaults(view, display.height / scale);
     const auto* screen = dynamic_cast<lobby::Screen*>(&view);
     if (screen) add(view, {scale, 0, 0, scale, (display.width - width) / 2, 0});
     if (screen || name.starts_with("panel_")) {
@@ -90,8 +90,10 @@ class Painter {
     return picture;
   }
 
-  void wait(double seconds) { lobby_.loop.clock.setGametime(lobby_.session.login->login_time + seconds); }
-  long pixels() const { return lobby_.gui.pixels(); }
+  void setTimeSinceLogin(double seconds) {
+    lobby_.loop.clock.setGametime(lobby_.session.login->login_time + seconds);
+  }
+  long pixels() const { return lobby_.gui.loadedPixels(); }
 
  private:
   // As the frame places a dialog, which must fit into the display
@@ -104,16 +106,16 @@ class Painter {
     dialogs.hide();
   }
 
-  void check(const gui::Symbol& view, double height = 720) {
+  void printNewFaults(const gui::Symbol& view, double height = 720) {
     for (const std::string& fault : faultsOf(view, height)) {
-      if (told_.insert(fault).second)
+      if (printed_.insert(fault).second)
         std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
     }
   }
 
   runtime::Application application_;
   SampleLobby lobby_;
-  std::set<std::string> told_;  // displays share most faults
+  std::set<std::string> printed_;  // displays share most faults
 };
 
 // Side by side
@@ -165,7 +167,7 @@ void drawSheets() {
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
   add(poor, "screen_lobby");
   add(rich, "screen_lobby");
-  rich.wait(3600);  // for what is being built
+  rich.setTimeSinceLogin(3600);  // for what is being built
   add(rich, "screen_lobby");
   save("kingdoms.png");
 }

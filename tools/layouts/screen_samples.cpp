@@ -156,7 +156,7 @@ const Samples screenSamples = {
        Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();
        screen.fillup(lobby.icons, lobby.session.server_vars, card,
                      {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
-       screen.useCatalyst(true);
+       screen.setCatalystUsed(true);
        screen.setBalances(12345, 12345);
      }},
     {"screen_cardupgrade.videos",

@@ -103,22 +103,22 @@ Ear::Ear(Mix& mix, runtime::Application& application)
       application_(application),
       begin_(application.clock->milliseconds()),
       first_(mix.effects.size()) {
-  frames_ = application.stage.frame.add([this](double) { listen(); });
+  frames_ = application.stage.frame.add([this](double) { recordFrame(); });
 }
 
 // Adds what has sounded since the last frame.
-void Ear::listen() {
+void Ear::recordFrame() {
   const double seconds = (application_.clock->milliseconds() - begin_) / 1000;
   const std::size_t from = mix_.effects.size(),
                     now = first_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
   mix_.effects.resize(std::max(from, now));
   mix_.music.resize(mix_.effects.size());
-  std::erase_if(playing_, [](const Place& place) { return !place.channel->playing(); });
+  std::erase_if(playing_, [](const Playing& place) { return !place.channel->playing(); });
   for (const auto& channel : application_.mixer.playing()) {
-    if (std::ranges::find(playing_, channel, &Place::channel) == playing_.end())
+    if (std::ranges::find(playing_, channel, &Playing::channel) == playing_.end())
       playing_.push_back({channel, 0});
   }
-  for (Place& place : playing_) {
+  for (Playing& place : playing_) {
     const runtime::SoundChannel& channel = *place.channel;
     const std::string& file = channel.sound().name();
     const Samples& samples = mix_.recorded(file);

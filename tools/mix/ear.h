@@ -40,9 +40,9 @@ class Ear {
   Ear(Mix& mix, runtime::Application& application);
 
  private:
-  void listen();
+  void recordFrame();
 
-  struct Place {
+  struct Playing {
     runtime::SoundChannelPtr channel;
     std::size_t at;
   };
@@ -50,6 +50,6 @@ class Ear {
   runtime::Application& application_;
   const double begin_;
   const std::size_t first_;  // sample of the mix
-  std::vector<Place> playing_;
+  std::vector<Playing> playing_;
   runtime::Listener frames_;
 };

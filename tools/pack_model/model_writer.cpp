@@ -156,7 +156,7 @@ class Geometry {
 
   void addMesh(pugi::xml_node mesh, bool isSkin) {
     const int cache = mesh.attribute("CACHE").as_int(-1);
-    if (cache != -1) return useAgain(mesh, cache);
+    if (cache != -1) return reuseChunks(mesh, cache);
     if (!isSkin) meshes_.push_back(mesh);
     provide(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
     const std::string format = mesh.attribute("VERTEXFORMAT").value();
@@ -195,7 +195,7 @@ class Geometry {
 
  private:
   // The chunks of the other mesh, unless it has some of its own
-  void useAgain(pugi::xml_node mesh, int cache) {
+  void reuseChunks(pugi::xml_node mesh, int cache) {
     meshes_.push_back(mesh);
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) provide(chunk, "CACHE", cache);
     if (mesh.child("FACECHUNK") || cache < 0 || static_cast<std::size_t>(cache) >= meshes_.size()) return;
@@ -261,7 +261,8 @@ void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_no
 }
 
 template <std::size_t count>
-void nameCode(pugi::xml_attribute attribute, const std::pair<const char*, std::uint32_t> (&codes)[count]) {
+void replaceNameByCode(pugi::xml_attribute attribute,
+                       const std::pair<const char*, std::uint32_t> (&codes)[count]) {
   const auto code =
       std::ranges::find(codes, std::string(attribute.value()), [](const auto& entry) { return entry.first; });
   if (code != std::end(codes)) attribute.set_value(code->second);
@@ -281,9 +282,9 @@ void complete(pugi::xml_node node, const Skeleton& skeleton) {
   if (name == "BONES" || name == "MATERIALLIST")
     provide(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
   if (name == "MATERIAL" || name == "SUBMATERIAL") provide(node, "TYPE", "Standart");
-  if (name == "MATERIALPROPERTY") nameCode(node.attribute("HASH"), propertyCodes);
+  if (name == "MATERIALPROPERTY") replaceNameByCode(node.attribute("HASH"), propertyCodes);
   if (name == "SAMPLER") {
-    nameCode(node.attribute("TYPE"), samplerCodes);
+    replaceNameByCode(node.attribute("TYPE"), samplerCodes);
     for (const char* wrap : {"AMOUNT", "UWRAP", "VWRAP"}) provide(node, wrap, 1);
     provideChild(node, "UVTRANSFORM");
   }

@@ -26,8 +26,8 @@ static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<s
   return join(deck, ",") + "|" + join(hand, ",");
 }
 
-Relay::Relay(std::uint16_t port, Sessions sessions)
-    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), sessions_(std::move(sessions)) {
+Relay::Relay(std::uint16_t port, MakeSession sessions)
+    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), makeSession_(std::move(sessions)) {
   const int yes = 1;
   setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in address{};
@@ -83,16 +83,16 @@ void Relay::receive(int index) {
   char buffer[16384];
   const ssize_t size = recv(modules_[index].socket, buffer, sizeof buffer, 0);
   if (size <= 0) return endDuel();
-  std::string& begun = modules_[index].begun;
+  std::string& begun = modules_[index].partialMessage;
   begun.append(buffer, static_cast<std::size_t>(size));
   for (std::size_t end; (end = begun.find('\n')) != std::string::npos;) {
     const std::string message = begun.substr(0, end);
     begun.erase(0, end + 1);
-    take(index, message);
+    handle(index, message);
   }
 }
 
-void Relay::take(int index, const std::string& message) {
+void Relay::handle(int index, const std::string& message) {
   const int other = 1 - index;
   if (message.starts_with("@")) {
     modules_[index].greeted = true;
@@ -117,7 +117,7 @@ void Relay::take(int index, const std::string& message) {
 }
 
 void Relay::deal() {
-  const bridge::Session session = sessions_();
+  const bridge::Session session = makeSession_();
   const std::array cards{cardsOf(session.my_cards, session.my_hand),
                          cardsOf(session.enemy_cards, session.enemy_hand)};
   for (int i : {0, 1}) {

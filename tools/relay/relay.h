@@ -11,8 +11,8 @@
 class Relay {
  public:
   // Each two modules that come get the decks, hands and setting of a new session. Port 0: any.
-  using Sessions = std::function<bridge::Session()>;
-  Relay(std::uint16_t port, Sessions sessions);  // throws std::runtime_error
+  using MakeSession = std::function<bridge::Session()>;
+  Relay(std::uint16_t port, MakeSession sessions);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;
 
@@ -22,14 +22,14 @@ class Relay {
  private:
   struct Module {
     int socket = -1;
-    std::string begun;   // of a message
-    std::string unsent;  // it reads more slowly than the other one writes
+    std::string partialMessage;  // of a message
+    std::string unsent;          // it reads more slowly than the other one writes
     bool greeted = false;
   };
 
   void accept();
   void receive(int index);
-  void take(int index, const std::string& message);
+  void handle(int index, const std::string& message);
   void deal();
   void send(int index, const std::string& message);
   void transmit(Module& module);
@@ -37,5 +37,5 @@ class Relay {
 
   int listener_;
   std::array<Module, 2> modules_;
-  const Sessions sessions_;
+  const MakeSession makeSession_;
 };

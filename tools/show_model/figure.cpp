@@ -20,7 +20,7 @@ Figure::Figure(const core::GameClock& clock, Model3DPtr shown, const Matrix4& pl
     if (const SplineCurve3D* way = model->spline(mesh->defined_props->at("follows")))
       followers_.push_back({*mesh, *way});
   }
-  bindOthers();
+  bindGazeAndFollowers();
 }
 
 AABB3D Figure::bounds() const {
@@ -47,7 +47,7 @@ AABB3D Figure::bounds() const {
 void Figure::play(const AnimationSet& animation, AnimationQuality quality, double start) {
   model->allNodes.bindAnimation(animation, quality, AnimationController::AUTOCROSSFADE);
   model->allNodes.startPlayback(core::Playback::CYCLIC, start);
-  bindOthers();
+  bindGazeAndFollowers();
 }
 
 void Figure::add(const AnimationSet& animation, AnimationQuality quality, double start) {
@@ -57,7 +57,7 @@ void Figure::add(const AnimationSet& animation, AnimationQuality quality, double
 }
 
 // An animation takes the controllers from all nodes that it doesn't move.
-void Figure::bindOthers() {
+void Figure::bindGazeAndFollowers() {
   const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
     if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
     node.ctrl->bindExternalTransform(type, source);

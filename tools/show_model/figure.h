@@ -20,7 +20,7 @@ class Figure {
   void update();
 
  private:
-  void bindOthers();
+  void bindGazeAndFollowers();
 
   const core::GameClock& clock_;
   models::Quaternion3D gaze_;

@@ -115,7 +115,8 @@ class Viewer {
     if (!options.added.empty()) add(options.added);
 
     key_ = application.stage.keyDown.add([this](runtime::KeyEvent& event) { press(event.code); });
-    pointer_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { hear(event); });
+    pointer_ =
+        application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { handlePointer(event); });
     frame_ = application.stage.frame.add([this](double seconds) {
       if (!paused_ && !options_.at) clock_.advance(seconds * speed_);
       show();
@@ -172,7 +173,7 @@ class Viewer {
     if (code == 'L' && application_.window()) application_.window()->loseDevice();
   }
 
-  void hear(const runtime::PointerEvent& event) {
+  void handlePointer(const runtime::PointerEvent& event) {
     if (event.kind == runtime::PointerEvent::wheel)
       closeness_ = std::clamp(closeness_ * (event.delta > 0 ? 1.1 : 1 / 1.1), 0.3, 4.);
     if (event.kind == runtime::PointerEvent::move && event.isDown) {

@@ -122,7 +122,7 @@ struct Exploration : Program {
     std::optional<lobby::CustomObject> goblin;
     if (options.goblin) goblin = {{33, 30}, *options.goblin};
     world = widget->fillupBossWorldmap(options.seed, storage.words, true, goblin);
-    widget->discover = [this](int x, int y, const Cell&) {
+    widget->discoverable_clicked = [this](int x, int y, const Cell&) {
       world->discoverTile(x, y);
       storage.commit(*world);
     };

@@ -47,7 +47,7 @@ void Arena::showArena() {
 
 void Arena::enterRoom() {
   net::BayeuxServerBackend& transport = *client_.server.transport;
-  transport.together([&] {
+  transport.sendTogether([&] {
     room_ = transport.subscribeChannel("/arena/room", [this](const Record& news) {
       if (member(news, "type") == "roomupdate") readRoom(toText(member(news, "msg")));
     });
@@ -81,7 +81,7 @@ void Arena::createOffer() {
           .value = coins,
           .refused = {"Не получилось зарегистрировать заявку, попробуйте чуть позже.",
                       "Unable to register right now, please try again a bit later."},
-          .done = Metric::ARENA_OFFER_CREATED});
+          .success_metric = Metric::ARENA_OFFER_CREATED});
 }
 
 void Arena::acceptOffer(std::size_t place) {
@@ -91,7 +91,7 @@ void Arena::acceptOffer(std::size_t place) {
           .field = "key_lock",
           .value = offer.key_lock,
           .refused = {"Не удалось принять вызов.", "Unable to accept the duel offer."},
-          .done = Metric::ARENA_OFFER_ACCEPTED});
+          .success_metric = Metric::ARENA_OFFER_ACCEPTED});
 }
 
 void Arena::pledge(const Bet& bet) {
@@ -109,7 +109,7 @@ void Arena::pledge(const Bet& bet) {
                                         }
                                         if (member(*answer, "result") != "success")
                                           return tellWhy(bet, *answer);
-                                        client_.track.CustomEvent(bet.done);
+                                        client_.track.CustomEvent(bet.success_metric);
                                         wait();
                                       });
       });

@@ -30,7 +30,7 @@ class Arena {
     const char *command, *field;
     std::uint32_t value;
     core::Text refused;
-    std::uint32_t done;  // a metric
+    std::uint32_t success_metric;  // a metric
   };
   void pledge(const Bet& bet);  // if he has the coins, and waits for the opponent
   void tellWhy(const Bet& bet, const runtime::Record& refusal);

@@ -24,7 +24,7 @@ using platform::StaticConfig::LOBBY_FRAMERATE;
 // From the press to the close function. Whatever completes later holds it weakly.
 class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shared_from_this<Battle> {
  public:
-  Battle(Client& client, BattleHost& host, BattleData data, Closed on_close)
+  Battle(Client& client, BattleHost& host, BattleData data, CloseCallback on_close)
       : client_(client),
         host_(host),
         data_(std::move(data)),
@@ -90,7 +90,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (host_.battle_.get() != this) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
     result.was_seen |= seen_;
-    if (relay_ && on_close_) relay_->reportUnheard();
+    if (relay_ && on_close_) relay_->reportPending();
     calls_.clear();
     waiting_.remove();
     module_.reset();
@@ -109,7 +109,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         },
         true);
   }
-  void forget() { on_close_ = {}; }
+  void dropCallback() { on_close_ = {}; }
 
   // Loading
   void LoadingProcess_OnStart(unsigned resources) override {
@@ -246,7 +246,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   Client& client_;
   BattleHost& host_;
   const BattleData data_;
-  Closed on_close_;
+  CloseCallback on_close_;
   Dialog_MapLoading& dialog_;
   const std::shared_ptr<gui::DeveloperConsole> console_;  // none: he is no developer
   std::vector<std::string> commands_;                     // that the battle has added to it
@@ -267,7 +267,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 BattleHost::BattleHost(Client& client) : client_(client) {}
 BattleHost::~BattleHost() { stop(); }
 
-void BattleHost::bootstrapGameplayModule(BattleData data, Closed on_close) {
+void BattleHost::bootstrapGameplayModule(BattleData data, CloseCallback on_close) {
   ASSERT(!battle_, "a battle is being played");
   battle_ = std::make_shared<Battle>(client_, *this, std::move(data), std::move(on_close));
   battle_->start();
@@ -279,7 +279,7 @@ void BattleHost::end(const BattleEnd& how) {
 
 void BattleHost::stop() {
   if (!battle_) return;
-  battle_->forget();
+  battle_->dropCallback();
   end({.retreat = true});
 }
 

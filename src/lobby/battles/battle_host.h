@@ -20,13 +20,13 @@ struct BattleEnd {
 
 class BattleHost {
  public:
-  using Closed = std::function<void(const BattleEnd&)>;
+  using CloseCallback = std::function<void(const BattleEnd&)>;
 
   explicit BattleHost(Client& client);
   ~BattleHost();
 
   // Shows how the battle loads, plays it and calls `on_close` once, when the lobby is back.
-  void bootstrapGameplayModule(BattleData data, Closed on_close);
+  void bootstrapGameplayModule(BattleData data, CloseCallback on_close);
   bool running() const { return battle_ != nullptr; }
   void end(const BattleEnd& how);  // as if the battle that runs had ended so
   void stop();                     // as a retreat that nobody hears of: the session is over

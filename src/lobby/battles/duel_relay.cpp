@@ -40,24 +40,24 @@ Record DuelRelay::command(const char* name, const Fields& fields, const Fields& 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
 // A lost answer doesn't say whether the server has heard. It does everything once, however often it comes.
-void DuelRelay::insist(Record command, Heard heard) {
-  unheard_.push_back({std::move(command), std::move(heard)});
-  if (unheard_.size() == 1) ask();
+void DuelRelay::sendUntilAnswered(Record command, AnswerCallback heard) {
+  pending_.push_back({std::move(command), std::move(heard)});
+  if (pending_.size() == 1) sendFirstPending();
 }
 
-void DuelRelay::ask() {
+void DuelRelay::sendFirstPending() {
   static constexpr double pause = 500;  // milliseconds
   const auto again = [this] {
-    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { ask(); });
+    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendFirstPending(); });
   };
   asked_ =
-      client_.server.Request("duel.commands", unheard_.front().command,
+      client_.server.Request("duel.commands", pending_.front().command,
                              [this, again, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
                                if (alive.expired()) return;
                                if (!answer && !asked_.refused()) return again();
-                               const Heard heard = std::move(unheard_.front().heard);
-                               unheard_.pop_front();
-                               if (!unheard_.empty()) ask();
+                               const AnswerCallback heard = std::move(pending_.front().heard);
+                               pending_.pop_front();
+                               if (!pending_.empty()) sendFirstPending();
                                if (heard) heard(answer);
                              });
   if (asked_.sent()) return;
@@ -65,11 +65,11 @@ void DuelRelay::ask() {
   again();
 }
 
-void DuelRelay::reportUnheard() {
+void DuelRelay::reportPending() {
   if (!against_computer_) return;
   next_attempt_.cancel();
   asked_.withdraw();
-  for (Unheard& told : std::exchange(unheard_, {})) {
+  for (PendingCommand& told : std::exchange(pending_, {})) {
     client_.requests.report("duel.commands", std::move(told.command));
   }
 }
@@ -78,18 +78,18 @@ void DuelRelay::reportUnheard() {
 
 void DuelRelay::listen() {
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
-    if (toText(member(push, "__cmd")) == "gameplay") hear(push);
+    if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });
   // A server that was started anew may not have told all moves. Or it doesn't know the duel any more, and
   // says so to whoever speaks of it.
   again_ = client_.server.transport->reconnections.add([this] {
-    send(command("anim_done", {}, {{"heard", heard_}}));
+    send(command("anim_done", {}, {{"heard", received_moves_}}));
   });
 }
 
 void DuelRelay::takeEvents(bridge::LobbyConnection::EventCallback events) {
   events_ = std::move(events);
-  standing_ = true;
+  battle_is_ready_ = true;
   const std::weak_ptr alive = alive_;
   for (const bridge::Event& event : std::exchange(waiting_, {})) {
     if (!alive.expired()) events_(event);
@@ -97,7 +97,7 @@ void DuelRelay::takeEvents(bridge::LobbyConnection::EventCallback events) {
 }
 
 void DuelRelay::tell(const bridge::Event& event) {
-  if (standing_) {
+  if (battle_is_ready_) {
     events_(event);
   } else {
     waiting_.push_back(event);
@@ -106,9 +106,10 @@ void DuelRelay::tell(const bridge::Event& event) {
 
 void DuelRelay::bootstrapFinished() {
   if (against_computer_) return;
-  insist({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, [this](const runtime::RecordPtr& answer) {
-    if (answer && member(*answer, "opponent_bootstrapped") == true) opponentLoaded();
-  });
+  sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}},
+                    [this](const runtime::RecordPtr& answer) {
+                      if (answer && member(*answer, "opponent_bootstrapped") == true) opponentLoaded();
+                    });
 }
 
 void DuelRelay::opponentLoaded() {
@@ -117,11 +118,11 @@ void DuelRelay::opponentLoaded() {
 
 // The opponent and the server
 
-void DuelRelay::hear(const Record& push) {
+void DuelRelay::handlePush(const Record& push) {
   if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the last duel, whose end came late
   const std::string event = toText(member(push, "event"));
   const bool isOwn = push.contains("skips");  // his own turn, which has lasted too long
-  if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++heard_;
+  if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++received_moves_;
   if (event == "opponent_bootstrapped") {
     opponentLoaded();
   } else if (event == "enemy_turn") {
@@ -135,9 +136,9 @@ void DuelRelay::hear(const Record& push) {
     turn.card_index = turn.pass_card_index = toInteger(member(push, "card_index"));
     const std::weak_ptr alive = alive_;
     tell(turn);
-    if (!alive.expired() && push.contains("result")) end(toText(push["result"]));
+    if (!alive.expired() && push.contains("result")) handleEnd(toText(push["result"]));
   } else if (event == "endgame") {
-    end(toText(member(push, "type")));
+    handleEnd(toText(member(push, "type")));
   } else if (event == "chat") {
     tell(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
@@ -147,7 +148,7 @@ void DuelRelay::hear(const Record& push) {
   }
 }
 
-void DuelRelay::end(const std::string& code) {
+void DuelRelay::handleEnd(const std::string& code) {
   const std::string result(DuelResultType::fromServer(code, my_index_));
   if (result.empty()) {
     client_.application.log.write("a duel's end is unknown: \"" + code + "\"");
@@ -170,12 +171,12 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (against_computer_) return insist(command("turn", fields, unsignedFields));
-  insist(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
+  if (against_computer_) return sendUntilAnswered(command("turn", fields, unsignedFields));
+  sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
     if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
-    if (!alive.expired() && given->contains("result")) end(toText(member(*given, "result")));
+    if (!alive.expired() && given->contains("result")) handleEnd(toText(member(*given, "result")));
   });
 }
 
@@ -185,8 +186,8 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_computer_) return insist(command("turn", fields));
-  insist(command("turn", fields), [answer](const runtime::RecordPtr& given) {
+  if (against_computer_) return sendUntilAnswered(command("turn", fields));
+  sendUntilAnswered(command("turn", fields), [answer](const runtime::RecordPtr& given) {
     answer(given && !given->contains("__gameplay_error"));
   });
 }
@@ -194,19 +195,19 @@ void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
 void DuelRelay::skipTurn(Answer answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   Record skip = command("skip_turn", {}, {{"skips", ++skips_}});
-  if (against_computer_) return insist(std::move(skip));
-  insist(std::move(skip), [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
+  if (against_computer_) return sendUntilAnswered(std::move(skip));
+  sendUntilAnswered(std::move(skip), [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }
 
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {
-  insist(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
-         [this, answer](const runtime::RecordPtr& given) {
-           if (given && toText(member(*given, "error")) == "limit_exceeded")
-             return;  // the turn runs out by itself
-           if (given && given->contains("quest_update"))
-             client_.session->updateQuest((*given)["quest_update"]);
-           answer(given != nullptr);
-         });
+  sendUntilAnswered(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
+                    [this, answer](const runtime::RecordPtr& given) {
+                      if (given && toText(member(*given, "error")) == "limit_exceeded")
+                        return;  // the turn runs out by itself
+                      if (given && given->contains("quest_update"))
+                        client_.session->updateQuest((*given)["quest_update"]);
+                      answer(given != nullptr);
+                    });
 }
 
 void DuelRelay::animationDone() { send(command("anim_done")); }

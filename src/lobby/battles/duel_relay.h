@@ -41,7 +41,7 @@ class DuelRelay {
   void chat(int emote);
   void retreat();
   // When it's over: of a battle with the computer the server knows only what it is told.
-  void reportUnheard();
+  void reportPending();
 
  private:
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
@@ -49,13 +49,13 @@ class DuelRelay {
                           const Fields& unsignedFields = {}) const;
   void send(runtime::Record command);  // once
   // Until the server has heard it, as long as the duel lives. `heard` gets none if it refuses.
-  using Heard = std::function<void(const runtime::RecordPtr& answer)>;
-  void insist(runtime::Record command, Heard heard = {});
-  void ask();
-  void hear(const runtime::Record& push);
+  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
+  void sendUntilAnswered(runtime::Record command, AnswerCallback heard = {});
+  void sendFirstPending();
+  void handlePush(const runtime::Record& push);
   void tell(const bridge::Event& event);
   void opponentLoaded();
-  void end(const std::string& code);
+  void handleEnd(const std::string& code);
 
   Client& client_;
   const std::string uuid_, salt_;
@@ -63,14 +63,14 @@ class DuelRelay {
   const bool against_computer_;
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
-  bool opponent_has_loaded_ = false, standing_ = false, over_ = false;
-  unsigned heard_ = 0;  // of the opponent's moves
-  unsigned skips_ = 0;  // numbers them: the server counts one that is sent twice only once
-  struct Unheard {
+  bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
+  unsigned received_moves_ = 0;  // of the opponent's moves
+  unsigned skips_ = 0;           // numbers them: the server counts one that is sent twice only once
+  struct PendingCommand {
     runtime::Record command;
-    Heard heard;
+    AnswerCallback heard;
   };
-  std::deque<Unheard> unheard_;  // in their order; the first one is on its way
+  std::deque<PendingCommand> pending_;  // in their order; the first one is on its way
   net::SentRequest asked_;
   runtime::DelayedCall next_attempt_;
   bridge::LobbyConnection::EventCallback events_;

@@ -50,7 +50,7 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
   const auto closed = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
     if (const auto call = std::exchange(*on_close, nullptr)) call();  // not again when the results come late
   };
-  const auto heard = [this, closed, what](const runtime::RecordPtr& answer) {
+  const auto on_answer = [this, closed, what](const runtime::RecordPtr& answer) {
     if (!answer) return closed();
     if (!answer->contains("rating_gain")) {
       if (toText(member(*answer, "result")) != "NOT_STARTED") return closed();
@@ -60,17 +60,18 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
     const bool isKnown = std::exchange(shown_, what.uuid) == what.uuid;
     if (what.is_recorded && isKnown) return closed();  // told while the start took its time
     const DuelResults results(*answer);
-    if (!what.is_recorded) count(results);
+    if (!what.is_recorded) applyChanges(results);
     setTotals(*answer, results);
     show(answer, results, closed);
   };
   client_.requests.modalReport("duel", "fetch_results",
-                               {{"uuid", what.uuid}, {"extra", what.extra ? *what.extra : Record()}}, heard);
+                               {{"uuid", what.uuid}, {"extra", what.extra ? *what.extra : Record()}},
+                               on_answer);
 }
 
 // The player's record
 
-void Duels::count(const DuelResults& results) {
+void Duels::applyChanges(const DuelResults& results) {
   User& user = client_.session->user;
   for (const auto& [resource, amount] : results.bonuses) {
     if (resource == ResourceType::EMERALDS) user.increaseFreeHardCurrency(amount);

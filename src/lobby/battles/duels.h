@@ -34,7 +34,7 @@ class Duels {
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
-  void count(const DuelResults& results);  // what has no total in the answer: bonuses, victories
+  void applyChanges(const DuelResults& results);  // what has no total in the answer: bonuses, victories
   void show(const runtime::RecordPtr& answer, const DuelResults& results, std::function<void()> on_close);
   // `next` follows when the player closes the results, `on_close` if he leaves them for the shop.
   void showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close);

@@ -97,7 +97,7 @@ DungeonRuns::DungeonRuns(Client& client)
 // As soon as the server knows, too
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
-  if (client_.options.dungeon_run != runs || !client_.frame.rests() || client_.frame.tutorialRuns()) return;
+  if (client_.options.dungeon_run != runs || !client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
   client_.options.dungeon_run = wasLost;
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
@@ -136,7 +136,7 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
         client_.session->login->dungeon_is_paid = false;
         client_.frame.refill();  // the next one isn't free
         if (!isSecondTry) {
-          client_.requests.battleBegins();
+          client_.requests.markBattleStarted();
           client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
         }
         client_.options.dungeon_run = isSecondTry ? hasEnded : runs;
@@ -157,7 +157,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
           report(entry, end);
         }
         client_.options.dungeon_run = hasEnded;
-        client_.requests.battleIsOver();
+        client_.requests.markBattleEnded();
       });
 }
 

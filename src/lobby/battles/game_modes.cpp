@@ -24,7 +24,7 @@ void GameModes::showGameModeSelection() {
   client_.frame.showScreen(
       screen,
       {.fill = [this] { fill(); },
-       .on_open = [this, &screen] { client_.frame.moment("the battles are open", screen.btn_practice); },
+       .on_open = [this, &screen] { client_.frame.announce("the battles are open", screen.btn_practice); },
        .on_tick = [this] { updateMarks(); }});
 }
 

@@ -82,7 +82,7 @@ void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
   client_.battles.bootstrapGameplayModule(
       mission(*client_.session, static_cast<unsigned>(campaign_stage())), [this](const BattleEnd&) {
-        client_.frame.moment("a mission is over", client_.screens.get<Screen_MatchMaking>().btn_back);
+        client_.frame.announce("a mission is over", client_.screens.get<Screen_MatchMaking>().btn_back);
       });
 }
 

@@ -18,11 +18,12 @@ using runtime::member, runtime::Record, runtime::toText;
 // Before the search
 
 void Matchmaking::search() {
-  if (client_.opponent.running() || !hasAllUnits() || !checkMyDeckCompletenessAndShowWarning(client_)) return;
+  if (client_.opponent.running() || !requireAllUnits() || !checkMyDeckCompletenessAndShowWarning(client_))
+    return;
   if (!offerGoldenCards()) enqueue();
 }
 
-bool Matchmaking::hasAllUnits() {
+bool Matchmaking::requireAllUnits() {
   const std::uint32_t units = client_.session->user.currentDeck().unit_cards_num();
   if (units == DeckPreset::MAX_UNIT_CARDS) return true;
   const core::Language& language = client_.language;
@@ -95,7 +96,7 @@ void Matchmaking::saveDeckWith(const std::vector<std::string>& cards, std::funct
 
 // The search
 
-Record Matchmaking::request(bool bot) const {
+Record Matchmaking::requestParams(bool bot) const {
   const std::uint32_t league = client_.session->user.league();
   Record maps = Record::array();
   const auto add = [&](std::uint32_t of) {
@@ -112,7 +113,7 @@ Record Matchmaking::request(bool bot) const {
 
 void Matchmaking::enqueue() {
   client_.requests.modalServerRequest(
-      "matchmaker.enqueue", request(false), [this](const runtime::RecordPtr& answer) {
+      "matchmaker.enqueue", requestParams(false), [this](const runtime::RecordPtr& answer) {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
         if (!answer) {  // he may stand there all the same
           client_.requests.giveUp();
@@ -134,8 +135,8 @@ void Matchmaking::wait() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
-  computer_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
-  takes_computer_ = false;
+  bot_due_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
+  accepts_bot_ = false;
   const bool hasBanner = showBanner();
   client_.opponent.begin(
       {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
@@ -146,13 +147,14 @@ void Matchmaking::wait() {
              leave();
              client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
            },
-       .on_reconnected = [this] { client_.server.Request("matchmaker.enqueue", request(takes_computer_)); },
+       .on_reconnected =
+           [this] { client_.server.Request("matchmaker.enqueue", requestParams(accepts_bot_)); },
        .on_tick =
            [this] {
-             if (client_.loop.clock.now() < computer_at_) return;
-             computer_at_ = client_.loop.clock.now() + untilAskedAgain;
-             takes_computer_ = true;
-             client_.server.Request("matchmaker.enqueue", request(true));
+             if (client_.loop.clock.now() < bot_due_at_) return;
+             bot_due_at_ = client_.loop.clock.now() + untilAskedAgain;
+             accepts_bot_ = true;
+             client_.server.Request("matchmaker.enqueue", requestParams(true));
            },
        .on_end =
            [this, hasBanner] {

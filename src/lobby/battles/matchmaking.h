@@ -18,19 +18,19 @@ class Matchmaking {
   void search();  // with a complete deck, otherwise the player is asked to complete it
 
  private:
-  bool hasAllUnits();
+  bool requireAllUnits();
   // Whether to take along more golden cards. False: there is nothing to offer.
   bool offerGoldenCards();
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
-  runtime::Record request(bool bot) const;
+  runtime::Record requestParams(bool bot) const;
   void enqueue();
   void leave();
   void wait();
   bool showBanner();
 
   Client& client_;
-  double computer_at_ = 0;  // when it is asked to stand in
-  bool takes_computer_ = false;
+  double bot_due_at_ = 0;  // when it is asked to stand in
+  bool accepts_bot_ = false;
 };
 
 }  // namespace lobby

@@ -18,10 +18,10 @@ using runtime::member, runtime::Record, runtime::toText;
 void OpponentWait::begin(Kind kind) {
   kind_ = std::make_shared<const Kind>(std::move(kind));
   auto& transport = *client_.server.transport;
-  pushes_ = transport.notifications.add([this](const Record& push) { hear(push); });
+  pushes_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
   again_ = transport.reconnections.add([this] {
     // If the server has forgotten him, it says that the duel is over.
-    found_ ? answer() : std::shared_ptr(kind_)->on_reconnected();
+    found_ ? sendReady() : std::shared_ptr(kind_)->on_reconnected();
   });
   leaveIfPutAway();
   Dialog_LFGProgress& dialog = kind_->dialog;
@@ -52,7 +52,7 @@ void OpponentWait::leaveIfPutAway() {
 
 // He has answered too late.
 void OpponentWait::searchAgain() {
-  next_answer_.cancel();
+  next_attempt_.cancel();
   found_.reset();
   leaveIfPutAway();
   std::shared_ptr(kind_)->on_reconnected();
@@ -65,7 +65,7 @@ void OpponentWait::cancel() {
   client_.frame.closeModalDialog(kind->dialog, {}, kind->instantly);
 }
 
-void OpponentWait::hear(const Record& push) {
+void OpponentWait::handlePush(const Record& push) {
   const std::string what = toText(member(push, "__cmd"));
   if (what == "matchmaker.group_has_complete") {
     try {
@@ -78,7 +78,7 @@ void OpponentWait::hear(const Record& push) {
     left_.remove();
     client_.gui.sounds.Play("bell", {.enforce_volume = true});
     if (found_->kind == BattleKind::BOTPVP) return play(std::move(*found_));
-    answer();
+    sendReady();
   } else if (what == "matchmaker.able_to_bootstrap" && found_) {
     play(std::move(*found_));
   } else if (what == "gameplay" && found_ && member(push, "event") == "endgame" &&
@@ -87,18 +87,18 @@ void OpponentWait::hear(const Record& push) {
   }
 }
 
-void OpponentWait::answer() {
+void OpponentWait::sendReady() {
   static constexpr double pause = 500;  // milliseconds
   const auto again = [this] {
-    next_answer_ = runtime::DelayedCall(client_.application.timers, pause, [this] { answer(); });
+    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendReady(); });
   };
-  answered_.withdraw();  // for an opponent who didn't come
-  answered_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
-                                     [this, again](const runtime::RecordPtr& answer) {
-                                       if (found_ && !answer && !answered_.refused()) again();
-                                     });
-  if (answered_.sent()) return;
-  answered_.withdraw();
+  ready_request_.withdraw();  // for an opponent who didn't come
+  ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
+                                          [this, again](const runtime::RecordPtr& answer) {
+                                            if (found_ && !answer && !ready_request_.refused()) again();
+                                          });
+  if (ready_request_.sent()) return;
+  ready_request_.withdraw();
   again();
 }
 
@@ -121,7 +121,7 @@ std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {
   pushes_.remove();
   again_.remove();
   left_.remove();
-  next_answer_.cancel();
+  next_attempt_.cancel();
   found_.reset();
   if (kind_->on_end) kind_->on_end();
   return std::move(kind_);

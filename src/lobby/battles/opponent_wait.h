@@ -37,8 +37,8 @@ class OpponentWait {
  private:
   void leaveIfPutAway();
   void searchAgain();
-  void hear(const runtime::Record& push);
-  void answer();
+  void handlePush(const runtime::Record& push);
+  void sendReady();
   void play(BattleData data);
   std::shared_ptr<const Kind> end();  // whose call-backs may be running
 
@@ -46,8 +46,8 @@ class OpponentWait {
   std::shared_ptr<const Kind> kind_;  // none: nobody waits
   runtime::Listener pushes_, again_, left_;
   std::optional<BattleData> found_;
-  net::SentRequest answered_;  // that he comes
-  runtime::DelayedCall next_answer_;
+  net::SentRequest ready_request_;  // that he comes
+  runtime::DelayedCall next_attempt_;
 };
 
 }  // namespace lobby

@@ -117,7 +117,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
         try {
           if (answer) {
             client_.session->user.consumeRaidTrial();
-            client_.requests.battleBegins();
+            client_.requests.markBattleStarted();
             return launch(candidate, {*answer, client_.items}, toText(member(*answer, "salt")));
           }
         } catch (const std::exception& error) {
@@ -157,7 +157,7 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
       raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
         client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
           if (!end.retreat) finish(salt, end.victory);
-          client_.requests.battleIsOver();
+          client_.requests.markBattleEnded();
         });
       });
 }

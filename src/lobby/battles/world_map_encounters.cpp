@@ -27,7 +27,7 @@ void WorldMapEncounters::touched(const Encounter& encounter) {
   client_.gui.sounds.Play("gui_click_hard");
   if (encounter.cell.encounter != Cell::ENCOUNTER_BOSS) return meet(encounter);
   // Nobody fights for what the server may refuse.
-  if (deckIsReady()) visit_.catchUp(encounter.map, [this, encounter] { meet(encounter); });
+  if (requireCompleteDeck()) visit_.catchUp(encounter.map, [this, encounter] { meet(encounter); });
 }
 
 void WorldMapEncounters::meet(const Encounter& encounter) {
@@ -44,7 +44,7 @@ void WorldMapEncounters::meet(const Encounter& encounter) {
   });
 }
 
-bool WorldMapEncounters::deckIsReady() {
+bool WorldMapEncounters::requireCompleteDeck() {
   return checkMyDeckCompletenessAndShowWarning(client_, [this] {
     visit_.exit_worldmap([this] { client_.navigator.showDeck(DeckCategory::UNIT, {}); });
   });
@@ -130,7 +130,7 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
     return;
   }
   client_.gui.sounds.Play("gui_click_hard");
-  if (!deckIsReady()) return;
+  if (!requireCompleteDeck()) return;
   client_.requests.showConfirmationBox(
       client_.language.tr(captions::confirm),
       client_.language.tr(

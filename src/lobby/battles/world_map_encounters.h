@@ -32,7 +32,7 @@ class WorldMapEncounters {
   std::vector<std::uint32_t> revived;  // the words of those who have cost a point, and weren't fought yet
 
  private:
-  bool deckIsReady();
+  bool requireCompleteDeck();
   void meet(const Encounter& encounter);
   void consume(const Encounter& encounter, runtime::Record params,
                std::function<void(const runtime::RecordPtr& answer)> on_answer);

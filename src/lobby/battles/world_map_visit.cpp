@@ -41,7 +41,7 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   // Now, and whenever nothing else is open or awaited any more, however his way elsewhere has ended
   showMapLoading(client_, [this, isBack = false]() mutable {
     const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    if (isAlone && client_.frame.rests()) load(std::exchange(isBack, true));
+    if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
   });
 }
 
@@ -114,12 +114,12 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
       if (wg_map_) wg_map_->removeCustomObject();
     });
   };
-  wg_map_->discover = [this](int x, int y, const Cell&) { discover(x, y); };
+  wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     const Encounter encounter{cell, x, y, slot, worldmap_};
     ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
   };
-  wg_map_->refused = [this, &screen](const Cell& cell) {
+  wg_map_->idle_clicked = [this, &screen](const Cell& cell) {
     screen.showHint(client_.language.tr(
         cell.state == Cell::STATE_DISCOVERABLE_LOCKED
             ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
@@ -167,7 +167,7 @@ void WorldMapVisit::discover(int x, int y) {
 // Once nothing is under his finger. The same place is shown then.
 void WorldMapVisit::renewMap() {
   const bool isFree =
-      client_.frame.rests() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
+      client_.frame.isIdle() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
   if (isFree) exit_worldmap({});
 }
 
@@ -204,14 +204,15 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
   if (map != worldmap_ || is_old_) return;
   const auto again = [this, map, next] {
-    may_be_old_ &= client_.requests.isOld();  // otherwise the session has lasted, and nobody else was there
+    may_be_old_ &=
+        client_.requests.isRenewalScheduled();  // otherwise the session has lasted, and nobody else was there
     if (may_be_old_) client_.requests.renew();
     catchUp(map, next);
   };
   if (!client_.requests.catchUp(again, may_be_old_)) next();
 }
 
-void WorldMapVisit::spendPoints() {
+void WorldMapVisit::deductUnsentPoints() {
   const std::uint32_t points = worldmap_ ? worldmap_->explorationPointsUsed() : 0;
   if (points > 0) client_.session->user.consumeExplorationPoints(points);
 }

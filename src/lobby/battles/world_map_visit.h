@@ -31,7 +31,7 @@ class WorldMapVisit {
   void report_queue(WorldMap& map);  // the same, and nobody waits
   // Goes on when the server has heard of everything, unless it turns out to hold another map.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
-  void spendPoints();  // those of which the server hasn't heard: the player's record has been renewed
+  void deductUnsentPoints();  // those of which the server hasn't heard: the player's record has been renewed
 
   // Somebody may stand on the map when a visit begins, until he is touched.
   struct Guest {

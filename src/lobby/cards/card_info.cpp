@@ -117,11 +117,11 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, false); });
   frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
-  leadOn(dialog.btn_upgrade,
-         [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
-  leadOn(dialog.btn_unlock_skill,
-         [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
-  leadOn(dialog.btn_altar, [this, &sku] {
+  closeOnClick(dialog.btn_upgrade,
+               [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
+  closeOnClick(dialog.btn_unlock_skill,
+               [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
+  closeOnClick(dialog.btn_altar, [this, &sku] {
     on_close_.drop();
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
@@ -136,11 +136,11 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     };
   }
   frame.showModalDialog(dialog, {.fill = fill, .on_open = [&frame, &dialog] {
-                                   frame.moment("a card is shown", dialog.btn_upgrade);
+                                   frame.announce("a card is shown", dialog.btn_upgrade);
                                  }});
 }
 
-void CardInfo::leadOn(runtime::DisplayObject& button, std::function<void()> next) {
+void CardInfo::closeOnClick(runtime::DisplayObject& button, std::function<void()> next) {
   client_.frame.onClick(button, [this, next = std::move(next)] {
     client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), next);
   });
@@ -194,7 +194,7 @@ void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
   const std::uint32_t price = raiseLimitPrice(sku), runes = client_.session->user.runes();
   if (price > runes) return offerRunes(price - runes);
-  const auto heard = [this, &sku, price](const runtime::RecordPtr& answer) {
+  const auto on_answer = [this, &sku, price](const runtime::RecordPtr& answer) {
     if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.applyTotals(*answer);
@@ -206,7 +206,7 @@ void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
     client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
   };
   client_.requests.modalServerRequest("card.increase_limit", {{"card_id", sku.id}, {"runes", price}},
-                                      {{ResourceType::RUNES, price}}, heard);
+                                      {{ResourceType::RUNES, price}}, on_answer);
 }
 
 void CardInfo::offerRunes(std::uint32_t missing) {

@@ -23,7 +23,7 @@ class CardInfo {
   void dissipate(const InventoryCardSKU& sku, bool all);
   void raiseLimit(const InventoryCardSKU& sku);
   void offerRunes(std::uint32_t missing);
-  void leadOn(runtime::DisplayObject& button, std::function<void()> next);
+  void closeOnClick(runtime::DisplayObject& button, std::function<void()> next);
 
   Client& client_;
   Navigator::Done on_close_;  // of the card that is shown

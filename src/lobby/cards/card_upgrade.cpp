@@ -47,18 +47,19 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
     offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
     frame.showScreen(
-        screen_, {.fill = [this, self = shared_from_this()] { comeBack(); },
-                  .on_open = [this] { client_.frame.moment("the forge is open", screen_.btn_catalyst_slot); },
-                  .on_tick =
-                      [this] {
-                        showBalances();
-                        screen_.update();
-                        const bool isReady = client_.videos && client_.videos->ready();
-                        screen_.btn_catalysts_rewads.visible = isReady;
-                        screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
-                      },
-                  .on_end = [this] { screen_.cleanup(); },
-                  .waiting = {on_close}});
+        screen_,
+        {.fill = [this, self = shared_from_this()] { comeBack(); },
+         .on_open = [this] { client_.frame.announce("the forge is open", screen_.btn_catalyst_slot); },
+         .on_tick =
+             [this] {
+               showBalances();
+               screen_.update();
+               const bool isReady = client_.videos && client_.videos->ready();
+               screen_.btn_catalysts_rewads.visible = isReady;
+               screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
+             },
+         .on_end = [this] { screen_.cleanup(); },
+         .waiting = {on_close}});
   }
 
  private:
@@ -111,7 +112,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   void pressCatalystSlot() {
     if (screen_.catalystUsed()) {
-      screen_.useCatalyst(catalysed_ = false);
+      screen_.setCatalystUsed(catalysed_ = false);
       screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
       client_.requests.showConfirmationBox(
@@ -124,12 +125,12 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
           });
     } else {
       putCatalyst();
-      client_.frame.moment("a catalyst is put down", screen_.btn_upgrade);
+      client_.frame.announce("a catalyst is put down", screen_.btn_upgrade);
     }
   }
   void putCatalyst() {
     const Clan* clan = client_.session->user_clan();
-    screen_.useCatalyst(catalysed_ = true);
+    screen_.setCatalystUsed(catalysed_ = true);
     screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance,
                                        clan ? clan->catalystExtraPercents() : 0),
                        0);
@@ -157,7 +158,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                         {"st", sku.subtier},
                         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
                         {"f", screen_.unit_mode && sku.fused}};
-    const auto heard = [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
+    const auto on_answer = [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
       if (succeeded(self->client_, request, answer, {self->screen_.unit_mode ? "softcurrency" : "scrolls"})) {
         self->conclude(*answer, catalysed);
       } else {
@@ -165,14 +166,14 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       }
     };
     if (catalysed) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
-    client_.requests.modalServerRequest(request, params, price, heard);
+    client_.requests.modalServerRequest(request, params, price, on_answer);
   }
 
   void conclude(const Record& answer, bool catalysed) {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
     if (catalysed) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-    if (user.catalysts() == 0) screen_.useCatalyst(false);
+    if (user.catalysts() == 0) screen_.setCatalystUsed(false);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.track.Purchase("card_upgrade", screen_.unit_mode ? "coins" : "scrolls", upgrade_.price);
     ++user.stats.card_upgrade_attempts;

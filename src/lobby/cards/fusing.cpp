@@ -107,7 +107,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.frame.showScreen(
       screen,
       {.fill = fill,
-       .on_open = [&client, &screen] { client.frame.moment("the laboratory is open", screen.btn_fuse); },
+       .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
        .waiting = {client.done(left)}});
 }
 

@@ -29,7 +29,7 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
     dialog.fillup(client.icons, client.items, *fused, *recipe);
   };
   client.frame.showModalDialog(dialog, {.fill = fill, .on_open = [&client, &dialog] {
-                                          client.frame.moment("a recipe is shown", dialog.btn_goto_fuse);
+                                          client.frame.announce("a recipe is shown", dialog.btn_goto_fuse);
                                         }});
 }
 

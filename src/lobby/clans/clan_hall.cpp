@@ -105,13 +105,13 @@ void ClanHall::tick() {
 // Buildings
 
 // Every answer tells what others have given by now.
-void ClanHall::askForTreasury() {
+void ClanHall::refreshTreasury() {
   client_.server.Request("time.sync", Record::object(), [](const auto&) {});
 }
 
 void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_MISSING_BUILDING);
-  askForTreasury();
+  refreshTreasury();
   const std::uint32_t price = client_.session->server_vars.shop_pricelist.at(sku).price;
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
@@ -161,7 +161,7 @@ void ClanHall::purchase(const std::string& sku, const Requests::Price& price, co
 
 void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callback& on_enter) {
   client_.track.CustomEvent(Metric::CLAN_VISIT_BUILDING);
-  askForTreasury();
+  refreshTreasury();
   Dialog_BuildingInfo& dialog = client_.dialogs.get<Dialog_BuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {

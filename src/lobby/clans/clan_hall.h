@@ -26,7 +26,7 @@ class ClanHall {
   void tick();
 
   // Buildings
-  void askForTreasury();
+  void refreshTreasury();
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
   void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);

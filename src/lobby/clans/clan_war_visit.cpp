@@ -155,15 +155,15 @@ void ClanWarVisit::update() {
 // The server is asked now and then, and whoever has nothing else open goes on with what it tells.
 void ClanWarVisit::awaitNextTurn(double now) {
   static constexpr double pause = 2000;
-  if (!client_.frame.rests() || now < asks_next_) return;
+  if (!client_.frame.isIdle() || now < asks_next_) return;
   asks_next_ = now + pause;
   const auto take = [this, shown = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
-    const bool stays = clanwar_ && shown.lock() == clanwar_ && client_.frame.rests();
+    const bool stays = clanwar_ && shown.lock() == clanwar_ && client_.frame.isIdle();
     if (!stays || !answer || answer->contains("error")) return;
     const ClanWar war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
     if (war.final_results) {
       asks_next_ = std::numeric_limits<double>::infinity();
-      refused("war_is_over");
+      showRejection("war_is_over");
     } else if (war.turn > clanwar_->turn) {
       seen_ = clanwar_->turns_data_available;
       plays_on_ = true;
@@ -262,8 +262,8 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
 void ClanWarVisit::choose(ClanWar::State action) {
   withdrawOffers();
   screen().setState(action);
-  wg_map_->marks.chooses = screen().state() != ClanWar::CLANWAR_STATE_NONE;
-  if (!wg_map_->marks.chooses) return;  // he has thought better of it
+  wg_map_->marks.choosing_target = screen().state() != ClanWar::CLANWAR_STATE_NONE;
+  if (!wg_map_->marks.choosing_target) return;  // he has thought better of it
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
   offerCells(action);
 }
@@ -302,7 +302,7 @@ bool ClanWarVisit::offerPlayers(ClanWar::State action) {
 }
 
 void ClanWarVisit::withdrawOffers() {
-  wg_map_->marks.chooses = false;
+  wg_map_->marks.choosing_target = false;
   for (int y = 0; y < map_->size(); ++y) {
     for (int x = 0; x < map_->size(); ++x) {
       const std::uint32_t cell = map_->storageCell(x, y);
@@ -328,7 +328,7 @@ void ClanWarVisit::order(int x, int y) {
                                 [=, this](const RecordPtr& answer) {
                                   if (!answer) return;
                                   if (answer->contains("error"))
-                                    return refused(runtime::toText((*answer)["error"]));
+                                    return showRejection(runtime::toText((*answer)["error"]));
                                   withdrawOffers();
                                   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
                                     target->setMovementIntent(x, y);
@@ -356,7 +356,7 @@ void ClanWarVisit::reward(const Record& answer) {
   client_.session->user.adjustHonor(toUnsigned(member(answer, "honor")));
 }
 
-void ClanWarVisit::refused(const std::string& error) {
+void ClanWarVisit::showRejection(const std::string& error) {
   const core::Language& language = client_.language;
   if (error == "war_is_over") {
     return client_.requests.showConfirmationBox(

@@ -49,7 +49,7 @@ class ClanWarVisit {
   void withdrawOffers();
   void order(int x, int y);
   void reward(const runtime::Record& answer);
-  void refused(const std::string& error);
+  void showRejection(const std::string& error);
 
   Screen_WorldMap_ClanWar& screen() const;
 

@@ -235,7 +235,7 @@ void HonorTrade::fillAltar(const std::string& id) {
     ++place;
   }
   ASSERT(place == victims.size(), id.c_str());
-  screen.fillup(client_.icons, *card, victims, prices, sacrificedMaxLevel(session.server_vars));
+  screen.fillup(client_.icons, *card, victims, prices, altarMaxLevel(session.server_vars));
 }
 
 void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price) {

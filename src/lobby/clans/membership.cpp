@@ -330,7 +330,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
         if (!answer) return on_close();
         if (answer->contains("error")) {
           const std::string error = toText((*answer)["error"]);
-          if (error == "no_member") return memberHasLeft(on_close);
+          if (error == "no_member") return showMemberHasLeft(on_close);
           return showClanError(
               client_,
               error == "user_online"
@@ -354,7 +354,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
       });
 }
 
-void ClanMembership::memberHasLeft(const Done& on_close) {
+void ClanMembership::showMemberHasLeft(const Done& on_close) {
   const auto tell = [this, on_close] {
     showClanError(
         client_,

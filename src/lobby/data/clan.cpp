@@ -90,7 +90,7 @@ void Clan::init(const Record& raw) {
   if (runtime::toText(tag).empty()) faults.add("clan, tag", "missing");
   if (!snapshot.is_object()) faults.add("clan, snapshot", "missing");
   if (!realtime.is_null() && !realtime.is_object()) faults.add("clan, realtime", "of the wrong type");
-  faults.report();
+  faults.throwIfAny();
 
   faults.guard("clan", [&] {
     next.tag = runtime::toText(tag);
@@ -104,7 +104,7 @@ void Clan::init(const Record& raw) {
   });
   const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
   if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
-  faults.report();
+  faults.throwIfAny();
   for (const auto& [id, entry] : items.items()) {
     const InventorySKU* sku = session_.items.find(id);
     if (!sku) {
@@ -120,7 +120,7 @@ void Clan::init(const Record& raw) {
     });
     buildings.push_back(building);
   }
-  faults.report();
+  faults.throwIfAny();
 
   static_cast<ClanRecord&>(*this) = std::move(next);
   for (const Building& building : buildings) {

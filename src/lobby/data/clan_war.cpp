@@ -63,14 +63,14 @@ void ClanWarPlayer::setTime(double t) {
 }
 
 template <class Number>
-std::uint32_t ClanWarPlayer::between(Number ClanWarPlayerState::*value) const {
+std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*value) const {
   const double start = from().*value, end = to().*value;
   return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * share_)));
 }
-std::uint32_t ClanWarPlayer::hp() const { return between(&ClanWarPlayerState::hp); }
-std::uint32_t ClanWarPlayer::buff() const { return between(&ClanWarPlayerState::buff); }
-std::uint32_t ClanWarPlayer::debuff() const { return between(&ClanWarPlayerState::debuff); }
-std::uint32_t ClanWarPlayer::damage_done() const { return between(&ClanWarPlayerState::dmg); }
+std::uint32_t ClanWarPlayer::hp() const { return interpolated(&ClanWarPlayerState::hp); }
+std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerState::buff); }
+std::uint32_t ClanWarPlayer::debuff() const { return interpolated(&ClanWarPlayerState::debuff); }
+std::uint32_t ClanWarPlayer::damage_done() const { return interpolated(&ClanWarPlayerState::dmg); }
 
 core::FractionalHex ClanWarPlayer::position() const {
   const auto cellOf = [](const ClanWarPlayerState& state) -> core::FractionalHex {

@@ -62,7 +62,7 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   const ClanWarPlayerState& from() const { return states_[step_]; }
   const ClanWarPlayerState& to() const { return states_[std::min(step_ + 1, states_.size() - 1)]; }
   template <class Number>
-  std::uint32_t between(Number ClanWarPlayerState::*value) const;
+  std::uint32_t interpolated(Number ClanWarPlayerState::*value) const;
 
   std::vector<ClanWarPlayerState> states_;  // the history, and last the present
   std::size_t step_;

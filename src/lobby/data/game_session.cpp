@@ -66,11 +66,11 @@ void GameSession::init(const Record& bootstrap) {
   };
   const Record userRecord = unpacked("user"), config = unpacked("config"), session = unpacked("session");
   if (!member(bootstrap, "qvuid").is_string()) faults.add("qvuid", "missing");
-  faults.report();
+  faults.throwIfAny();
 
   login->is_first = member(bootstrap, "first_session") == true;
   server_vars = ServerVariables(config, faults);
-  server_vars.addSession(session, faults);
+  server_vars.readSession(session, faults);
   faults.guard("session", [&] { login->readSession(session, faults); });
   faults.guard("session", [&] { readPlayer(session, faults); });
   faults.guard("user", [&] {
@@ -79,7 +79,7 @@ void GameSession::init(const Record& bootstrap) {
     login->readUser(userRecord);
   });
   faults.guard("session", [&] { readMines(session); });
-  faults.report();
+  faults.throwIfAny();
 
   day_end_ = login->next_day_time;
   login->SESSION_CONFIG_RAW = runtime::share(Record(config));
@@ -146,7 +146,7 @@ bool GameSession::updateQuest(const Record& quest_update) {
 std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
   const std::string& id = mine.sku().id;
   const std::uint32_t yield = server_vars.mineYield(id, mine.level(), mine.occupied_slots());
-  return user.reward(BuildingKind::of(id).mine.resource, yield);
+  return user.withBonuses(BuildingKind::of(id).mine.resource, yield);
 }
 
 void GameSession::beginNewDay() {

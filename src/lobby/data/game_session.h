@@ -77,8 +77,8 @@ class GameSession {
   std::optional<Ban> ban;
   std::vector<std::string> chestkey_senders;  // friends who sent keys
   std::optional<std::uint32_t> dailybonus_stage;
-  bool dailybonus_missed = false;  // he has pressed TAKE, and there was no answer
-  runtime::RecordPtr inapp_txn;    // what he has paid for, and hasn't got; none: nothing
+  bool dailybonus_unanswered = false;  // he has pressed TAKE, and there was no answer
+  runtime::RecordPtr inapp_txn;        // what he has paid for, and hasn't got; none: nothing
 
   // Quests and events
   // [quest, progress, next day], and so on for others; false: there is no such quest

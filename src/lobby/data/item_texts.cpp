@@ -16,7 +16,7 @@ namespace lobby {
 using core::Language;
 namespace StaticConfig = platform::StaticConfig;
 
-static void nameWhatNoPriceChanges(AllItemsDatabase& items, const Language& language) {
+static void setFixedTexts(AllItemsDatabase& items, const Language& language) {
   items.forEach([&](InventorySKU& item) {
     const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&item);
     if (!generic) return;
@@ -52,7 +52,7 @@ static void nameWhatNoPriceChanges(AllItemsDatabase& items, const Language& lang
 }
 
 void describeItems(AllItemsDatabase& items, const Language& language, const ServerVariables& variables) {
-  nameWhatNoPriceChanges(items, language);
+  setFixedTexts(items, language);
   const auto amount = [&](const std::string& id) {
     const auto pack = variables.pack_amounts.find(id);
     return pack == variables.pack_amounts.end() ? 0 : pack->second;

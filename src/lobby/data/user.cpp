@@ -93,8 +93,8 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   const Record& counted = member(data, UserKey::STATS);
   for (const Resource& resource : resources) {
     faults.guard("user", [&] {
-      balance(resource.name) = {countIn(data, resource.given),
-                                resource.paid ? countIn(data, resource.paid) : 0};
+      balance(resource.name) = {countIn(data, resource.free_key),
+                                resource.paid_key ? countIn(data, resource.paid_key) : 0};
     });
     if (!resource.earned) continue;
     faults.guard("user, stats",

@@ -28,9 +28,9 @@ class GameSession;
 class PlayerNews {
  public:
   virtual ~PlayerNews() = default;
-  virtual void earned(const std::string& /*resource*/, std::uint32_t /*amount*/) {}
-  virtual void rated(std::uint32_t /*rating*/, std::uint32_t /*league*/) {}
-  virtual void entered(std::uint32_t /*league*/) {}  // any but the first
+  virtual void onEarned(const std::string& /*resource*/, std::uint32_t /*amount*/) {}
+  virtual void onRatingChanged(std::uint32_t /*rating*/, std::uint32_t /*league*/) {}
+  virtual void onLeagueEntered(std::uint32_t /*league*/) {}  // any but the first
 };
 
 class User {
@@ -76,7 +76,8 @@ class User {
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
   void adjust(std::string_view resource, std::uint32_t total);
-  std::uint32_t reward(std::string_view resource, std::uint32_t amount) const;  // what play really earns him
+  std::uint32_t withBonuses(std::string_view resource,
+                            std::uint32_t amount) const;  // what play really earns him
 
   // Those that the lobby speaks of
   std::uint32_t softCurrency() const { return total("coins"); }
@@ -213,7 +214,7 @@ class User {
   void switchCurrentDeck(std::uint32_t index);
   // What "deck.save" has to send, or null. It stays unsaved until the server has taken it.
   runtime::Record serializeDeckPresetsDelta() const;
-  void deckPresetsSaved(const runtime::Record& sent);
+  void markDecksSaved(const runtime::Record& sent);
 
   // Fusing
   const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }

@@ -39,7 +39,7 @@ void User::consumeExplorationPoints(std::uint32_t amount) {
 }
 void User::increaseExtraExplorationPoints(std::uint32_t amount) {
   exploration_.extra += amount;
-  session_->news.earned(ResourceType::EXPLORATIONPOINTS, amount);
+  session_->news.onEarned(ResourceType::EXPLORATIONPOINTS, amount);
 }
 
 // Revival points
@@ -64,7 +64,7 @@ void User::consumeRessurectionPoints(std::uint32_t amount) {
 }
 void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
   ressurection_.extra += amount;
-  session_->news.earned("respts", amount);
+  session_->news.onEarned("respts", amount);
 }
 
 // The portal

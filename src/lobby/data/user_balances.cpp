@@ -36,7 +36,7 @@ void User::increase(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
   owned.free = sum(owned.free, amount);
   if (row.earned) stats.*row.earned->value = sum(stats.*row.earned->value, amount);
-  if (row.reported) session_->news.earned(std::string(row.name), amount);
+  if (row.in_analytics) session_->news.onEarned(std::string(row.name), amount);
 }
 
 void User::increasePaid(std::string_view resource, std::uint32_t amount) {
@@ -65,7 +65,7 @@ std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {
   return static_cast<std::int32_t>(std::min<std::uint32_t>(coins, std::numeric_limits<std::int32_t>::max()));
 }
 
-std::uint32_t User::reward(std::string_view resource, std::uint32_t amount) const {
+std::uint32_t User::withBonuses(std::string_view resource, std::uint32_t amount) const {
   if (resource != ResourceType::COINS) return amount;
   return static_cast<std::uint32_t>(modifySoftCurrencyGain(static_cast<std::int32_t>(amount)));
 }
@@ -90,13 +90,13 @@ std::uint32_t User::assignedMiners() const {
 
 void User::adjustRating(std::uint32_t rating) {
   rating_ = rating;
-  session_->news.rated(rating_, league_);
+  session_->news.onRatingChanged(rating_, league_);
 }
 
 void User::adjustLeague(std::uint32_t league) {
   ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
   league_ = league;
-  if (league > LeagueType::NOVICES) session_->news.entered(league);
+  if (league > LeagueType::NOVICES) session_->news.onLeagueEntered(league);
 }
 
 }  // namespace lobby

@@ -236,10 +236,10 @@ runtime::Record User::serializeDeckPresetsDelta() const {
   return delta;
 }
 
-void User::deckPresetsSaved(const runtime::Record& sent) {
+void User::markDecksSaved(const runtime::Record& sent) {
   // A deck that has changed meanwhile is still to be saved.
   for (std::uint32_t i = 0; i < numDecks; ++i) {
-    if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].saved();
+    if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].markSaved();
   }
   const runtime::Record& index = runtime::member(sent, "curr_deck_preset");
   if (!index.is_null()) saved_deck_index_ = runtime::toUnsigned(index);

@@ -79,7 +79,7 @@ static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t log
 
 std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
                                                                    std::uint32_t loginplatform, bool mirror,
-                                                                   const AvatarLoaded& on_load) {
+                                                                   const AvatarCallback& on_load) {
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };
@@ -118,7 +118,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
 
 std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const std::string& url,
                                                                  double width, double height,
-                                                                 const AvatarLoaded& on_load) {
+                                                                 const AvatarCallback& on_load) {
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };

@@ -97,7 +97,7 @@ void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryEleme
   const auto* unit_item = dynamic_cast<const InventoryUnitCard*>(shown.item);
   if (unit) fillupSkill(*unit, unit_item);
   if (shown.item) fillupUpgrade(session, *shown.item);
-  btn_altar.visible = unit_item && altarTakes(session, *unit_item);
+  btn_altar.visible = unit_item && canBeRaisedAtAltar(session, *unit_item);
 }
 
 void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const InventoryUnitCard* item) {
@@ -137,7 +137,7 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
                             "* The building '%1' is required for upgrades!", {name}));
 }
 
-bool Dialog_CardInfo::altarTakes(const GameSession& session, const InventoryUnitCard& item) const {
+bool Dialog_CardInfo::canBeRaisedAtAltar(const GameSession& session, const InventoryUnitCard& item) const {
   const Clan* clan = session.user_clan();
   return item.level > 0 && !item.sku().tierless() && clan &&
          clan->inventoryBuilding(ClanBuildingType::ALTAR) &&

@@ -38,7 +38,7 @@ class Dialog_CardInfo : public Symbol {
   void fillupSkill(const InventoryUnitCardSKU& sku, const InventoryUnitCard* item);
   void fillupUpgrade(GameSession& session, const InventoryCard& item);
   void fillupLimit(const Shown& shown);
-  bool altarTakes(const GameSession& session, const InventoryUnitCard& item) const;
+  bool canBeRaisedAtAltar(const GameSession& session, const InventoryUnitCard& item) const;
 
   TextField &lbl_title_ = child("wg_title_bar.lbl_title"), &lbl_cardname_ = child("lbl_cardname"),
             &lbl_carddescription_ = child("lbl_carddescription"), &lbl_carddetail_ = child("lbl_carddetail"),

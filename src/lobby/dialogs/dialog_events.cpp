@@ -75,13 +75,14 @@ void Dialog_Riddle::update() {
     case State::judged:
       fadeAnswers(verdictFades);
       wg_tooltip_.alpha = std::min(passed / verdictFades, 1.);
-      if (passed >= verdictFades + verdictStays && told_) std::exchange(told_, nullptr)();
+      if (passed >= verdictFades + verdictStays && on_verdict_shown_)
+        std::exchange(on_verdict_shown_, nullptr)();
   }
 }
 
 void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_told) {
   enter(State::judged);
-  told_ = std::move(on_told);
+  on_verdict_shown_ = std::move(on_told);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setButtonMode(false);
   lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours")

@@ -44,7 +44,7 @@ class Dialog_Riddle : public Symbol {
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
   // Each button shows one of the answers. Half a minute is left for it then.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
-  void awaitVerdict() { enter(State::answered); }              // he has answered in time
+  void stopTimer() { enter(State::answered); }                 // he has answered in time
   void onAnswer(bool correct, std::function<void()> on_told);  // tells it, then calls back
   void update();                                               // once a frame
 
@@ -58,7 +58,7 @@ class Dialog_Riddle : public Symbol {
 
   State state_ = State::over;
   double since_ = 0;  // on the game clock
-  std::function<void()> told_;
+  std::function<void()> on_verdict_shown_;
   TextField& lbl_riddle_ = child("lbl_riddle");
   TextField& lbl_timer_ = child("lbl_timer");
   DisplayObject& wg_tooltip_ = child("wg_tooltip");

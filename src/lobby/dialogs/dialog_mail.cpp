@@ -21,7 +21,7 @@ Dialog_Mailbox::Dialog_Mailbox(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mailbox
   }
 }
 
-void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, Pressed on_email_click) {
+void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click) {
   entries_ = &entries;
   now_ = now;
   on_email_click_ = std::move(on_email_click);

@@ -19,8 +19,8 @@ class Dialog_Mailbox : public Symbol {
 
   // Lists the mailbox's entries as they stand, with their ages now, in Unix time; they may not go while the
   // dialog is open.
-  using Pressed = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
-  void fillup(std::vector<ReceivedMail>& entries, double now, Pressed on_email_click);
+  using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
+  void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
   void setTime(double now);              // by which their ages go
   void deleteEmail(ReceivedMail& mail);  // greys it out; it may lie on another page
 
@@ -41,7 +41,7 @@ class Dialog_Mailbox : public Symbol {
   std::vector<ReceivedMail>* entries_ = nullptr;
   double now_ = 0;
   std::size_t offset_ = 0;  // of the first row's mail
-  Pressed on_email_click_;
+  ClickCallback on_email_click_;
 };
 
 class Dialog_EMail : public Symbol {

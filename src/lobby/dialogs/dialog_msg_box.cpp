@@ -7,7 +7,7 @@
 namespace lobby {
 
 MsgBox::MsgBox(Gui& gui, const char* layout) : Symbol(gui, layout) {
-  for (const auto& child : children()) homes_.push_back(child->y);
+  for (const auto& child : children()) layout_y_.push_back(child->y);
 }
 
 void MsgBox::fillup(std::string_view title, std::string_view message) {
@@ -25,8 +25,8 @@ void MsgBox::fitTo(double height) {
   constexpr double shortest = 100, air = 30, growth = 150;
   const double most = height > room_ ? room_ + growth : room_;
   const double spare = (room_ - std::clamp(height + air, shortest, most)) / 2;
-  for (std::size_t i = 0; i < homes_.size(); ++i) {
-    childAt(static_cast<int>(i)).y = homes_[i] + (homes_[i] < center_line_ ? spare : -spare);
+  for (std::size_t i = 0; i < layout_y_.size(); ++i) {
+    childAt(static_cast<int>(i)).y = layout_y_[i] + (layout_y_[i] < center_line_ ? spare : -spare);
   }
   wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * spare});
 }

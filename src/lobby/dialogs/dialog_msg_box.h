@@ -24,7 +24,7 @@ class MsgBox : public Symbol {
   gui::Panel& wg_pad_ = child("wg_pad");
   const double room_ = lbl_message_.height(), center_line_ = lbl_message_.y + room_ / 2,
                pad_height_ = wg_pad_.size().y;
-  std::vector<double> homes_;  // where the layout has put the children
+  std::vector<double> layout_y_;  // where the layout has put the children
 };
 
 class Dialog_DefaultMsgBox : public MsgBox {

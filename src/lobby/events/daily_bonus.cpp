@@ -15,7 +15,7 @@ static void take(Client& client, const runtime::Done& on_end) {
   client.requests.modalCommand(
       "misc", "collect_dailybonus", runtime::Record::object(),
       [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
-        client.session->dailybonus_missed = !answer;
+        client.session->dailybonus_unanswered = !answer;
         std::string card;
         if (answer) {
           client.session->dailybonus_stage.reset();

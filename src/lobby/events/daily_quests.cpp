@@ -34,7 +34,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
     const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
     const std::string resource = tracker.rewardResourceType();
     dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
-                  session.user.reward(resource, tracker.rewardAmount()), resource,
+                  session.user.withBonuses(resource, tracker.rewardAmount()), resource,
                   can_rise ? tracker.rating_reward : 0, type);
   };
   const auto update = [this, &dialog, asks_at = 0.]() mutable {

@@ -55,7 +55,7 @@ void Goblins::showGoblins() {
   client_.frame.showModalDialog(dialog, {.on_tick = tick});
 }
 
-std::optional<CustomObject> Goblins::place(std::span<const std::uint32_t> storage) {
+std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t> storage) {
   const GameSession& session = *client_.session;
   if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
 
@@ -108,8 +108,8 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
     std::swap(permutations[i], permutations[i + rng_.Exclusive(left)]);
     client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, correct = permutations[i] == 0] {
       client_.gui.sounds.Play(correct ? "win" : "gong");
-      dialog.awaitVerdict();
-      correct ? collectPrize(element) : judge(false, {});
+      dialog.stopTimer();
+      correct ? collectPrize(element) : showVerdict(false, {});
     });
   }
   dialog.fillup(riddle, permutations, element);
@@ -117,7 +117,7 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
 }
 
 // Tells him for a while, then closes the riddle.
-void Goblins::judge(bool correct, std::function<void()> next) {
+void Goblins::showVerdict(bool correct, std::function<void()> next) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   dialog.onAnswer(correct, [this, &dialog, next = std::move(next)] {
     client_.frame.closeModalDialog(dialog, next, true);
@@ -143,7 +143,7 @@ void Goblins::collectPrize(std::uint32_t element) {
           client_.gui.sounds.Play("victory");
           showShards(client_, card);
         };
-        std::exchange(*isJudged, true) ? show() : judge(true, show);  // the answer may come late
+        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // the answer may come late
       });
 }
 

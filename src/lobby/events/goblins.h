@@ -19,7 +19,7 @@ class Goblins {
   explicit Goblins(Client& client);
 
   // Who stands on the map when a visit begins; none where little is known yet, or nothing is left to win.
-  std::optional<CustomObject> place(std::span<const std::uint32_t> storage);
+  std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
   void touched(const CustomObject& goblin, std::function<void()> leave);
 
   // Broken riddles are left out, with a line in the log.
@@ -28,7 +28,7 @@ class Goblins {
  private:
   void showGoblins();
   void showGoblinRiddle(std::uint32_t element, const Riddle& riddle);
-  void judge(bool correct, std::function<void()> next);
+  void showVerdict(bool correct, std::function<void()> next);
   void collectPrize(std::uint32_t element);
   bool areHere() const;
 

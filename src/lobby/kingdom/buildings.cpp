@@ -56,7 +56,7 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
     client_.frame.closeModalDialog(dialog, ask, true);
   });
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = [this, &dialog] {
-                                           client_.frame.moment("a site is open", dialog.btn_buy);
+                                           client_.frame.announce("a site is open", dialog.btn_buy);
                                          }});
 }
 
@@ -134,7 +134,7 @@ void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
                 {building.sku().name,
                  runtime::trimmed(core::FormatTimeInterval(language, minutes * 60'000))}),
             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
-        if (const auto event = BuildingKind::of(type).upgraded) client_.track.CustomEvent(*event);
+        if (const auto event = BuildingKind::of(type).upgrade_metric) client_.track.CustomEvent(*event);
         client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
       });
 }

@@ -33,8 +33,8 @@ void Home::showLobbyScreen() {
   frame.onClick(screen.wg_slot_refprog, [&go] { go.showReferralProgram(); });
   for (const Screen_Lobby::Site& site : screen.sites()) {
     const std::string& type = site.building;
-    frame.onClick(site.cell, [this, type] { pressBuilding(type); });
-    if (site.build) frame.onClick(*site.build, [this, type] { pressMissingBuilding(type); });
+    frame.onClick(site.cell, [this, type] { onBuildingClick(type); });
+    if (site.build) frame.onClick(*site.build, [this, type] { onMissingBuildingClick(type); });
     frame.onClick(site.btn_speedup, [&go, type] { go.speedUpBuilding(type); });
   }
   screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };
@@ -73,7 +73,7 @@ void Home::updateMarks() {
 
 // Buildings
 
-void Home::pressBuilding(const std::string& type) {
+void Home::onBuildingClick(const std::string& type) {
   const User& user = client_.session->user;
   const InventoryBuilding* building = user.inventoryBuilding(type);
   Navigator& go = client_.navigator;
@@ -98,7 +98,7 @@ void Home::pressBuilding(const std::string& type) {
   go.showBuilding(type, on_enter);
 }
 
-void Home::pressMissingBuilding(const std::string& type) {
+void Home::onMissingBuildingClick(const std::string& type) {
   client_.navigator.showMissingBuilding(type, client_.done([this, type] {
     if (client_.session->user.inventoryBuilding(type)) updateLobby();
   }));

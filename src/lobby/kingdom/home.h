@@ -19,8 +19,8 @@ class Home {
 
  private:
   void updateMarks();
-  void pressBuilding(const std::string& type);
-  void pressMissingBuilding(const std::string& type);
+  void onBuildingClick(const std::string& type);
+  void onMissingBuildingClick(const std::string& type);
 
   Client& client_;
 };

@@ -48,7 +48,7 @@ void Library::showLibrary() {
         "A random Golden Card turns black and is never used up."));
   });
   frame.onClick(screen.btn_goto_deck, [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, {}); });
-  told_ = {};
+  explained_ = {};
   frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
   frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buy(tome); });
   frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buy(rune); });
@@ -103,7 +103,7 @@ void Library::buy(std::uint32_t sku_idx) {
   callPurchase(sku_idx, [this, sku_idx](const Record&) {
     const Resource& resource = resourceOf(sku_idx == tome ? ResourceType::TOMES : ResourceType::RUNES);
     client_.track.CustomEvent(sku_idx == tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
-    if (std::exchange(told_[sku_idx], true)) return;
+    if (std::exchange(explained_[sku_idx], true)) return;
     showCollectedResources(client_, client_.language.tr(resource.help), resource.name, 1);
   });
 }

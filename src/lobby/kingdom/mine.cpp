@@ -40,14 +40,14 @@ void Mine::showMine(const std::string& type) {
                .on_open =
                    [this, &screen] {
                      if (screen.btn_collect.visible)
-                       client_.frame.moment("a mine can be emptied", screen.btn_collect);
+                       client_.frame.announce("a mine can be emptied", screen.btn_collect);
                    },
                .on_tick =
                    [this, &screen] {
                      const bool worked = !screen.btn_collect.visible;
                      screen.update(*client_.session);
                      if (worked && screen.btn_collect.visible)
-                       client_.frame.moment("a mine can be emptied", screen.btn_collect);
+                       client_.frame.announce("a mine can be emptied", screen.btn_collect);
                    }});
 }
 
@@ -64,9 +64,9 @@ void Mine::collect(const std::string& type) {
                                  Symbol* row =
                                      client_.screens.get<Screen_Mine>().first_miner_row_for_tutorial;
                                  if (type == BuildingType::GOLDMINE && row)
-                                   client_.frame.moment("the gold mine has been emptied", *row);
+                                   client_.frame.announce("the gold mine has been emptied", *row);
                                });
-        if (mine.collected) client_.track.CustomEvent(*mine.collected);
+        if (mine.collect_metric) client_.track.CustomEvent(*mine.collect_metric);
         client_.track.CustomEvent(Metric::COLLECTED_MINE);
       });
 }
@@ -93,7 +93,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   }
   if (candidate) {
     client_.frame.onClick(dialog.btn_assign_friend,
-                          [this, type, slot_idx, who = *candidate] { askForFriend(type, slot_idx, who); });
+                          [this, type, slot_idx, who = *candidate] { confirmFriend(type, slot_idx, who); });
   }
   const auto fill = [this, &dialog, type, slot_idx, assigned] {
     if (!mineOf(type).slots.at(slot_idx).empty()) return client_.frame.closeModalDialog(dialog);
@@ -109,8 +109,8 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
-void Mine::askForFriend(const std::string& type, std::size_t slot_idx,
-                        const platform::SocialNetworkUser& who) {
+void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,
+                         const platform::SocialNetworkUser& who) {
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"),

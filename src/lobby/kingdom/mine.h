@@ -22,7 +22,7 @@ class Mine {
   void showMine(const std::string& type);
   void collect(const std::string& type);
   void spawnAssignDialog(const std::string& type, std::size_t slot_idx);
-  void askForFriend(const std::string& type, std::size_t slot_idx, const platform::SocialNetworkUser& who);
+  void confirmFriend(const std::string& type, std::size_t slot_idx, const platform::SocialNetworkUser& who);
   void assign(const std::string& type, std::size_t slot_idx, const std::string& friend_uid);
   InventoryBuildingMine& mineOf(const std::string& type) const;
 

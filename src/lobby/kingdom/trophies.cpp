@@ -91,7 +91,7 @@ void Trophies::open(const std::string& id) {
     const InventoryTrophy* chest = user.inventoryTrophy(id);
     if (!answer || answer->contains("error") || !chest) return;
     const std::string type = chest->content_type;
-    const std::uint32_t amount = user.reward(type, chest->content_amount);
+    const std::uint32_t amount = user.withBonuses(type, chest->content_amount);
     user.removeTrophy(*chest);
     client_.screens.get<Screen_Trophies>().cleanupSlot(id);
     client_.gui.sounds.Play("prize_mystery");

@@ -9,7 +9,7 @@ using runtime::DisplayObject;
 Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel)
     : client_(client), id_(id), funnel_(funnel), steps_(steps) {
   listeners_.push_back(client.frame.moments.add(
-      [this](std::string_view moment, DisplayObject& control) { hear(moment, control); }));
+      [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
   listeners_.push_back(client.loop.enterFrame.add([this] { goOn(); }));
   listeners_.push_back(client.renewed.add([this] { catchUp(); }));
 }
@@ -23,7 +23,7 @@ void Lesson::begin(unsigned passed) {
     unsigned told = 0;
     for (const Step& step : behind) told += callsOf(step, steps_);
     counted_ = std::max(counted_, told);
-    client_.tutorial.goOnAfter(static_cast<unsigned>(behind.size()));
+    client_.tutorial.setStepsDone(static_cast<unsigned>(behind.size()));
     catchUp();
   }
   goOn();
@@ -39,7 +39,7 @@ void Lesson::keepPlace() {
   if (options.lesson.get() != id_) options.lesson = id_;
 }
 
-void Lesson::hear(std::string_view moment, DisplayObject& control) {
+void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
   if (client_.tutorial.StageEnabled(id_))
@@ -77,16 +77,16 @@ void Lesson::catchUp() {
   if (!tutorial.StageEnabled(id_)) return;
   if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead to what is done
   if (tutorial.stepRuns()) return;                             // he is where the lesson wants him
-  while (isDone()) tutorial.goOnAfter(tutorial.steps_done() + 1);
+  while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;
 }
 
 void Lesson::goBack() {
   const unsigned done = client_.tutorial.steps_done();
   const Step& step = steps_[done];
-  if (!client_.frame.rests() || step.again == 0 || (step.done && step.done(client_))) return showWay();
-  client_.tutorial.goOnAfter(done - step.again);
-  const std::string_view moment = steps_[done - step.again].moment;
+  if (!client_.frame.isIdle() || step.steps_back == 0 || (step.done && step.done(client_))) return showWay();
+  client_.tutorial.setStepsDone(done - step.steps_back);
+  const std::string_view moment = steps_[done - step.steps_back].moment;
   heard_[moment] = known_[moment];
 }
 
@@ -99,7 +99,7 @@ void Lesson::showWay() {
     if (step.kind != Step::press) continue;
     DisplayObject* control = step.control ? step.control(client_) : known_[step.moment].lock().get();
     if (!control || !canBePressed(*control)) continue;
-    client_.tutorial.goOnAfter(done - 1);
+    client_.tutorial.setStepsDone(done - 1);
     point(step, done, *control);
     way_ = control->weak_from_this();
     return;

@@ -45,7 +45,7 @@ class Lesson {
     // It may never come to this step, since an answer got lost: by this it counts as done all the same.
     // Otherwise the lesson goes back so many steps, to the press that must be made again.
     bool (*done)(Client&) = nullptr;
-    unsigned again = 0;
+    unsigned steps_back = 0;
     bool leads_home = false;  // he only leaves the place, as he does by closing the game
     // Several steps may wait for the same moment. Analytics counts all of them each time it comes, but of
     // these only the one that is due.
@@ -70,7 +70,7 @@ class Lesson {
   }
 
  private:
-  void hear(std::string_view moment, runtime::DisplayObject& control);
+  void onMoment(std::string_view moment, runtime::DisplayObject& control);
   void keepPlace();
   void goOn();
   void catchUp();

@@ -36,7 +36,11 @@ static constexpr Step goldMine[] = {
        return siteOf(client, BuildingType::GOLDMINE).build;
      }},
     {.moment = "a site is open", .arrow = 45},
-    {.moment = "the notice is open", .arrow = -30, .ready = ownsGoldMine, .done = ownsGoldMine, .again = 2},
+    {.moment = "the notice is open",
+     .arrow = -30,
+     .ready = ownsGoldMine,
+     .done = ownsGoldMine,
+     .steps_back = 2},
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
              "The mine has been at work already. Go in and take the coins."},
@@ -44,7 +48,7 @@ static constexpr Step goldMine[] = {
        return &siteOf(client, BuildingType::GOLDMINE).cell;
      }},
     {.moment = "a mine can be emptied", .arrow = -45},
-    {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied, .again = 1},
+    {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied, .steps_back = 1},
     {.moment = "the gold mine has been emptied",
      .kind = Step::highlight,
      .tip = {"Назначайте сюда шахтеров и улучшайте шахту: она будет приносить больше.",
@@ -93,7 +97,7 @@ bool Lessons::goOn() {
     if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed);
   } else if (stage == Tutorial::STAGE_COMPLEX && passed == 0) {
     tryToLaunch(stage);  // it may be the first duel's reward that he has closed
-  } else if (stage == Tutorial::STAGE_COMPLEX && longLessonCanGoOn(client_)) {
+  } else if (stage == Tutorial::STAGE_COMPLEX && canAffordLongLesson(client_)) {
     long_.begin(passed);
   }
   return client_.frame.tutorialRuns();

@@ -94,7 +94,7 @@ static constexpr Step steps[] = {
              "The more expensive the booster, the rarer its cards."},
      .at_top = true,
      .done = hasGoldenCard,
-     .again = 1},
+     .steps_back = 1},
     {.moment = "the booster's cards lie open", .arrow = 90, .done = hasGoldenCard},
     {.arrow = -45,
      .tip = {"Нажмите на плюс, чтобы взять карту в колоду.",
@@ -104,7 +104,7 @@ static constexpr Step steps[] = {
     {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
 
     // The second mission
-    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles, .again = 1},
+    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles, .steps_back = 1},
     {.moment = "the battles are open",
      .arrow = -45,
      .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."},
@@ -121,7 +121,7 @@ static constexpr Step steps[] = {
      .arrow = -30,
      .ready = owns<BuildingType::SMITH>,
      .done = owns<BuildingType::SMITH>,
-     .again = 2},
+     .steps_back = 2},
     {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deck},
     {.moment = "the deck is open",
      .arrow = -45,
@@ -146,7 +146,7 @@ static constexpr Step steps[] = {
      .kind = Step::highlight,
      .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."},
      .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); },
-     .again = 1},
+     .steps_back = 1},
     {.arrow = -45,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_UpgradedUnitCardInfo>().btn_close;
@@ -176,7 +176,7 @@ static constexpr Step steps[] = {
      .arrow = -30,
      .ready = owns<BuildingType::ALCHEMYLAB>,
      .done = owns<BuildingType::ALCHEMYLAB>,
-     .again = 2},
+     .steps_back = 2},
     {.arrow = 45, .control = deck},
     {.moment = "the deck is open",
      .arrow = 30,
@@ -192,7 +192,7 @@ static constexpr Step steps[] = {
        return &client.dialogs.get<Dialog_CardInfo>().wg_card;
      },
      .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); },
-     .again = 1},
+     .steps_back = 1},
     {.arrow = -30,
      .control = [](Client& client) -> DisplayObject* {
        return &client.dialogs.get<Dialog_CardInfo>().btn_close;
@@ -226,7 +226,7 @@ unsigned missionsOver(unsigned steps) {
   return static_cast<unsigned>(std::ranges::count(passed, "a mission is over", &Step::moment));
 }
 
-bool longLessonCanGoOn(Client& client) {
+bool canAffordLongLesson(Client& client) {
   const GameSession& session = *client.session;
   const ServerVariables& variables = session.server_vars;
   std::uint64_t coins = 0;
@@ -249,7 +249,7 @@ bool longLessonCanGoOn(Client& client) {
 
 bool longLessonIsAvailable(Client& client) {
   User& user = client.session->user;
-  return longLessonCanGoOn(client) && !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) &&
+  return canAffordLongLesson(client) && !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) &&
          !hasGoldenCard(client) &&
          user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) == 0 &&
          user.catalysts() > 0 && !owns<BuildingType::SMITH>(client) &&

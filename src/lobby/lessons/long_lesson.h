@@ -10,7 +10,7 @@ extern const std::span<const Lesson::Step> longLesson;
 inline constexpr unsigned NUM_MISSIONS = 3;
 unsigned missionsOver(unsigned steps);  // within its first steps
 
-bool longLessonCanGoOn(Client& client);      // he can pay for what is left of it
+bool canAffordLongLesson(Client& client);    // he can pay for what is left of it
 bool longLessonIsAvailable(Client& client);  // and has done none of it
 
 }  // namespace lobby

@@ -252,7 +252,7 @@ void Tutorial::EnableStage(const std::string& id) {
     runtime::Stage& stage = client_.application.stage;
     stage.addChild(overlay_);
     showAbove(client_.gui.displayList.container());
-    listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { hear(event); }));
+    listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { filterEvent(event); }));
     listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
     listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
   }
@@ -375,7 +375,7 @@ void Tutorial::completeAction() {
   CleanupStage();
 }
 
-void Tutorial::goOnAfter(unsigned step) {
+void Tutorial::setStepsDone(unsigned step) {
   IncreaseReward(static_cast<int>(step) - static_cast<int>(step_));
   step_ = step;
 }
@@ -397,7 +397,7 @@ void Tutorial::CleanupStage() {
 
 // Only what the lobby shows is kept from the player: a battle knows what he may do there, and a question of
 // the device must be answered.
-void Tutorial::hear(PointerEvent& event) {
+void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_ || !overlay_->visible || !event.target) return;
   // A swipe would carry away what the arrow points at.
   const bool swipes = event.kind == PointerEvent::move && client_.gui.mobile;

@@ -60,7 +60,7 @@ class Tutorial : public TutorialStages {
   void stepAside();  // he has done it, and watches what comes of it
   bool waitsForBattle() const { return running_ && running_->ends_by == EndsBy::battle; }
   void completeAction();
-  void goOnAfter(unsigned step);  // whatever was shown: so many are done
+  void setStepsDone(unsigned step);  // whatever was shown: so many are done
 
   // The display
   bool speaksAbove() const;                            // a text lies over the upper part of the screen
@@ -84,7 +84,7 @@ class Tutorial : public TutorialStages {
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void pass();
   void showReward(std::uint32_t coins, Callback on_close);
-  void hear(runtime::PointerEvent& event);
+  void filterEvent(runtime::PointerEvent& event);
   void update();
   void IncreaseReward(int steps = 1);
 

@@ -190,12 +190,12 @@ void Chat::post() {
                                                        {"reply", reply ? Record(*reply) : Record()},
                                                        {"number", numbers_.generateGUID()}}});
   // What has come back to him may have been said all the same.
-  const bool is_again = unheard_ && unheard_->channel == line->channel && unheard_->typed == typed &&
-                        unheard_->data["reply"] == line->data["reply"];
-  if (!is_again) unheard_ = line;
+  const bool is_again = unanswered_ && unanswered_->channel == line->channel && unanswered_->typed == typed &&
+                        unanswered_->data["reply"] == line->data["reply"];
+  if (!is_again) unanswered_ = line;
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  client_.loop.task.event(1, [this, &dialog, line = unheard_, is_again] {
+  client_.loop.task.event(1, [this, &dialog, line = unanswered_, is_again] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
     say(line, is_again);
@@ -210,10 +210,10 @@ void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
     runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
     if (lbl_text.text().empty()) lbl_text.setText(line->typed);
   };
-  const auto heard = [this, line, is_again, giveBack](const RecordPtr& answer) {
+  const auto on_answer = [this, line, is_again, giveBack](const RecordPtr& answer) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
-      if (unheard_ == line) unheard_.reset();
+      if (unanswered_ == line) unanswered_.reset();
       if (is_again) fetch(line->tab);  // it may stand there since the first time, when he heard nothing
     } else if (is_again) {
       giveBack();
@@ -221,7 +221,7 @@ void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
       client_.loop.task.event(pause, [this, line] { say(line, true); });
     }
   };
-  if (!client_.server.transport->serverPublish(line->channel, line->data, heard).sent()) giveBack();
+  if (!client_.server.transport->serverPublish(line->channel, line->data, on_answer).sent()) giveBack();
 }
 
 // Others

@@ -67,7 +67,7 @@ class Chat {
   std::array<Channel, 3> channels_;
   Dialog_Chat::History banlist_;
   core::Guids numbers_;
-  std::shared_ptr<const Line> unheard_;  // the last one that he has said, until there is an answer
+  std::shared_ptr<const Line> unanswered_;  // the last one that he has said, until there is an answer
   bool dlg_chat_exposed_ = false;
   runtime::Listener reconnections_;
 };

@@ -34,7 +34,7 @@ void DeveloperCommands::add(const std::string& name, std::size_t words, const st
   });
 }
 
-void DeveloperCommands::ask(const std::string& command, Record data, bool timeout, Answered then) {
+void DeveloperCommands::ask(const std::string& command, Record data, bool timeout, AnswerCallback then) {
   client_.server.Command("admin", command, std::move(data),
                          [this, timeout, then = std::move(then)](const RecordPtr& answer) {
                            if (!answer) {

@@ -22,7 +22,7 @@ class DeveloperCommands {
 
  private:
   using Words = std::vector<std::string>;
-  using Answered = std::function<void(const runtime::Record& answer)>;
+  using AnswerCallback = std::function<void(const runtime::Record& answer)>;
   void bindInspection();
   void bindChanges();
   void bindRestrictions();
@@ -32,7 +32,7 @@ class DeveloperCommands {
   void add(const std::string& name, std::size_t words, const std::string& syntax,
            std::function<void(const Words& words)> run);
   // Errors are printed; `timeout`: also that there is no answer.
-  void ask(const std::string& command, runtime::Record data, bool timeout, Answered then);
+  void ask(const std::string& command, runtime::Record data, bool timeout, AnswerCallback then);
   void showRecord(const runtime::Record& answer, const char* field, const char* name, const char* caption);
   std::string idOf(const std::string& word) const;   // "me"
   std::string tagOf(const std::string& word) const;  // "my"; "": he has no clan, and is told so

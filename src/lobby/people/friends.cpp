@@ -15,7 +15,7 @@ Friends::Friends(Client& client) : client_(client) {
   Navigator& navigator = client.navigator;
   navigator.onInviteFriendsClick = [this] { onInviteFriendsClick(); };
   navigator.showReferralProgram = [this] { showReferralProgram(); };
-  navigator.showUserSelector = [this](bool appfriends, bool appfoes, Navigator::Chosen callback) {
+  navigator.showUserSelector = [this](bool appfriends, bool appfoes, Navigator::ChoiceCallback callback) {
     showUserSelector(appfriends, appfoes, std::move(callback));
   };
 }
@@ -44,7 +44,7 @@ void Friends::onInviteFriendsClick() {
   });
 }
 
-void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, Invited callback) {
+void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback) {
   client_.launcher.currentAccount()->social_api->showInvitationDialog(
       [callback = std::move(callback)](const auto& invited) {
         if (callback) callback(invited);

@@ -24,8 +24,8 @@ class Friends {
   void showReferralProgram();
 
  private:
-  using Invited = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
-  void showInviteDialog(const std::vector<std::string>& selected_uids, Invited callback = {});
+  using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
+  void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
   bool invitesViaDialog() const;  // the network's own, in which he chooses whom
   void fillQuest();
   void nameReferrer();

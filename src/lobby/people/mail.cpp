@@ -10,7 +10,7 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-Mail::Mail(Client& client) : client_(client), renewals_(client.renewed.add([this] { compare(); })) {
+Mail::Mail(Client& client) : client_(client), renewals_(client.renewed.add([this] { syncDeleted(); })) {
   client.navigator.showMailbox = [this] { showMailbox(); };
 }
 
@@ -57,7 +57,7 @@ void Mail::showEntries() {
 
 // After a lost answer some of his letters may have been taken out of the box. What he reads stays open, and
 // rows stay where they are: only what is gone turns grey, or closes. New ones wait for the next opening.
-void Mail::compare() {
+void Mail::syncDeleted() {
   if (!client_.session->mailbox.entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>()))
     return;
   client_.server.Command("mail", "fetch", {{"compares", true}}, [this](const RecordPtr& answer) {

@@ -21,7 +21,7 @@ class Mail {
 
  private:
   void showEntries();
-  void compare();
+  void syncDeleted();
   ReceivedMail* find(const std::string& id) const;  // none: he has no such letter
   void emailAction(const ReceivedMail& email, bool accept);
   void accepted(const ReceivedMail& email, const runtime::Record& answer);

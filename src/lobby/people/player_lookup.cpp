@@ -43,7 +43,7 @@ User& PlayerLookup::keep(const std::string& qvuid, const Record& answer) {
   auto player = std::make_unique<User>(session);
   Faults faults;
   player->init(qvuid, core::DecompressJSON(toText(member(answer, "user"))), faults);
-  faults.report();
+  faults.throwIfAny();
   player->initPersonalData(runtime::parse(toText(member(answer, "pdata"))));
   player->adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
   if (const Record& clan = member(answer, "clan"); !clan.is_null()) session.parseAndCacheClan(toText(clan));

@@ -69,7 +69,7 @@ void Ranking::followSeason() {
   if (season_ != present_) return;
   const double now = client_.session->serverTime();
   if (seasons().current_season_id != present_) {
-    if (client_.frame.rests()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
+    if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
   } else if (dates_ && now >= std::max(dates_->second + untilNextIsKnown, asked_at_ + betweenQuestions)) {
     asked_at_ = now;
     client_.requests.renew();

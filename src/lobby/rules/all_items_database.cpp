@@ -266,10 +266,10 @@ void AllItemsDatabase::addBuildings() {
     if (kind.isMine()) mines.push_back(id);
     if (kind.is(BuildingKind::FOR_SALE))
       (kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings).push_back(id);
-    if (kind.is(BuildingKind::CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
+    if (kind.is(BuildingKind::NEEDED_FOR_CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
     building.title = kind.name;
     building.about = kind.tagline;
-    building.can_enter_into_it = kind.is(BuildingKind::ENTERED);
+    building.can_enter_into_it = kind.is(BuildingKind::HAS_SCREEN);
     building.icon_symbol = kind.symbol;
   }
 }

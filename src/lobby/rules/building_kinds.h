@@ -15,11 +15,11 @@ namespace lobby {
 
 struct BuildingKind {
   enum Trait : std::uint32_t {
-    CLAN = 1,      // a clan's, which its leader builds
-    FOR_SALE = 2,  // any other is there from the start
-    LEVELS = 4,    // can be upgraded: BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
-    ENTERED = 8,   // has a view of its own
-    CITADEL = 16,  // holds back its clan's citadel until it stands as high
+    CLAN = 1,        // a clan's, which its leader builds
+    FOR_SALE = 2,    // any other is there from the start
+    UPGRADABLE = 4,  // can be upgraded: BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
+    HAS_SCREEN = 8,  // has a view of its own
+    NEEDED_FOR_CITADEL = 16,  // holds back its clan's citadel until it stands as high
   };
   // What stands for %1 in `effect`
   enum Value {
@@ -33,7 +33,7 @@ struct BuildingKind {
     const char* resource = nullptr;  // a ResourceType
     const char* picture = nullptr;   // on its screen
     core::Text found{};              // said to who empties it
-    std::optional<platform::Metric::Id> collected{};
+    std::optional<platform::Metric::Id> collect_metric{};
   };
 
   std::string_view id;
@@ -44,8 +44,8 @@ struct BuildingKind {
   std::string_view place;   // on its board: "smith" stands at wg_smith and is built with btn_selector_smith
   std::string_view symbol;  // its picture: a layout
   std::uint32_t traits = 0;
-  Mine mine{};                                     // what is dug there; none: it is no mine
-  std::optional<platform::Metric::Id> upgraded{};  // the analytics event
+  Mine mine{};                                           // what is dug there; none: it is no mine
+  std::optional<platform::Metric::Id> upgrade_metric{};  // the analytics event
 
   bool is(Trait trait) const { return traits & trait; }
   bool isMine() const { return mine.resource; }

@@ -24,7 +24,7 @@ std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCard
   return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));
 }
 
-std::uint32_t sacrificedMaxLevel(const ServerVariables& variables) {
+std::uint32_t altarMaxLevel(const ServerVariables& variables) {
   return static_cast<std::uint32_t>(variables.MAX_UNIT_CARD_LEVEL - 1 +
                                     platform::StaticConfig::MAX_UNIT_OVERLEVEL);
 }

@@ -17,7 +17,7 @@ const char* workshopOf(const InventoryCardSKU& kind);
 // Levels count from 0; no building: none.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
-std::uint32_t sacrificedMaxLevel(const ServerVariables& variables);  // of units, with the altar's help
+std::uint32_t altarMaxLevel(const ServerVariables& variables);  // of units, with the altar's help
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                       std::optional<std::uint32_t> building);
 

@@ -13,9 +13,9 @@ namespace lobby {
 
 struct QuestType {
   std::string_view id;
-  std::string_view counts;  // the StatisticKey that moves it
-  std::string_view mark;    // on its icon, in asset_mc_notification_quest
-  std::string_view back;    // the picture in asset_dlg_quest_tracker
+  std::string_view statistic;  // the StatisticKey that moves it
+  std::string_view mark;       // on its icon, in asset_mc_notification_quest
+  std::string_view back;       // the picture in asset_dlg_quest_tracker
   core::Text description;
   core::Plural ru, en;  // what is counted
 

@@ -48,7 +48,7 @@ class DeckPreset {
   void deserialize(std::string_view source);  // adds to what is there; throws for an entry of another form
   void reinit(std::string_view source);       // takes the place of what is there, and counts as saved
   bool altered() const { return altered_; }   // since it was saved
-  void saved() { altered_ = false; }
+  void markSaved() { altered_ = false; }
 
   // As the battle module reads it, with the upgrades of the cards by id
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;

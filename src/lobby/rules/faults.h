@@ -23,7 +23,7 @@ class Faults {
       add(place, error.what());
     }
   }
-  void report() const {  // throws one error that names every fault, if there is any
+  void throwIfAny() const {  // throws one error that names every fault, if there is any
     if (!text_.empty()) throw std::runtime_error(text_);
   }
 

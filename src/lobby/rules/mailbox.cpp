@@ -255,7 +255,7 @@ void Mailbox::init(std::string_view packed, runtime::Log& log) {
     received.push_back(std::move(mail));
   }
   entries = std::move(received);
-  is_old = false;
+  needs_fetch = false;
 }
 
 void Mailbox::removeDeleted() {

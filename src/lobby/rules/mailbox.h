@@ -44,8 +44,8 @@ struct Mailbox {
 
   bool has_unfetched_mail = false;
   std::optional<std::vector<ReceivedMail>> entries;  // none until the first fetch
-  bool is_old = false;                               // the server may hold others by now
-  bool had_initial_fetch() const { return entries.has_value() && !is_old; }
+  bool needs_fetch = false;                          // the server may hold others by now
+  bool had_initial_fetch() const { return entries.has_value() && !needs_fetch; }
 
   // Takes the list of a fetch, packed as it comes. Mails of an unknown kind are left out; a broken list is an
   // error and changes nothing.

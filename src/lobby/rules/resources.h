@@ -18,9 +18,9 @@ struct Resource {
   const char* icon;       // its picture
 
   // Where its total stands
-  const char* total;           // in answers: "hardcurrency"
-  const char* given = total;   // in the player's record
-  const char* paid = nullptr;  // there, too: what he has paid for, if that is counted apart
+  const char* total_key;             // in answers: "hardcurrency"
+  const char* free_key = total_key;  // in the player's record
+  const char* paid_key = nullptr;    // there, too: what he has paid for, if that is counted apart
   struct Statistic {
     const char* name;
     std::uint32_t PlayerStats::*value;
@@ -33,8 +33,8 @@ struct Resource {
   core::Text help = {};     // what it is for
 
   // Who hears of it
-  bool told = true;      // his client, at once, when somebody gives him some
-  bool reported = true;  // the analytics, when he earns some
+  bool notifies_client = true;  // his client, at once, when somebody gives him some
+  bool in_analytics = true;     // the analytics, when he earns some
 
   bool isInInventory() const { return !caption.en.empty(); }
   std::string count(const core::Language& language, std::uint32_t amount) const {

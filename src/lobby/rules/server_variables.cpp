@@ -168,7 +168,7 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
 
   // Buildings, chests and cards
   for (const BuildingKind& kind : BuildingKind::all) {
-    if (!kind.is(BuildingKind::LEVELS)) continue;
+    if (!kind.is(BuildingKind::UPGRADABLE)) continue;
     const std::string id(kind.id);
     reader.table("BUILDINGS_UPGRADE_" + kind.key(), 3, [&](const auto& values) {
       buildings_upgrade_info[id].push_back({toAmount(values[0]), toAmount(values[1]), toAmount(values[2])});
@@ -205,7 +205,7 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
     lootbox_mapping.push_back(toInteger(size));
 }
 
-void ServerVariables::addSession(const Record& session, Faults& faults) {
+void ServerVariables::readSession(const Record& session, Faults& faults) {
   Reader reader("session", session, faults);
   reader.read("clanwar_team_size", CLANWAR_TEAM_SIZE);
   for (const std::string& threshold : reader.items("league_thresholds", ",")) {

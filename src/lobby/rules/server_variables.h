@@ -69,8 +69,8 @@ struct ServerVariables {
   ServerVariables() = default;
   // Of a login's "config" record. Whatever is missing or malformed goes to the faults.
   ServerVariables(const runtime::Record& config, Faults& faults);
-  void addSession(const runtime::Record& session,
-                  Faults& faults);                          // some values come with the "session" record
+  void readSession(const runtime::Record& session,
+                   Faults& faults);                         // some values come with the "session" record
   bool operator==(const ServerVariables&) const = default;  // of `inapp_pricelist` it compares the place
 
   // Card upgrades: prices in coins, chances in percent. The level is the present one, counted from 0.

@@ -29,7 +29,7 @@ void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
 
 // True once for each new value
 template <class Value, class New>
-static bool renew(std::optional<Value>& shown, const New& value) {
+static bool updateIfChanged(std::optional<Value>& shown, const New& value) {
   if (shown == value) return false;
   shown = value;
   return true;
@@ -46,11 +46,11 @@ void Panel_LobbyTop::fillup(GameSession& session) {
     hardcurrency_ctrl_->setTarget(user.hardCurrency());
     softcurrency_ctrl_->setTarget(user.softCurrency());
   }
-  if (renew(hardcurrency_, hardcurrency_ctrl_->value())) {
+  if (updateIfChanged(hardcurrency_, hardcurrency_ctrl_->value())) {
     btn_hard_currency.setText(*hardcurrency_ ? core::FormatPrice(static_cast<std::uint32_t>(*hardcurrency_))
                                              : "000");
   }
-  if (renew(softcurrency_, softcurrency_ctrl_->value())) {
+  if (updateIfChanged(softcurrency_, softcurrency_ctrl_->value())) {
     btn_soft_currency.setText(
         *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 11, true)
                        : "000");
@@ -61,18 +61,18 @@ void Panel_LobbyTop::fillup(GameSession& session) {
 }
 
 void Panel_LobbyTop::fillupPlayerBlock(User& user) {
-  if (renew(rating_, user.rating())) {
+  if (updateIfChanged(rating_, user.rating())) {
     lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(*rating_)}));
   }
   const std::optional<double> vip = user.vipEndsTime();
   lbl_vip_timer_.visible = btn_vip.visible = vip.has_value();
   if (vip) {
     const double left = std::max(0.0, *vip - gui.loop.clock.now());
-    if (renew(vip_days_, static_cast<int>(std::ceil(left / 86400)))) {
+    if (updateIfChanged(vip_days_, static_cast<int>(std::ceil(left / 86400)))) {
       lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, left * 1000));
     }
   }
-  if (renew(last_filled_rank_, user.militaryRank())) {
+  if (updateIfChanged(last_filled_rank_, user.militaryRank())) {
     lbl_rank_.setText(gui.language.tr(
         "Звание: %1", "Rank: %1",
         {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(*last_filled_rank_)))}));
@@ -83,11 +83,11 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
 }
 
 void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
-  if (renew(clanpoints_, clan.points)) {
+  if (updateIfChanged(clanpoints_, clan.points)) {
     lbl_clanpoints_.setText(
         gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {core::FormatPrice(clan.points)}));
   }
-  if (renew(last_filled_clan_tag_, clan.tag)) {
+  if (updateIfChanged(last_filled_clan_tag_, clan.tag)) {
     lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1",
                                          {gui.language.tr(ClanFactionType::names.at(clan.faction))}));
     lbl_tag_.setText(clan.tag);

@@ -25,7 +25,7 @@ Screen_Arena::Screen_Arena(Gui& gui) : Screen(gui, "asset_dlg_arena") {
 
 std::optional<std::string_view> Screen_Arena::title() const { return gui.language.tr("АРЕНА", "ARENA"); }
 
-void Screen_Arena::fillup(ForOffer player_info_fn, ForOffer accept_offer_fn) {
+void Screen_Arena::fillup(OfferCallback player_info_fn, OfferCallback accept_offer_fn) {
   player_info_fn_ = std::move(player_info_fn);
   accept_offer_fn_ = std::move(accept_offer_fn);
   for (const Slot& slot : wg_slots_) slot.slot.visible = false;

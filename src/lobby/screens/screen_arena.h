@@ -13,10 +13,10 @@ namespace lobby {
 class Screen_Arena : public Screen {
  public:
   using Offers = std::vector<std::optional<ArenaOffer>>;  // by place; some places are empty
-  using ForOffer = std::function<void(std::size_t place)>;
+  using OfferCallback = std::function<void(std::size_t place)>;
 
   explicit Screen_Arena(Gui& gui);
-  void fillup(ForOffer player_info_fn, ForOffer accept_offer_fn);
+  void fillup(OfferCallback player_info_fn, OfferCallback accept_offer_fn);
   void setSlots(const Offers& offers);
   std::optional<std::string_view> title() const override;
 
@@ -38,7 +38,7 @@ class Screen_Arena : public Screen {
   TextField &lbl_bet_ = child("lbl_bet"), &lbl_note_ = child("lbl_note");
   DisplayObject& wg_empty_ = child("wg_empty");
   std::size_t bet_slot_index_ = 0;
-  ForOffer player_info_fn_, accept_offer_fn_;
+  OfferCallback player_info_fn_, accept_offer_fn_;
 };
 
 }  // namespace lobby

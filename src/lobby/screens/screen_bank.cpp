@@ -41,7 +41,7 @@ static std::string productLines(const std::string& title) {
 }
 
 void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
-                         GiftInfo on_gamblechest_info) {
+                         GiftInfoCallback on_gamblechest_info) {
   active_sku_list_ = sku_list;
   gifts_ = session.server_vars.lootbox_mapping;
   on_purchase_attempt_ = std::move(on_purchase_attempt);
@@ -52,7 +52,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   wg_dragonegg.visible = session.login->dragonegg_regen_time < session.clock.now();
   wg_broken_.visible = !wg_dragonegg.visible;
   wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;
-  wg_pages_.goOnFrom(&wg_pages_);
+  wg_pages_.showSamePageAs(&wg_pages_);
 }
 
 int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }

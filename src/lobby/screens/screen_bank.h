@@ -21,9 +21,9 @@ class Screen_Bank : public Screen {
 
   using Products = std::vector<platform::InappSKU>;
   using Attempt = std::function<void(const platform::InappSKU& sku)>;
-  using GiftInfo = std::function<void(std::uint32_t size)>;  // 0 small, 1 medium, 2 big
+  using GiftInfoCallback = std::function<void(std::uint32_t size)>;  // 0 small, 1 medium, 2 big
   void fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
-              GiftInfo on_gamblechest_info);
+              GiftInfoCallback on_gamblechest_info);
 
   void startDragonEggAnim(std::function<void()> on_finish);
   void hideDragonEggPrize();
@@ -56,7 +56,7 @@ class Screen_Bank : public Screen {
   Products active_sku_list_;
   std::vector<std::int32_t> gifts_;
   Attempt on_purchase_attempt_;
-  GiftInfo on_gamblechest_info_;
+  GiftInfoCallback on_gamblechest_info_;
 };
 
 }  // namespace lobby

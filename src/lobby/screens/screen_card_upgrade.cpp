@@ -29,7 +29,7 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
   lbl_success.visible = lbl_failure.visible = false;
-  useCatalyst(false);
+  setCatalystUsed(false);
   lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
@@ -46,7 +46,7 @@ void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scro
   lbl_scrolls_.setText(core::FormatPrice(scrolls));
 }
 
-void Screen_CardUpgrade::useCatalyst(bool on) {
+void Screen_CardUpgrade::setCatalystUsed(bool on) {
   wg_catalyst_icon_.visible = on;
   wg_catalyst_place_.visible = !on;
 }

@@ -18,7 +18,7 @@ class Screen_CardUpgrade : public Screen {
   void cleanup();                                                   // when it is left
   void update();                                                    // once a frame
   bool catalystUsed() const { return wg_catalyst_icon_.visible; }
-  void useCatalyst(bool on);
+  void setCatalystUsed(bool on);
   std::optional<std::string_view> title() const override;
 
   bool unit_mode = true;  // else a spell or a weapon

@@ -12,7 +12,7 @@ bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return 
 
 Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
   // Both are copied: whoever is called may fill the list anew.
-  const auto call = [this](Press press, std::size_t i) { press(Slot(list_.at(page_offset_ + i))); };
+  const auto call = [this](ClickCallback press, std::size_t i) { press(Slot(list_.at(page_offset_ + i))); };
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].btn_action.onClick([=, this] { call(on_action_fn_, i); });
     wg_slots_[i].btn_info.onClick([=, this] { call(on_info_fn_, i); });
@@ -23,8 +23,8 @@ std::optional<std::string_view> Screen_ClanWarList::title() const {
   return gui.language.tr("ВОЙНЫ КЛАНА", "CLAN WARS");
 }
 
-void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> list, Press on_action_fn,
-                                Press on_info_fn) {
+void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> list,
+                                ClickCallback on_action_fn, ClickCallback on_info_fn) {
   team_size_ = session.server_vars.CLANWAR_TEAM_SIZE;
   own_war_ = session.user.activeClanWar;
   list_ = std::move(list);

@@ -20,10 +20,11 @@ class Screen_ClanWarList : public Screen {
   static bool isWarRegistrationSlot(const Slot& id) { return !id; }
   static bool isWarOngoingRegistrationsSlot(const Slot& id);
   static bool isActiveWarSlot(const Slot& id) { return id && !isWarOngoingRegistrationsSlot(id); }
-  using Press = std::function<void(const Slot& id)>;
+  using ClickCallback = std::function<void(const Slot& id)>;
 
   explicit Screen_ClanWarList(Gui& gui);
-  void fillup(const GameSession& session, std::vector<Slot> list, Press on_action_fn, Press on_info_fn);
+  void fillup(const GameSession& session, std::vector<Slot> list, ClickCallback on_action_fn,
+              ClickCallback on_info_fn);
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
@@ -45,7 +46,7 @@ class Screen_ClanWarList : public Screen {
   std::size_t page_offset_ = 0;
   std::uint32_t team_size_ = 0;
   std::optional<std::string> own_war_;
-  Press on_action_fn_, on_info_fn_;
+  ClickCallback on_action_fn_, on_info_fn_;
 };
 
 }  // namespace lobby

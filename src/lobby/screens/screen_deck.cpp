@@ -59,7 +59,7 @@ Screen_Deck::Screen_Deck(Gui& gui)
   }
 }
 
-void Screen_Deck::fillup(ItemIcons& icons, Session session, CardTap display_card_info_fn,
+void Screen_Deck::fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
                          std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn) {
   icons_ = &icons;
   session_ = std::move(session);
@@ -415,7 +415,7 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const int count = static_cast<int>(deck.getCardsNumber(card.id)) + delta;
   if (!holder.look.owned) return display_special_card_notice_fn_(card);
   ASSERT(count >= 0, card.id.c_str());
-  if (delta > 0 && refuses(card)) {
+  if (delta > 0 && flashReachedLimit(card)) {
     gui.sounds.Play("gui_cancel");
     return;
   }
@@ -428,7 +428,7 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
 }
 
 // Another copy. The limit that it would break flashes.
-bool Screen_Deck::refuses(const InventoryCardSKU& card) {
+bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
   Limit* reached = nullptr;

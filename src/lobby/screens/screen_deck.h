@@ -21,10 +21,10 @@ namespace lobby {
 class Screen_Deck : public Screen {
  public:
   explicit Screen_Deck(Gui& gui);
-  using Session = std::function<GameSession&()>;  // another one after each login
+  using SessionGetter = std::function<GameSession&()>;  // another one after each login
   using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
   // Begins with the player's current deck. Only golden cards that he lacks go to the second call-back.
-  void fillup(ItemIcons& icons, Session session, CardTap display_card_info_fn,
+  void fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
               std::function<void(const InventoryCardSKU& card)> display_special_card_notice_fn);
   void setActivePreset(std::uint32_t index);
   void setActiveCategory(DeckCategory category);
@@ -104,14 +104,14 @@ class Screen_Deck : public Screen {
   void fillupMissingFused(Holder& holder, const Look& look);
   void tap(const DisplayObject& met);
   void increaseOrDecrease(Holder& holder, int delta);
-  bool refuses(const InventoryCardSKU& card);
+  bool flashReachedLimit(const InventoryCardSKU& card);
 
   void updateDeckInfo();
   void updateFlashes();
 
   ItemIcons* icons_ = nullptr;
   std::set<std::string> portraits_;  // those that have been read
-  Session session_;
+  SessionGetter session_;
   CardTap display_card_info_fn_;
   std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;
   DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // none yet

@@ -48,9 +48,10 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
   wg_title_en_.visible = !russian;
 
   const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> call) {
-    listeners_.push_back(gui::hearClicks(gui, object, [&gui, call = std::move(call)](const auto& event) {
-      gui.ClickHandlerShim(nullptr, [&] { call(event); });
-    }));
+    listeners_.push_back(
+        gui::addClickListener(gui, object, [&gui, call = std::move(call)](const auto& event) {
+          gui.ClickHandlerShim(nullptr, [&] { call(event); });
+        }));
   };
   for (int i = 1; i <= ribbonSlots; ++i) {
     onClick(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {

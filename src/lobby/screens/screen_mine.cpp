@@ -57,7 +57,7 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, 
       std::exchange(wg_pages_, std::make_shared<PageNavigationWidget>(
                                    gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(pages),
                                    false, [this](double top, int) { wg_rows_.y = -top; }));
-  wg_pages_->goOnFrom(former.get());
+  wg_pages_->showSamePageAs(former.get());
   if (former) removeChild(*former);
   addChild(wg_pages_);
   updateEstimatedMinings(session);

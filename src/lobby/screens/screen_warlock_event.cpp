@@ -67,7 +67,7 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   }
 }
 
-void Screen_WarlockEvent::then(double seconds, std::function<void()> call) {
+void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> call) {
   next_ = {gui.loop.clock.now() + seconds, std::move(call)};
 }
 
@@ -92,7 +92,7 @@ void Screen_WarlockEvent::animateGamble() {
   playback.stop();
   playback.start(gui.loop.clock.now(), core::Playback::PINGPONG);
   const std::int32_t passes = rng_.InclusiveRange(1, 3);
-  then(playback.duration() * passes, [this, &playback, passes] {
+  callAfter(playback.duration() * passes, [this, &playback, passes] {
     playback.stop();
     playback.setCurrentFrame(passes % 2 ? playback.num_frames() - 1 : 0);
     showCups(true);
@@ -110,7 +110,7 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   // Whatever becomes of this screen meanwhile, the player isn't locked out.
   block_ = gui.application.stage.blockInput();
   unblock_ = {gui.application.timers, cupsFade * 1000, [this] { block_.reset(); }};
-  then(cupsFade, [this, on_close = std::move(on_close)] {
+  callAfter(cupsFade, [this, on_close = std::move(on_close)] {
     wg_tooltip_.visible = wg_anim_->visible = false;
     block_.reset();
     on_close();

@@ -35,7 +35,7 @@ class Screen_WarlockEvent : public Screen {
   std::array<Button*, 3> reveal_buttons = symbol("wg_game").children("btn_reveal");
 
  private:
-  void then(double seconds, std::function<void()> call);
+  void callAfter(double seconds, std::function<void()> call);
   void showCups(bool visible);
   void showStatuettes(std::optional<std::size_t> place);
 

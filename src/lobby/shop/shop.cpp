@@ -60,14 +60,14 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   };
   const auto opened = [this, &screen, category] {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
-    if (screen.booster_for_tutorial) client_.frame.moment("the shop is open", *screen.booster_for_tutorial);
+    if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
   // Whoever has led him here asks then whether he is VIP.
   const auto leave = [this, on_close] {
     if (!subscribing_) return on_close();
-    left_.drop();  // of an earlier visit
-    left_ = on_close;
-    left_for_ = client_.frame.screen();
+    waiting_caller_.drop();  // of an earlier visit
+    waiting_caller_ = on_close;
+    caller_screen_ = client_.frame.screen();
   };
   client_.frame.showScreen(
       screen,
@@ -126,7 +126,7 @@ void Shop::fillSubscriptions() {
 }
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  const auto answered = client_.done([this] { tellWhoLedHim(); });
+  const auto answered = client_.done([this] { resumeCaller(); });
   subscribing_.drop();  // the store answers the last one only
   subscribing_ = answered;
   client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
@@ -137,23 +137,25 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
                                                            : Metric::VIPSUB_RESUMED);
     }
     // He may be elsewhere by now. The server is asked whatever the store says: its word may have got lost.
-    askUntilHeard(client_, fetchSubscriptions, Record::object(), [this, answered](const RecordPtr& answer) {
-      takeSubscriptions(answer);
-      const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-      const bool isShown = client_.frame.screen() == &screen;
-      if (isShown && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
-      answered();
-    });
+    requestUntilAnswered(client_, fetchSubscriptions, Record::object(),
+                         [this, answered](const RecordPtr& answer) {
+                           takeSubscriptions(answer);
+                           const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+                           const bool isShown = client_.frame.screen() == &screen;
+                           if (isShown && screen.activeCategory() == ShopItemType::CATEGORY_VIP)
+                             fillSubscriptions();
+                           answered();
+                         });
   });
 }
 
 // He is back where he came from, and the store has taken its time. Whoever waits there goes on, unless he has
 // left that place, too.
-void Shop::tellWhoLedHim() {
-  client_.loop.task.thread([this, left = std::exchange(left_, {}), place = left_for_] {
+void Shop::resumeCaller() {
+  client_.loop.task.thread([this, left = std::exchange(waiting_caller_, {}), place = caller_screen_] {
     if (!left) return false;
     const bool is_there = client_.frame.screen() == place;
-    if (is_there && !client_.frame.rests()) return true;
+    if (is_there && !client_.frame.isIdle()) return true;
     is_there ? left() : left.drop();
     return false;
   });
@@ -321,7 +323,7 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
         if (!yes) return;
         // The visit ends with that to the deck editor.
         Screen_Shop& shop = client_.screens.get<Screen_Shop>();
-        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeOver(shop)] {
+        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeWaiting(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);
         });
       });

@@ -34,16 +34,16 @@ class Shop {
   void raiseRating(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void addFusedCards(const InventorySKU& sku, const runtime::RecordPtr& answer);
 
-  void tellWhoLedHim();
+  void resumeCaller();
   void takeOffShelf(const std::string& package);
   void lookForChest(const runtime::RecordPtr& answer);
 
   Client& client_;
-  bool sells_subscriptions_ = false;  // VIP, in this visit
-  runtime::RecordPtr subscriptions_;  // his, as the server has told them; none: it hasn't yet
-  runtime::Done subscribing_,         // while store and server haven't answered
-      left_;                          // and he has gone back meanwhile to where he came from
-  const Screen* left_for_ = nullptr;  // there
+  bool sells_subscriptions_ = false;       // VIP, in this visit
+  runtime::RecordPtr subscriptions_;       // his, as the server has told them; none: it hasn't yet
+  runtime::Done subscribing_,              // while store and server haven't answered
+      waiting_caller_;                     // and he has gone back meanwhile to where he came from
+  const Screen* caller_screen_ = nullptr;  // there
 };
 
 }  // namespace lobby

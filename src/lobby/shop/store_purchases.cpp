@@ -51,21 +51,22 @@ constexpr VideoReward videoRewards[] = {
 }  // namespace
 
 // Hears null where the connection is broken.
-static void ask(Client& client, const std::string& cmd, Record params, const net::Answer& heard) {
-  net::SentRequest request = client.server.Request(cmd, std::move(params), heard);
+static void ask(Client& client, const std::string& cmd, Record params, const net::AnswerCallback& on_answer) {
+  net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
   request.withdraw();
-  heard(nullptr);
+  on_answer(nullptr);
 }
 
-void askUntilHeard(Client& client, const std::string& cmd, Record params, net::Answer heard) {
+void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
+                          net::AnswerCallback on_answer) {
   static constexpr double pause = 2;
   const std::weak_ptr<GameSession> session = client.session;
-  ask(client, cmd, params, [=, &client, heard = std::move(heard)](const RecordPtr& answer) {
+  ask(client, cmd, params, [=, &client, heard = std::move(on_answer)](const RecordPtr& answer) {
     if (client.session != session.lock()) return;
     if (answer) return heard(answer);
     client.loop.task.event(pause, [=, &client] {
-      if (client.session == session.lock()) askUntilHeard(client, cmd, params, heard);
+      if (client.session == session.lock()) requestUntilAnswered(client, cmd, params, heard);
     });
   });
 }
@@ -73,7 +74,7 @@ void askUntilHeard(Client& client, const std::string& cmd, Record params, net::A
 // One purchase, from the store's question until the server has credited it
 class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
  public:
-  Purchase(StorePurchases& owner, Result on_result)
+  Purchase(StorePurchases& owner, ResultCallback on_result)
       : owner_(owner),
         client_(owner.client_),
         session_(client_.session),
@@ -145,7 +146,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     }
     const core::Language& language = client_.language;
     Client& client = client_;
-    const Result on_result = std::exchange(on_result_, [](const RecordPtr&) {});
+    const ResultCallback on_result = std::exchange(on_result_, [](const RecordPtr&) {});
     end(nullptr);
     client.requests.showNoticeBox(
         language.tr("ОБРАБОТКА...", "PROCESSING..."),
@@ -170,7 +171,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   StorePurchases& owner_;
   Client& client_;
   const std::weak_ptr<GameSession> session_;
-  Result on_result_;
+  ResultCallback on_result_;
   const bool blocks_;
   std::shared_ptr<void> block_;
   std::shared_ptr<runtime::Shape> tint_;
@@ -181,7 +182,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 StorePurchases::StorePurchases(Client& client) : client_(client) {}
 StorePurchases::~StorePurchases() = default;
 
-void StorePurchases::inappPurchase(const platform::InappSKU& sku, Result on_result) {
+void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
   modalPollPendingTransactions(std::move(on_result), [this, sku](std::function<void(bool)> done) {
     if (!(client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP)) {
       return buy(sku, Record::object(), std::move(done));
@@ -213,7 +214,7 @@ void StorePurchases::buy(const platform::InappSKU& sku, const Record& order, std
       [done = std::move(done)](const Record& receipt) { done(receipt != Record(false)); }, sku, attachment);
 }
 
-void StorePurchases::modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn) {
+void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
   if (purchase_) return on_result(nullptr);
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
   initiate_txn_fn([this, purchase = std::weak_ptr(purchase_)](bool credited) {
@@ -314,7 +315,7 @@ void StorePurchases::goOn(const Callback& on_close) {
 
 // The goods enter the player's record on the server with this.
 void StorePurchases::confirm(const std::string& id) {
-  askUntilHeard(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
+  requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
     client_.requests.renew();  // it may have told of him before it knew of them
     takeNext(*answer);
   });
@@ -327,7 +328,7 @@ void StorePurchases::takeNext(const Record& answer) {
   client_.loop.task.thread([this, session = session_] {
     if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
     // A lesson would point beneath the dialog, and keep him from closing it.
-    if (!client_.frame.rests() || client_.frame.tutorialRuns()) return true;
+    if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
     goOn([] {});
     return false;
   });

@@ -18,24 +18,25 @@ class Client;
 class GameSession;
 
 // For what the player has paid for: asks again every 2 s, while the session lasts.
-void askUntilHeard(Client& client, const std::string& cmd, runtime::Record params, net::Answer heard);
+void requestUntilAnswered(Client& client, const std::string& cmd, runtime::Record params,
+                          net::AnswerCallback on_answer);
 
 class StorePurchases {
  public:
   using Callback = std::function<void()>;
   // Gets a transaction that the server has credited, to be given to applyAndShowInappTransactionResult. Null:
   // the player has bought nothing, or has been told that the goods will come later.
-  using Result = std::function<void(const runtime::RecordPtr& txn)>;
+  using ResultCallback = std::function<void(const runtime::RecordPtr& txn)>;
   explicit StorePurchases(Client& client);
   ~StorePurchases();
 
   // Opens the device's store. One purchase at a time. If the store is one that always answers, the lobby
   // waits for it and takes no other input.
-  void inappPurchase(const platform::InappSKU& sku, Result on_result);
+  void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
   // The same for what isn't a purchase but is credited like one, a watched video for instance: `initiate`
   // starts it, and says with done(true) that the server will credit something.
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
-  void modalPollPendingTransactions(Result on_result, const Initiate& initiate_txn_fn);
+  void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
 
   // Adds the goods at once, tells the server that they have arrived, and shows them one after another. If it
   // holds more transactions, they follow.

@@ -56,7 +56,7 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
-  turned_ = time_ = gui.loop.clock.now();
+  last_frame_time_ = animation_time_ = gui.loop.clock.now();
   constexpr double frameSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
@@ -85,22 +85,22 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (std::exchange(opens_, false)) return;  // this frame has enough to do
-  constexpr std::size_t atOnce = 3 << 19;    // bytes: no frame may take long on a phone
+  if (std::exchange(is_first_frame_, false)) return;  // this frame has enough to do
+  constexpr std::size_t atOnce = 3 << 19;             // bytes: no frame may take long on a phone
   while (!arriving_.empty()) {
     if (!arriving_.back()->fillMore(atOnce)) return;
     arriving_.pop_back();
   }
-  const double now = gui_.loop.clock.now(), passed = now - std::exchange(turned_, now);
-  if (moves) time_ += passed;
+  const double now = gui_.loop.clock.now(), passed = now - std::exchange(last_frame_time_, now);
+  if (moves) animation_time_ += passed;
   const runtime::Stage& stage = gui_.application.stage;
   const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
   const bool fits = std::exchange(size_, size) == size && is_shown_ && !context_.isLost();
-  const bool isNew = changed() || !fits || isEmpty(shared(seen(), shown_.painted));
+  const bool isNew = detectChanges() || !fits || isEmpty(shared(seen(), shown_.painted));
   if (isNew) origin_ = viewport_.toWorld({0, 0});
   const Box seen = this->seen();
-  if (isNew || (!next_ && time_ != shown_.time)) {
-    next_ = {time_, {seen.left, seen.top, seen.right, seen.top}};
+  if (isNew || (!next_ && animation_time_ != shown_.time)) {
+    next_ = {animation_time_, {seen.left, seen.top, seen.right, seen.top}};
   }
   // A little less than a turn of the loop takes at rest. A drag hides that clouds move less often.
   const double pace = seen == shown_.painted ? 0.09 : 0.15;

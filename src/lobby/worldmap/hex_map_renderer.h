@@ -36,9 +36,9 @@ class HexMapRenderer {
   }
   gpu::TextureAtlas loadAtlas(const std::string& name);  // from assets/worldmap/
 
-  virtual bool changed() { return true; }  // since the last frame, apart from clouds and lights
-  virtual void fill() = 0;                 // its layers, cell by cell
-  virtual void drawLayers() = 0;           // the land is drawn already
+  virtual bool detectChanges() { return true; }  // since the last frame, apart from clouds and lights
+  virtual void fill() = 0;                       // its layers, cell by cell
+  virtual void drawLayers() = 0;                 // the land is drawn already
   // What stays in its place on the stage: where that is, and all of it
   virtual runtime::Rectangle fillOverlay() { return {}; }
   virtual void drawOverlay() {}
@@ -85,7 +85,7 @@ class HexMapRenderer {
   void project(const runtime::Rectangle& shown);
 
   Shader vertex_, pixel_;
-  bool opens_ = true, is_shown_ = false;
+  bool is_first_frame_ = true, is_shown_ = false;
   std::vector<gpu::TexturePtr> arriving_;  // nothing is drawn before they are there
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
@@ -95,9 +95,9 @@ class HexMapRenderer {
   Size size_{};
   Picture shown_{};
   std::optional<Picture> next_;
-  Box overlay_{};            // in the picture that is shown
-  runtime::Rectangle area_;  // of the world, which is painted now
-  double turned_, time_;     // the last frame's, and that of clouds and lights
+  Box overlay_{};                            // in the picture that is shown
+  runtime::Rectangle area_;                  // of the world, which is painted now
+  double last_frame_time_, animation_time_;  // the last frame's, and that of clouds and lights
 };
 
 template <class Call>

@@ -28,7 +28,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
     renderer_.reset();
     if (cover_) std::exchange(cover_, nullptr)->removeFromParent();
     rest_.reset();
-    left();
+    onLeftStage();
   });
 }
 
@@ -93,10 +93,10 @@ void HexMapWidget::enableMouseEvents(bool enable) {
   prev_panning_pt_.reset();
   handCursor = false;
   // A drag goes on over whatever lies above the map.
-  if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { hear(event); });
+  if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
 }
 
-void HexMapWidget::hear(PointerEvent& event) {
+void HexMapWidget::onPointer(PointerEvent& event) {
   if (!renderer_->isShown()) return;
   const Point point = event.position;
   const runtime::Rectangle screen{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};

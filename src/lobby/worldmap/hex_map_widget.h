@@ -36,7 +36,7 @@ class HexMapWidget : public runtime::Container {
   // On the stage the map has a renderer; without a display that draws nothing.
   virtual std::unique_ptr<HexMapRenderer> makeRenderer() = 0;
   virtual void viewportMoved() {}
-  virtual void left() {}  // the stage
+  virtual void onLeftStage() {}  // the stage
   virtual bool clickable(runtime::Point stage_point) const = 0;
   virtual void tap(runtime::Point stage_point) = 0;
 
@@ -46,7 +46,7 @@ class HexMapWidget : public runtime::Container {
 
  private:
   void cover();  // looks like the loading screen, until there is a map to see and to touch
-  void hear(runtime::PointerEvent& event);
+  void onPointer(runtime::PointerEvent& event);
 
   std::shared_ptr<runtime::Container> cover_;
   std::unique_ptr<HexMapRenderer> renderer_;

@@ -120,7 +120,8 @@ bool WorldMap::discoverTile(int x, int y) {
       upsertStorageCell(fogX, fogY, fog.storageValue());
     });
   });
-  if (cell.encounter != Cell::NO_ENCOUNTER && found) found(static_cast<Cell::Encounter>(cell.encounter));
+  if (cell.encounter != Cell::NO_ENCOUNTER && on_encounter_found)
+    on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
   return true;
 }
 

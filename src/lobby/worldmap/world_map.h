@@ -52,7 +52,7 @@ class WorldMap {
 
   // Exploring
   bool discoverTile(int x, int y);  // false: it can't be discovered now
-  std::function<void(core::Cell::Encounter)> found;
+  std::function<void(core::Cell::Encounter)> on_encounter_found;
   double tileDiscoveringProcess();  // 0 to 1 while new cells open, else NaN; 1 comes once
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);

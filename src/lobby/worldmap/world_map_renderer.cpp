@@ -82,7 +82,7 @@ void WorldMapRenderer::fill() {
   if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
 }
 
-bool WorldMapRenderer::changed() {
+bool WorldMapRenderer::detectChanges() {
   const auto cells = map_.full_storage();
   const bool has_object = object_.has_value();
   if (std::exchange(had_object_, has_object) == has_object && std::ranges::equal(cells, cells_)) return false;

@@ -27,7 +27,7 @@ class WorldMapRenderer : public HexMapRenderer {
   static Compass compassOf(const runtime::Application& application);  // in pixels of the stage
 
  private:
-  bool changed() override;
+  bool detectChanges() override;
   void fill() override;
   bool isHidden(int col, int row) const;  // under clouds from all sides
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);

@@ -50,7 +50,7 @@ void WorldMapRendererClanWar::fill() {
     quad->clear();
     quad->appendQuad(
         avatar->quad(), avatar->position(),
-        stepsBack(avatar->player) ? HexColor::ToARGB8888(0x6A6A7A) : gpu::DynamicQuadBatch::white);
+        isDimmed(avatar->player) ? HexColor::ToARGB8888(0x6A6A7A) : gpu::DynamicQuadBatch::white);
   }
   std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
@@ -83,10 +83,10 @@ void WorldMapRendererClanWar::fill() {
   fillSwords();
 }
 
-bool WorldMapRendererClanWar::stepsBack(const ClanWarPlayer& player) const {
+bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
   const ClanWarPlayerState& state = player.state();
   const bool offered = Cell::DecodeState(map_.storageCell(state.x, state.y)) & 1;
-  return marks_.chooses && !offered && &player != marks_.self;
+  return marks_.choosing_target && !offered && &player != marks_.self;
 }
 
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center, double bob) {

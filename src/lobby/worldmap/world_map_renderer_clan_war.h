@@ -20,7 +20,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
     const ClanWarPlayer* self = nullptr;  // none: he only watches
     runtime::Rgb offered = 0x70E050;      // colour of the cells on which he may act
     bool edit_mode = false;               // he gives his orders
-    bool chooses = false;                 // among them; whom he can't choose steps back
+    bool choosing_target = false;         // among them; whom he can't choose steps back
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                           const std::vector<Participant>& participants, const Marks& marks);
@@ -34,7 +34,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   void drawLayers() override;
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
   void fillSwords();
-  bool stepsBack(const ClanWarPlayer& player) const;
+  bool isDimmed(const ClanWarPlayer& player) const;
   const ClanWarPlayer* playerAt(int col, int row) const;  // of several the one who lives
 
   const Marks& marks_;

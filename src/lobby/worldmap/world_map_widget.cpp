@@ -24,7 +24,7 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
 
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
                                     runtime::PRNG::seededBy(*gui_.application.clock));
-  map_->found = [&gui = gui_](Cell::Encounter encounter) {
+  map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
     gui.pauseRepeatedTaps();  // the next one would begin a fight
     gui.sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
                     : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
@@ -43,7 +43,7 @@ std::unique_ptr<HexMapRenderer> WorldMapWidget::makeRenderer() {
   return std::make_unique<WorldMapRenderer>(gui_, *map_, viewport_, object_);
 }
 
-void WorldMapWidget::left() {
+void WorldMapWidget::onLeftStage() {
   if (!map_) return;
   const WorldMap::ExtraChances& chances = map_->extraChances();
   options_.worldmap_encounter_generators = std::vector(chances.begin(), chances.end());
@@ -92,7 +92,7 @@ void WorldMapWidget::tap(Point stage_point) {
   const auto& [place, cell] = *picked;
   const auto [x, y] = place;
   if (cell.state == Cell::STATE_DISCOVERABLE) {
-    if (discover) discover(x, y, cell);
+    if (discoverable_clicked) discoverable_clicked(x, y, cell);
   } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
     if (encounter_touched) encounter_touched(cell, x, y, 0, true);
   } else if (awaitsVisit(cell)) {
@@ -104,7 +104,7 @@ void WorldMapWidget::tap(Point stage_point) {
     const bool isOver =
         cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
     if (isOver || cell.state == Cell::STATE_DISCOVERABLE_LOCKED) gui_.sounds.Play("gui_cancel");
-    if (refused) refused(cell);
+    if (idle_clicked) idle_clicked(cell);
   }
 }
 

@@ -24,17 +24,17 @@ class WorldMapWidget : public HexMapWidget {
   void removeCustomObject() { object_.reset(); }
 
   // What its owner hears
-  std::function<void(int x, int y, const core::Cell& cell)> discover;  // one that can be
+  std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;  // one that can be
   // The index is its slot in the server's storage, 0 for a dead boss who is to rise again.
   std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
       encounter_touched;
   std::function<void(const CustomObject& object)> object_picked;
-  std::function<void(const core::Cell& cell)> refused;  // there is nothing to do, or not yet
+  std::function<void(const core::Cell& cell)> idle_clicked;  // there is nothing to do, or not yet
 
  private:
   std::unique_ptr<HexMapRenderer> makeRenderer() override;
   void viewportMoved() override { last_target_ = viewport_.target; }
-  void left() override;
+  void onLeftStage() override;
   bool clickable(runtime::Point stage_point) const override;
   void tap(runtime::Point stage_point) override;
   bool meetsObject(runtime::Point stage_point) const;

@@ -64,7 +64,7 @@ class DeviceOwner::DeviceClock : public runtime::Clock {
 };
 
 DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(habits_.seed) {
-  loginsAgree = false;
+  checksNextLogin = false;
   hasAdverts = chance(0.3);
   sellsSubscriptions = chance(0.2);
   std::ifstream shortWar(projectFolder() / "tests/server/short_war.json");
@@ -86,9 +86,9 @@ static std::filesystem::path homeOf(const runtime::Application& device) {
   return device.userFile("").parent_path();
 }
 
-std::string DeviceOwner::home() const { return homeOf(*device_->application).filename().string(); }
+std::string DeviceOwner::deviceFolder() const { return homeOf(*device_->application).filename().string(); }
 
-void DeviceOwner::meetBen() {
+void DeviceOwner::createBen() {
   openServer();
   start("ben", "Android", answersOf("facebook_ben"));
   if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben doesn't come in");
@@ -105,8 +105,8 @@ void DeviceOwner::note(const std::string& what) {
 void DeviceOwner::openServer() {
   server.reset();
   startServer();
-  server->sessions.leaving = [this](const server::HttpServer::ExchangePtr& exchange, std::string answer) {
-    for (const auto& [command, heard] : {std::pair("turn", &movesHeard_), {"skip_turn", &turnsRunOut_}}) {
+  server->sessions.sendAnswer = [this](const server::HttpServer::ExchangePtr& exchange, std::string answer) {
+    for (const auto& [command, heard] : {std::pair("turn", &receivedMoves_), {"skip_turn", &turnsRunOut_}}) {
       const std::string word = "\"command\":\"" + std::string(command) + "\"", &asked = exchange->body;
       for (std::size_t at = 0; (at = asked.find(word, at)) != asked.npos; ++at) ++*heard;
     }
@@ -149,7 +149,7 @@ void DeviceOwner::checkLogs() {
 
 // Coming
 
-void DeviceOwner::beWho(const std::string& kind, const std::string& system) {
+void DeviceOwner::setPlayer(const std::string& kind, const std::string& system) {
   memory_.forgetAll();  // others may have raided him
   kind_ = kind;
   system_ = system;
@@ -195,10 +195,10 @@ void DeviceOwner::logIn(std::string home) {
   if (habits_.watch) habits_.watch(*device_->application);
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
   settle();
-  compare();
+  compareWithMemory();
 }
 
-void DeviceOwner::compare() {
+void DeviceOwner::compareWithMemory() {
   const auto missing = [this] {
     GameSession& session = *client().session;
     const auto record =
@@ -209,7 +209,7 @@ void DeviceOwner::compare() {
   for (int i = 0; i < 300 && !lack.empty(); ++i)
     wait(10), lack = missing();  // what the device has kept is told now
   if (!lack.empty()) throw Fault(lack);
-  memory_.compared(playerId());
+  memory_.forgetAllButMap(playerId());
   const auto late = [this] {
     double now = 0;  // by the server, in milliseconds
     server->game().change([&] { now = server->game().player(playerId()).now; });
@@ -262,7 +262,7 @@ void DeviceOwner::logOut() {
   const bool changesDay = left < soon || left > day - soon;
   close(*device_);
   const bool isKnown = !lineWasCut_ && !wasExpelled_ && isPatient;
-  isKnown ? memory_.keep(*session, !changesDay) : memory_.forget(session->user.qvuid());
+  isKnown ? memory_.rememberHoldings(*session, !changesDay) : memory_.forget(session->user.qvuid());
   lineWasCut_ = false;
   checkLogs();
   lineWasStalled_ = wasExpelled_ = false;
@@ -303,11 +303,11 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   }
   note(placeOf(client()) + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
   // While he waits for an answer he may have been told less than was done.
-  isKnown &= isLineGood() && !client().frame.locked && client().requests.isSettled();
+  isKnown &= isLineGood() && !client().frame.locked && client().requests.trySettle();
   const std::shared_ptr<GameSession> session = client().session;
-  const std::string left = home();
+  const std::string left = deviceFolder();
   isKilled ? kill(*device_) : close(*device_);
-  if (isKnown) memory_.keep(*session, false);
+  if (isKnown) memory_.rememberHoldings(*session, false);
   checkLogs();
   while (!devices.empty()) drop(*devices.front());
   lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
@@ -319,18 +319,18 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
 void DeviceOwner::fallAsleep(Device& device) {
   device.application->stage.setActive(false);
   turn();
-  device.sleeps = true;
+  device.isStopped = true;
   clocks_[&device]->asleep_at = clock->milliseconds();
 }
 
 void DeviceOwner::wake(Device& device) {
   DeviceClock& own = *clocks_[&device];
   if (chance(0.5)) own.stand(clock->milliseconds() - own.asleep_at);
-  device.sleeps = false;
+  device.isStopped = false;
   device.application->stage.setActive(true);
 }
 
-void DeviceOwner::nap(double seconds) {
+void DeviceOwner::standBy(double seconds) {
   hands_.letGo();
   note(placeOf(client()) + ": --- the device sleeps for " + std::to_string(static_cast<int>(seconds)) + " s");
   fallAsleep(*device_);
@@ -343,7 +343,7 @@ void DeviceOwner::nap(double seconds) {
 
 // Two devices
 
-bool DeviceOwner::isOver(const Device& device) {
+bool DeviceOwner::hasSessionConflict(const Device& device) {
   return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
 }
 
@@ -351,7 +351,7 @@ bool DeviceOwner::isOver(const Device& device) {
 void DeviceOwner::keepOneOfTwo() {
   const auto first = devices.end() - 2;
   const auto over = [&] {
-    return std::find_if(first, devices.end(), [](const auto& device) { return isOver(*device); });
+    return std::find_if(first, devices.end(), [](const auto& device) { return hasSessionConflict(*device); });
   };
   if (!until([&] { return over() != devices.end(); })) throw Fault("two games run");
   Device& lost = **over();
@@ -373,20 +373,20 @@ void DeviceOwner::openTwice() {
 }
 
 // Otherwise a reward may be on its way, or the price of what he has begun.
-bool DeviceOwner::knowsWhatHeHas() {
+bool DeviceOwner::holdingsAreSettled() {
   return isLineGood() && !client().frame.locked && !client().battles.running() &&
-         client().requests.isSettled();
+         client().requests.trySettle();
 }
 
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
-    until([this] { return client().requests.isSettled(); });  // or it would be told much later
+    until([this] { return client().requests.trySettle(); });  // or it would be told much later
   note(placeOf(client()) + ": --- he puts the device away and takes the other one");
   Device& first = *device_;
-  const bool isKnown = knowsWhatHeHas();
+  const bool isKnown = holdingsAreSettled();
   fallAsleep(first);
-  if (isKnown) memory_.keep(*client().session, false);
+  if (isKnown) memory_.rememberHoldings(*client().session, false);
   asleep_ = &first;
   const std::string own = kind_ + "_" + system_;
   const bool isTablet = homeOf(*first.application).filename() != own;
@@ -395,7 +395,7 @@ void DeviceOwner::takeOtherDevice() {
   device_->application->random.seed(random_());
   if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in on his other device");
   settle();
-  compare();
+  compareWithMemory();
 }
 
 void DeviceOwner::lookAtOldDevice() {
@@ -408,19 +408,20 @@ void DeviceOwner::lookAtOldDevice() {
   if (!isSame()) return drop(old);
   // That one may still have to save his deck.
   const bool editsDeck = old.client->frame.isOpen(old.client->screens.get<Screen_Deck>());
-  if (!fights && !editsDeck && knowsWhatHeHas()) memory_.keep(*client().session, false);
+  if (!fights && !editsDeck && holdingsAreSettled()) memory_.rememberHoldings(*client().session, false);
   wake(old);
-  if (!until([&] { return isOver(old) || isOver(now) || !isSame(); }))
+  if (!until([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
     throw Fault("he plays on both devices");
   if (!isSame()) return drop(old);  // he was changing his account there
-  if (fights && isOver(now)) throw Fault("he has looked at his other device, and his duel is over");
-  Device& lost = isOver(old) ? old : now;
-  take(isOver(old) ? now : old);
+  if (fights && hasSessionConflict(now))
+    throw Fault("he has looked at his other device, and his duel is over");
+  Device& lost = hasSessionConflict(old) ? old : now;
+  take(hasSessionConflict(old) ? now : old);
   close(lost);
   drop(lost);
   if (client().battles.running()) return;
   settle();
-  compare();
+  compareWithMemory();
 }
 
 }  // namespace lobby

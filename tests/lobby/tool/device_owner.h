@@ -39,24 +39,24 @@ class DeviceOwner : protected LobbyFixture {
   };
   explicit DeviceOwner(Habits habits);
 
-  void meetBen();  // the friend of them all, who has to have been here once
+  void createBen();  // the friend of them all, who has to have been here once
 
   // Playing, on the device that he holds
-  void beWho(const std::string& kind, const std::string& system);
+  void setPlayer(const std::string& kind, const std::string& system);
   void logIn(std::string home = {});  // none: his phone's or computer's
   void logOut();                      // when all has been told
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
-  std::string home() const;  // of the device that he holds
+  std::string deviceFolder() const;  // of the device that he holds
   std::string playerId() const { return client().session->user.qvuid(); }
-  void settle();   // until he can press again
-  void compare();  // what he sees with what he knows
+  void settle();             // until he can press again
+  void compareWithMemory();  // what he sees with what he knows
   void checkLogs();
 
   // Leaving it in whatever he does. `isKnown`: what he owns then; after a battle a reward may be on its way
   void leaveSuddenly(bool isKnown);
-  void nap(double seconds);
-  bool knowsWhatHeHas();
+  void standBy(double seconds);
+  bool holdingsAreSettled();
   void takeOtherDevice();  // the one that he puts away sleeps
   void lookAtOldDevice();  // it wakes and logs in by itself: one of the two is over then
   bool hasOtherDevice() const { return asleep_ != nullptr; }
@@ -68,7 +68,7 @@ class DeviceOwner : protected LobbyFixture {
   void catchUp();        // he hears what came late
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
-  int movesHeard() const { return movesHeard_; }  // of duels, by the server
+  int receivedMoves() const { return receivedMoves_; }  // of duels, by the server
   int turnsRunOut() const { return turnsRunOut_; }
 
   void note(const std::string& what);
@@ -98,11 +98,11 @@ class DeviceOwner : protected LobbyFixture {
   void fallAsleep(Device& device);
   void wake(Device& device);
   void keepOneOfTwo();
-  static bool isOver(const Device& device);
+  static bool hasSessionConflict(const Device& device);
 
   std::map<const Device*, std::shared_ptr<DeviceClock>> clocks_;
   Device* asleep_ = nullptr;  // his other one
-  int movesHeard_ = 0, turnsRunOut_ = 0;
+  int receivedMoves_ = 0, turnsRunOut_ = 0;
 };
 
 }  // namespace lobby

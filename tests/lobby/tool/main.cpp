@@ -72,7 +72,7 @@ int main(int count, char** words) {
     lobby::RandomPlayer player(options);
     const std::string fault = player.play();
     presses += player.pressed();
-    for (const auto& [control, times] : player.known()) pressed[control] += times;
+    for (const auto& [control, times] : player.tapCounts()) pressed[control] += times;
     if (fault.empty()) continue;
     ++faults;
     std::cout << fault << std::endl;

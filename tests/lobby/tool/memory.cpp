@@ -76,7 +76,7 @@ static Places exploredPlaces(const Record& record) {
   return explored;
 }
 
-void Memory::keep(GameSession& session, bool all) {
+void Memory::rememberHoldings(GameSession& session, bool all) {
   Record things = holdingsOf(session);
   if (!all && !session.user.serializeDeckPresetsDelta().is_null()) forgetDeck(things);
   players_[session.user.qvuid()].owned = {std::move(things), all};
@@ -120,7 +120,7 @@ std::string Memory::missing(GameSession& session, const Record& record) const {
   return "";
 }
 
-void Memory::compared(const std::string& player) {
+void Memory::forgetAllButMap(const std::string& player) {
   if (const auto known = players_.find(player); known != players_.end())
     known->second.owned.reset(), known->second.result.reset();
 }

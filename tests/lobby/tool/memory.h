@@ -15,7 +15,7 @@ class Memory {
  public:
   // What he owns as his game ends. `all`: nothing was on its way. Otherwise what he has won or paid for may
   // still come, but nothing goes.
-  void keep(GameSession& session, bool all);
+  void rememberHoldings(GameSession& session, bool all);
   void sawResult(GameSession& session, bool was_duel, bool was_won);  // in a battle's last box
   void sawMap(const std::string& player, Places explored);
 
@@ -25,7 +25,7 @@ class Memory {
 
   // What the game that he sees now lacks. `record` is the server's of him. "": nothing
   std::string missing(GameSession& session, const runtime::Record& record) const;
-  void compared(const std::string& player);  // from now on he only knows where he has been
+  void forgetAllButMap(const std::string& player);  // from now on he only knows where he has been
 
  private:
   struct Owned {

@@ -22,7 +22,7 @@ static constexpr const char* kinds[] = {"new", "rich", "founder", "keeper", "mem
 
 std::string RandomPlayer::play() {
   try {
-    meetBen();
+    createBen();
     while (pressed_ < habits_.presses) visit();
     return "";
   } catch (const std::exception& fault) {
@@ -34,7 +34,7 @@ std::string RandomPlayer::play() {
 }
 
 void RandomPlayer::visit() {
-  beWho(kinds[below(std::size(kinds))], chance(0.5) ? "Android" : "Linux");
+  setPlayer(kinds[below(std::size(kinds))], chance(0.5) ? "Android" : "Linux");
   logIn();
   const int until = pressed_ + 50 + static_cast<int>(below(900));
   while (pressed_ < std::min(until, habits_.presses)) {
@@ -48,7 +48,7 @@ void RandomPlayer::visit() {
 }
 
 void RandomPlayer::playOn() {
-  memory_.compared(playerId());  // who changes his account has played since
+  memory_.forgetAllButMap(playerId());  // who changes his account has played since
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
@@ -61,18 +61,18 @@ void RandomPlayer::playOn() {
     return;
   }
   if (!fights && chance(habits_.sleeps)) return sleepAtHome();
-  if (!fights && chance(habits_.naps)) nap(pause());
+  if (!fights && chance(habits_.naps)) standBy(randomPause());
   if (system_ == "Android" && !fights && isLineGood() && !client().frame.tutorialRuns()) {
     if (chance(hasOtherDevice() ? 0.05 : habits_.tablets))
       hasOtherDevice() ? lookAtOldDevice() : takeOtherDevice();
   }
   if (fights) return fight();
-  if (closes()) return leaveSuddenly(true);
+  if (randomlyCloses()) return leaveSuddenly(true);
   moveMouse();
   if (chance(habits_.swipes)) swipe();
   act();
   if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
-  if (closes()) {
+  if (randomlyCloses()) {
     for (std::size_t i = below(60); i > 0; --i) turn(10);  // while something moves, loads or is asked
     return leaveSuddenly(!client().battles.running());
   }
@@ -88,7 +88,7 @@ void RandomPlayer::goHome() {
   for (int i = 0; i < 100; ++i) {
     if (client().battles.running()) endBattle();
     settle();
-    if (client().frame.rests() && client().frame.screen() == &home) return;
+    if (client().frame.isIdle() && client().frame.screen() == &home) return;
     const std::vector<Control> all = controlsOf(client());
     const auto wayBack = [&](const char* name) {
       return std::ranges::find_if(all,
@@ -146,20 +146,20 @@ void RandomPlayer::act() {
   const bool isOnMap = !client().screens.get<Panel_LobbyTop>().visible;
   if (chance(isOnMap ? 0.8 : 0.1)) return press({anywhere(), "somewhere", "somewhere"});
   const double led = kind_ == "master" ? 0.2 : 0.05;
-  const bool isFree = client().frame.rests() && !DeviceAlert::isOpen(stage);
+  const bool isFree = client().frame.isIdle() && !DeviceAlert::isOpen(stage);
   const bool isLed = isFree && !client().frame.tutorialRuns() && !isOnMap;
   if (isLed && isLineGood() && chance(habits_.boards / 20)) return seekBattle();
   if (isLed && chance(led)) return openAnything();
   const std::vector<Control> all = controlsOf(client());
   if (all.empty()) return;
   std::vector<double> weights;  // he is curious
-  for (const Control& control : all) weights.push_back(std::pow(1.0 + known_[control.place], -1.5));
+  for (const Control& control : all) weights.push_back(std::pow(1.0 + tapCounts_[control.place], -1.5));
   press(all[std::discrete_distribution<std::size_t>(weights.begin(), weights.end())(random_)]);
 }
 
 void RandomPlayer::press(const Control& control) {
   note(placeOf(client()) + ": " + control.name);
-  ++known_[control.place];
+  ++tapCounts_[control.place];
   if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();  // it may be another account of his
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
@@ -178,7 +178,7 @@ void RandomPlayer::moveMouse() {
 void RandomPlayer::swipe() {
   if (system_ != "Android") return;
   settle();
-  if (client().battles.running() || !client().requests.isSettled())
+  if (client().battles.running() || !client().requests.trySettle())
     return;  // late results come by themselves
   if (chance(0.2)) {
     note(hands_.restThumb() ? "a thumb rests on the edge" : "no thumb rests there any more");
@@ -188,9 +188,9 @@ void RandomPlayer::swipe() {
   const bool isOnControl = !all.empty() && chance(0.8);
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
-  const bool rested = client().frame.rests();
+  const bool rested = client().frame.isIdle();
   // Or a battle's results may still come, and what he can't see any more goes.
-  const bool isSettled = client().requests.isSettled() && isLineGood();
+  const bool isSettled = client().requests.trySettle() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
@@ -283,7 +283,7 @@ void RandomPlayer::seekBattle() {
 
 void RandomPlayer::fight() {
   if (chance(habits_.boards)) return playBoard();
-  if (closes()) {
+  if (randomlyCloses()) {
     for (std::size_t i = below(60); i > 0; --i) turn(100);
     if (chance(0.5)) endBattle();
     return leaveSuddenly(false);
@@ -307,7 +307,7 @@ void RandomPlayer::playBoard() {
     was_duel |= server->game().duels.fights(playerId());
     hands_.tap(host::randomTap(chances, true));
     for (int i = 0; i < 5; ++i) turn(20);
-    if (chance(habits_.naps)) nap(pause());
+    if (chance(habits_.naps)) standBy(randomPause());
     if (chance(habits_.restarts)) restartServer(), was_restarted = true;
     if (system_ == "Android" && chance(habits_.swipes / 20)) swipeOverBoard();
     if (chance(habits_.closings / 20)) return leaveSuddenly(false);
@@ -324,12 +324,12 @@ void RandomPlayer::playBoard() {
   for (std::size_t i = below(80); i > 0; --i) turn(100);  // the box closes by itself after a while
   if (chance(habits_.restarts * 100)) restartServer(), was_restarted = true;
   if (chance(0.3)) return leaveSuddenly(false);
-  if (chance(0.3)) nap(pause());
+  if (chance(0.3)) standBy(randomPause());
   if (!until([&] { return !client().battles.running(); })) throw Fault("the battle doesn't end");
   if (was_restarted) catchUp();
   stage.resize(width, height);
   settle();
-  compare();
+  compareWithMemory();
 }
 
 // The computer thinks for a third of a turn at most: who waits longer for a move has to make it himself, and
@@ -338,13 +338,13 @@ void RandomPlayer::swipeOverBoard() {
   const auto wait = [this](int seconds) {
     for (int i = 0; i < seconds * 10; ++i) turn(100);
   };
-  const int heard = movesHeard(), run_out = turnsRunOut();
+  const int heard = receivedMoves(), run_out = turnsRunOut();
   wait(20);
-  if (heard != movesHeard() || run_out != turnsRunOut() || !isLineGood()) return;
+  if (heard != receivedMoves() || run_out != turnsRunOut() || !isLineGood()) return;
   note("--- he swipes over the board");
   for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
   wait(1);
-  if (heard != movesHeard() && run_out == turnsRunOut())
+  if (heard != receivedMoves() && run_out == turnsRunOut())
     throw Fault("a swipe has played a card or passed his turn");
 }
 
@@ -367,12 +367,12 @@ void RandomPlayer::endBattle() {
 
 // What happens to him
 
-bool RandomPlayer::closes() {
+bool RandomPlayer::randomlyCloses() {
   const bool isAtWork = client().battles.running() || client().frame.tutorialRuns();
   return chance(habits_.closings * (isAtWork ? 20 : 1));
 }
 
-double RandomPlayer::pause() {
+double RandomPlayer::randomPause() {
   const double kinds[] = {1 + double(below(60)), 60 * (1 + double(below(30))),
                           3600 * (1 + double(below(20)))};
   return kinds[below(std::size(kinds))];
@@ -381,22 +381,22 @@ double RandomPlayer::pause() {
 // What he sees when he comes back is what a fresh login shows.
 void RandomPlayer::sleepAtHome() {
   goHome();
-  nap(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
+  standBy(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
   runtime::Stage& stage = device_->application->stage;
   const auto lookOn = [this] {  // not all players ask at once what the new day brings
     for (int i = 0; i < 700; ++i) turn(100);
   };
   lookOn();
   const int width = stage.stageWidth(), height = stage.stageHeight();
-  const std::string said = homeSays(client());
+  const std::string said = homeText(client());
   const bool isSure = isLineGood() && homeStays();
-  const std::string device = home();
+  const std::string device = deviceFolder();
   logOut();
   logIn(device);
   device_->application->stage.resize(width, height);
   lookOn();
   if (!isSure || client().frame.tutorialRuns()) return;
-  if (const std::string says = homeSays(client()); says != said) {
+  if (const std::string says = homeText(client()); says != said) {
     throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
   }
 }
@@ -432,7 +432,7 @@ void RandomPlayer::cutLine() {
 void RandomPlayer::lockDatabase() {
   note("--- another program holds the database");
   lineWasStalled_ = true;
-  server->database.setPatience(0);
+  server->database.setBusyTimeout(0);
   server::Database other((folder / "server.db").string());
   other.change([this] {
     for (std::size_t i = below(4); i > 0; --i) {

@@ -16,7 +16,7 @@ class RandomPlayer : private DeviceOwner {
   std::string play();
   int pressed() const { return pressed_; }
   // How often he has pressed what, by its place
-  const std::map<std::string, int>& known() const { return known_; }
+  const std::map<std::string, int>& tapCounts() const { return tapCounts_; }
 
  private:
   void visit();  // from the start of his game to its end
@@ -39,8 +39,8 @@ class RandomPlayer : private DeviceOwner {
   void endBattle();
 
   // What happens to him
-  bool closes();
-  double pause();  // seconds
+  bool randomlyCloses();
+  double randomPause();  // seconds
   void sleepAtHome();
   bool homeStays() const;
   void cutLine();
@@ -48,7 +48,7 @@ class RandomPlayer : private DeviceOwner {
   void expel();
 
   int pressed_ = 0;
-  std::map<std::string, int> known_;
+  std::map<std::string, int> tapCounts_;
 };
 
 }  // namespace lobby

@@ -56,7 +56,7 @@ std::vector<Control> controlsOf(Client& client, std::size_t most) {
   return found;
 }
 
-std::string homeSays(Client& client) {
+std::string homeText(Client& client) {
   std::string all;
   const std::function<void(const Container&)> read = [&](const Container& in) {
     for (const auto& child : in.children()) {

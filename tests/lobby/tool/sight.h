@@ -21,7 +21,7 @@ struct Control {
 std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // that a press would reach
 
 // All that the kingdom tells, but how long something still takes, and what sparing the wait costs
-std::string homeSays(Client& client);
+std::string homeText(Client& client);
 
 // What a battle's last box says: "victory", "defeat" or "draw". "": it goes on
 std::string resultOnBoard(const Client& client);
