@@ -130,8 +130,8 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     font = std::make_shared<runtime::BitmapFont>(texture, *description);
   } else if (!font && application.draws()) {
     const char* missing = texture ? ".fnt" : ".png";
-    application.log.write(std::string("The battle shows no texts: assets/fonts/") + FONT_NAME_MAIN + missing +
-                          " is missing");
+    application.log.write(std::string("The battle can't show texts: assets/fonts/") + FONT_NAME_MAIN +
+                          missing + " is missing");
   }
 
   mode = CreateMode(*this);

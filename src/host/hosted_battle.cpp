@@ -14,7 +14,7 @@ HostedBattle::HostedBattle(runtime::Application& application, bridge::LobbyConne
     : module_(application, bridge::battleModuleName) {
   auto* create = module_.function<bridge::CreateBattle>(bridge::createBattleName);
   battle_ = create(bridge::battleInterfaceVersion(), application, display, lobby, session, assets);
-  if (!battle_) throw std::runtime_error("the battle module is of another version");
+  if (!battle_) throw std::runtime_error("the battle module was built from another version; rebuild it");
 }
 
 HostedBattle::~HostedBattle() { module_.function<bridge::DestroyBattle>(bridge::destroyBattleName)(battle_); }

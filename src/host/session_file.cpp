@@ -162,7 +162,7 @@ void readSession(const Record& record, const std::string& source, Session& sessi
   if (!record.is_object()) throw std::runtime_error(source + ": not a JSON object");
   for (const auto& [key, value] : record.items()) {
     const auto reader = readers.find(key);
-    if (reader == readers.end()) throw std::runtime_error(source + ": \"" + key + "\" is unknown");
+    if (reader == readers.end()) throw std::runtime_error(source + ": unknown key \"" + key + "\"");
     try {
       reader->second(value, session);
     } catch (const std::invalid_argument& error) {

@@ -118,7 +118,7 @@ Sessions::Sessions(runtime::Application& application)
 
 bridge::Session Sessions::make(const std::string& name) {
   const bridge::BattleRow* kind = bridge::battleNamed(name);
-  if (!kind) throw std::runtime_error("there is no kind of battle \"" + name + "\"");
+  if (!kind) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
   constexpr const char* elements[] = {"air", "earth", "fire", "water"};
 
   bridge::Session session = base_;

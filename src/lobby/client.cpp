@@ -176,7 +176,7 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   try {
     controller_->init(me, data, relog);
   } catch (const std::exception& error) {
-    application.log.write(std::string("the login's record can't be used: ") + error.what());
+    application.log.write(std::string("invalid data in the login's response: ") + error.what());
     return false;
   }
   preparation_.reset();
@@ -198,7 +198,7 @@ void Client::renew(const Record& data) {
   try {
     controller_->renew(data);
   } catch (const std::exception& error) {
-    application.log.write(std::string("the player's data can't be used: ") + error.what());
+    application.log.write(std::string("invalid player data: ") + error.what());
   }
 }
 

@@ -37,7 +37,7 @@ std::unique_ptr<Jukebox> Jukebox::play(gui::Gui& gui, const std::string& file, d
 }
 
 void Jukebox::start() {
-  ASSERT(!started_ && !stopping_, "it plays already");
+  ASSERT(!started_ && !stopping_, "the music is already playing");
   started_ = true;
   playTrack(takeNext());
   thread_id_ = gui_.loop.task.thread([this] { return update(); });

@@ -143,7 +143,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
     if (user) return connect({&account, proof, *user}, answer);
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
     if (attempt >= mostAttempts && &account != &accounts_.front()) {
-      client_.application.log.write(account.title + " doesn't say who the player is: the login is refused");
+      client_.application.log.write(account.title + " returned no player id: login rejected");
       return answer({});
     }
     client_.application.log.once(account.title + ": waiting for the player's profile in this network");

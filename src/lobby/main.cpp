@@ -19,7 +19,8 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto option = known.find(words[i]);
     if (option == known.end() || i + 1 == words.size()) {
-      throw runtime::WrongOption("what is " + words[i] + "? --help lists the options.");
+      throw runtime::WrongOption("unknown option or missing value: " + words[i] +
+                                 "; --help lists the options");
     }
     option->second(words[i + 1]);
   }

@@ -45,7 +45,7 @@ void News::initServerCallbacks() {
     try {
       processServerNotification(cmd, push);
     } catch (const std::exception& error) {
-      client_.application.log.write("the push " + cmd + " can't be used: " + error.what());
+      client_.application.log.write("the push " + cmd + " is invalid: " + error.what());
     }
   });
 }

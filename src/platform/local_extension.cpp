@@ -51,7 +51,7 @@ static std::string readIdentity(const std::filesystem::path& file) {
   std::string identity;
   if (std::ifstream stream(file); stream) {
     if (!std::getline(stream, identity) || identity.empty()) {
-      throw std::runtime_error(file.string() + ": holds no identity");
+      throw std::runtime_error(file.string() + ": contains no id of the device");
     }
     return identity;
   }
@@ -118,8 +118,8 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
 
   if (name == "AlertDialog") return showAlert(arguments);
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
-  if (name == "RedirectUserToStore") application_.log.write("the game's page in the store would open now");
-  if (name == "TryRateApp") application_.log.write("the store would ask now how the player likes the game");
+  if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
+  if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
   if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
     const Record& file = runtime::member(answer, textOf(arguments.at(0)));
     return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();

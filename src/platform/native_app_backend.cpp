@@ -28,7 +28,7 @@ bool NativeAppBackend::init(const NativeAppConfig& config) {
   paymentGateway_ = config.PAYMENT_GATEWAY;
   // Only a plain no stops the game: some devices answer nothing at all.
   if (extension_.call("Initialize", {config.record().dump()}) == Record(false)) {
-    application_.log.write("the device's own services don't start");
+    application_.log.write("the device's native services can't be started");
     return false;
   }
   detectPlatformAndOS();
@@ -124,7 +124,7 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 // The store's game service
 
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
-  ASSERT(!requests_.isPending("Login"), "a login is under way");
+  ASSERT(!requests_.isPending("Login"), "a login is already pending");
   requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* carried) {
     answer(carried, loginProof(carried));
   });
@@ -179,8 +179,8 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
 }
 
 // What Steam has sold counts once the payment gateway says so.
-NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(PurchaseCallback answer,
-                                                     const InappPurchaseAttachment& attachment) {
+NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
+    PurchaseCallback answer, const InappPurchaseAttachment& attachment) {
   const Record order{
       {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
@@ -211,7 +211,8 @@ void NativeAppBackend::trackAnalyticsScreenView(const std::string& id) {
   extension_.call("AnalyticsTrackScreenView", {id});
 }
 
-void NativeAppBackend::trackAnalyticsAction(const std::string& type, const NativeExtension::Arguments& values) {
+void NativeAppBackend::trackAnalyticsAction(const std::string& type,
+                                            const NativeExtension::Arguments& values) {
   if (os_ != OS::ANDROID) return;
   NativeExtension::Arguments arguments{type};
   arguments.insert(arguments.end(), values.begin(), values.end());

@@ -146,7 +146,7 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
       answer(&nothing);
     });
   } catch (const std::exception& error) {
-    application_.log.write(std::string("nothing was bought: ") + error.what());
+    application_.log.write(std::string("the purchase failed: ") + error.what());
     answer(nullptr);
   }
 }
@@ -155,14 +155,14 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
 void TestStore::book(const std::filesystem::path& receipt, std::function<void()> tried) {
   std::string payment;
   const auto setAside = [this, receipt](const std::string& fault) {
-    application_.log.write(receipt.string() + " is set aside: " + fault);
+    application_.log.write(receipt.string() + " is ignored: " + fault);
     std::error_code none;
     std::filesystem::rename(receipt, receipt.string() + ".refused", none);
     bookings_.erase(receipt);
   };
   try {
     payment = runtime::readFile(receipt);
-    if (!runtime::parseOrNull(payment).is_object()) throw std::runtime_error("it is no receipt");
+    if (!runtime::parseOrNull(payment).is_object()) throw std::runtime_error("not a receipt");
   } catch (const std::exception& error) {
     setAside(error.what());
     return tried();

@@ -83,7 +83,7 @@ void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string&
   const Record answer = runtime::parseOrNull(carried);
   const auto waiting = results_.find(
       member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
-  ASSERT(waiting != results_.end(), "nobody asked VKontakte for this");
+  ASSERT(waiting != results_.end(), "VKontakte answered a request that wasn't sent");
   const ResultCallback result = std::move(waiting->second);
   results_.erase(waiting);
   result(code == call.success ? member(answer, "response") : Record());
@@ -103,7 +103,7 @@ static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
 }
 
 void VkontakteMobileAPI::login(LoginCallback answer) {
-  ASSERT(!requests_.isPending("VK_login"), "a login is under way");
+  ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
   if (const auto lines = loginLines(); !lines.empty()) return answerLogin(answer, lines);
   requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS},
                 [answer = std::move(answer)](const std::string* carried) {
@@ -112,7 +112,7 @@ void VkontakteMobileAPI::login(LoginCallback answer) {
 }
 
 void VkontakteMobileAPI::logout() {
-  ASSERT(!requests_.isPending("VK_login"), "a login is under way");
+  ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
   extension_.call("VK_logout");
 }
 

@@ -79,7 +79,7 @@ Application::Application(Options options)
                                      : options.folder),
       userFolder_(std::move(options.userFolder)),
       lastTurn_(clock->milliseconds()) {
-  if (options.sound && mixer.silent()) log.write("No sound device: the game goes on in silence.");
+  if (options.sound && mixer.silent()) log.write("No sound device: the game continues without sound.");
 }
 
 Application::~Application() {

@@ -20,7 +20,7 @@ static_assert(std::endian::native == std::endian::little, "numbers are copied as
 
 std::string inflate(std::string_view packed, std::size_t limit) {
   z_stream stream{};
-  if (inflateInit(&stream) != Z_OK) throw std::runtime_error("no memory to unpack data");
+  if (inflateInit(&stream) != Z_OK) throw std::runtime_error("not enough memory to unpack data");
   // zlib's input size has 32 bits, which is more than enough for the game's data.
   stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
   stream.avail_in = static_cast<uInt>(packed.size());
@@ -53,7 +53,7 @@ std::size_t inflate(std::string_view packed, std::span<char> bytes) {
 std::string deflate(std::string_view bytes, bool quickly) {
   const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> packer(
       libdeflate_alloc_compressor(quickly ? 1 : 6), libdeflate_free_compressor);
-  if (!packer) throw std::runtime_error("no memory to pack data");
+  if (!packer) throw std::runtime_error("not enough memory to pack data");
   std::string packed(libdeflate_zlib_compress_bound(packer.get(), bytes.size()), '\0');
   packed.resize(
       libdeflate_zlib_compress(packer.get(), bytes.data(), bytes.size(), packed.data(), packed.size()));
@@ -73,7 +73,7 @@ static std::string digest(std::string_view bytes, const EVP_MD* kind) {
   std::array<unsigned char, EVP_MAX_MD_SIZE> values;
   unsigned size = 0;
   if (!EVP_Digest(bytes.data(), bytes.size(), values.data(), &size, kind, nullptr)) {
-    throw std::runtime_error("this system refuses a digest");
+    throw std::runtime_error("the system's crypto library can't compute this digest");
   }
   return hexadecimal({values.data(), size});
 }

@@ -14,8 +14,8 @@ struct Done::State {
     if (!waits) return;
     end();
     if (guard->alive) {
-      guard->errors.report(
-          std::make_exception_ptr(std::logic_error("a completion was dropped that somebody waits for")));
+      guard->errors.report(std::make_exception_ptr(
+          std::logic_error("a completion callback was destroyed without being called")));
     }
   }
   void end() {

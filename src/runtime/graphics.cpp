@@ -28,7 +28,7 @@ unsigned makeProgram(const std::string& vertexShader, const std::string& fragmen
     char why[1000] = "";
     glGetProgramInfoLog(program, sizeof why, nullptr, why);
     glDeleteProgram(program);
-    throw std::runtime_error("the graphics driver refuses a shader: " + std::string(why));
+    throw std::runtime_error("the graphics driver rejects a shader: " + std::string(why));
   }
   return program;
 }

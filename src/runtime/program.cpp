@@ -66,7 +66,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
     if (option == known.end()) {
       options.others.push_back(arguments[i]);
     } else if (const std::string value = ++i < arguments.size() ? arguments[i] : ""; !option->second(value)) {
-      throw WrongOption(option->first + " doesn't take \"" + value + "\"");
+      throw WrongOption("invalid value for " + option->first + ": \"" + value + "\"");
     }
   }
   return options;
@@ -134,14 +134,14 @@ int play(StartOptions options, const SceneFactory& scene) {
 }  // namespace
 
 static constexpr char startOptions[] = R"(
-  --size 1920x1080      of the window
-  --picture FILE.png    draws into this file instead, which needs no display
-  --after 2.5           draws it that many seconds after the start
-  --user-folder FOLDER  keeps the settings there
-  --language ru         or en
-  --system Android      plays on another device, also --manufacturer
-  --dpi 320             with this many dots per inch
-  --insets 80,0,80,40   and these parts of its screen covered: left, top, right, bottom
+  --size 1920x1080      size of the window
+  --picture FILE.png    draws a picture into this file instead of opening a window
+  --after 2.5           seconds from the start to the picture
+  --user-folder FOLDER  folder for settings
+  --language ru         language: ru or en
+  --system Android      simulates a device with this system; also --manufacturer
+  --dpi 320             resolution of its screen in dots per inch
+  --insets 80,0,80,40   margins of its screen that a notch or bar covers: left, top, right, bottom
 )";
 
 // A handler instead of SIG_IGN, since programs started by this one would inherit ignored signals.

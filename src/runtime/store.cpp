@@ -14,9 +14,9 @@ Store::Store(Application& application, const std::string& name)
   Record values;
   try {
     if (exists(file_)) values = runtime::parse(readFile(file_));
-    if (!values.is_object() && !values.is_null()) throw std::runtime_error("no settings");
+    if (!values.is_object() && !values.is_null()) throw std::runtime_error("not a JSON object");
   } catch (const std::exception& error) {
-    application_.log.write(file_.string() + " is damaged and counts as empty: " + error.what());
+    application_.log.write(file_.string() + " is damaged and treated as empty: " + error.what());
     values = {};
   }
   values_ = share(std::move(values));

@@ -91,7 +91,7 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
 // The typeface itself, followed by those fonts of the system that have been needed.
 struct Typeface::Faces {
   explicit Faces(const std::filesystem::path& file) {
-    if (FT_Init_FreeType(&library)) throw std::runtime_error("FreeType doesn't start");
+    if (FT_Init_FreeType(&library)) throw std::runtime_error("FreeType can't be initialized");
     faces.push_back(std::make_unique<Face>(library, file.c_str(), 0, true));
   }
   ~Faces() {

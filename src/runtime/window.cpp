@@ -94,7 +94,8 @@ struct Window::Screen : Window::Surface {
     if (!context) {
       const std::string why = SDL_GetError();
       close();
-      throw std::runtime_error("the graphics driver lacks OpenGL ES 3, with which the game draws: " + why);
+      throw std::runtime_error("the game needs OpenGL ES 3, which the graphics driver doesn't support: " +
+                               why);
     }
     SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
     SDL_StopTextInput();        // until an input field has the focus

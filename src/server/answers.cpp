@@ -15,7 +15,8 @@ static constexpr char between = ';';
 
 static std::string numberIn(const Record& number) {
   const std::string text = toText(number);
-  demand(number.is_string() && text.size() <= longestNumber && text.find(between) == text.npos, "no number");
+  demand(number.is_string() && text.size() <= longestNumber && text.find(between) == text.npos,
+         "not a number");
   return text;
 }
 
@@ -54,7 +55,7 @@ static void keep(Player& player, Record answer) {
 }
 
 static void giveUp(Player& player, const Record& numbers) {
-  demand(numbers.is_array() && numbers.size() <= mostAnswers, "no numbers");
+  demand(numbers.is_array() && numbers.size() <= mostAnswers, "not a list of numbers");
   for (const Record& given : numbers) {
     const std::string number = numberIn(given);
     Record& answers = answersTo(player);
@@ -76,7 +77,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   if (const Record& numbers = request["given_up"]; !numbers.is_null()) giveUp(request.player(), numbers);
   if (request["__once"].is_null()) return answerTo(operation, request);
   const std::string number = numberIn(request["__once"]);
-  demand(!isOver(request.player(), number), "it is over");
+  demand(!isOver(request.player(), number), "the request has expired");
   if (operation.repeated == Repeated::anew) {
     Record answer = operation.run(request);
     ASSERT(request.player().paid.empty(), operation.name);
@@ -85,7 +86,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   Record& answers = answersTo(request.player());
   if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);
-    demand(!answer.is_null(), "given up");  // older records tell it so
+    demand(!answer.is_null(), "the client has given up this request");  // older records tell it so
     request.player().updateTotals(answer);
     return answer;
   }

@@ -37,7 +37,7 @@ Record Arena::refuse(const std::string& player, const std::string& fault) {
 }
 
 void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
-  demand(game_.duels.betOf(player) == 0, "another bet is being fought for");
+  demand(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
   demand(game_.player(player).total("softcurrency") >= bet, "not enough");
 }
 
@@ -61,7 +61,7 @@ Record Arena::accept(const std::string& player, const Record& request) {
   const Seeker seeker = (*place)->seeker;
   rival.bet = seeker.bet;
   if (const std::string fault = faultOf(rival); !fault.empty()) return refuse(player, fault);
-  demand(seeker.player != player, "his own");
+  demand(seeker.player != player, "the player's own bet");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
   if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it

@@ -53,20 +53,20 @@ Record Chat::handleMessage(Player& player, std::string_view channel, const Recor
   const std::size_t end = channel.rfind('/');
   const std::string_view verb = channel.substr(end);
   channel = channel.substr(0, end);
-  demand(mayHear(player, channel), "not his channel");
+  demand(mayHear(player, channel), "the player isn't in this channel");
   const std::string name(channel.substr(channels.size()));
   if (verb == "/say") return say(player, name, data);
-  demand(verb == "/fetch", "nobody listens there");
+  demand(verb == "/fetch", "unknown channel");
   return game_.database.find(Database::Table::chats, name).value_or(Record::array()).dump();
 }
 
 Record Chat::say(Player& player, const std::string& name, const Record& data) {
-  demand(name != events, "only the game speaks there");
+  demand(name != events, "only the server writes to this channel");
   const std::string text = cleaned(toText(member(data, "text")), longestText);
   demand(runtime::length(text) >= shortestText, "too short");
   const std::string number = cleaned(toText(member(data, "number")), longestLineNumber);
   if (!number.empty() && isSaid(name, player.id, number)) return Record::object();
-  demand(spendAllowance(player.id), "too fast");
+  demand(spendAllowance(player.id), "too many messages at once");
   if (isMuted(player)) return Record::object();
   const std::string reply = cleaned(toText(member(data, "reply")), longestName);
   Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());

@@ -404,7 +404,7 @@ void ClanWars::turn() {
     try {
       game_.change(next.mapped());
     } catch (const std::exception& error) {
-      game_.log.write(std::string("A clan war can't go on: ") + error.what());
+      game_.log.write(std::string("A clan war can't continue: ") + error.what());
       next.key() = now + pause;
       due_.insert(std::move(next));
     }

@@ -23,7 +23,7 @@ void ClientLog::write(const std::string& line) {
   Told& told = told_[client_];
   told.bytes += line.size();
   if (told.bytes <= most) return log_.write(line);
-  if (told.missing++ == 0) log_.write("The log has told enough of " + client_ + " for this hour");
+  if (told.missing++ == 0) log_.write("Log limit reached; no more lines this hour about " + client_);
   told.last = line;
 }
 
@@ -32,8 +32,8 @@ void ClientLog::turn() {
   begun_ = clock_.milliseconds();
   for (const auto& [client, told] : std::exchange(told_, {})) {
     if (told.missing == 0) continue;
-    log_.write("Of " + client + " " + std::to_string(told.missing) +
-               " lines are missing, the last one: " + told.last);
+    log_.write(client + ": " + std::to_string(told.missing) +
+               " lines were omitted, the last one: " + told.last);
   }
 }
 

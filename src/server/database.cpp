@@ -110,8 +110,9 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   const int form = std::stoi(run("PRAGMA user_version"));
   if (form > schemaVersion) {
-    throw std::runtime_error(file + " is of a newer game server: its tables have form " +
-                             std::to_string(form) + ", and this one knows " + std::to_string(schemaVersion));
+    throw std::runtime_error(file + " was written by a newer game server: its tables have version " +
+                             std::to_string(form) + ", this server supports version " +
+                             std::to_string(schemaVersion));
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");

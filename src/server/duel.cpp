@@ -111,7 +111,7 @@ Record Duel::command(int side, const Record& request) {
     std::vector<Record> values{uuid};
     for (const char* name : fields->second) values.push_back(member(request, name));
     values.push_back(setup.salt);
-    demand(member(request, "signature") == core::calcSignature(values), "the signature doesn't fit");
+    demand(member(request, "signature") == core::calcSignature(values), "wrong signature");
   }
 
   const bool hasSeenEnd = command == "fetch_results";
@@ -219,11 +219,11 @@ void Duel::move(int side, const Record& request) {
     turn = toInteger(member(request, "turn")) - isOver;
   }
   demand(playing() && side == mover_, "it's not your turn");
-  demand(toInteger(member(request, "turn")) == turn + isOver, "another turn");
+  demand(toInteger(member(request, "turn")) == turn + isOver, "not a move for the current turn");
   if (hasEndedFor(1 - side)) return letRefereeDecide();
 
   if (passes) {
-    demand(isOver, "who passes gives his turn away");
+    demand(isOver, "a player who passes ends the turn");
     if (!setup.againstComputer) cards_.pass(side, placed, drawn);
     write(side, {"pass", placed, std::to_string(slot), drawn});
   } else {
@@ -288,20 +288,20 @@ void Duel::skip(int side) {
 void Duel::skipLate() {
   const int side = mover_;
   if (endByBoard()) return;
-  game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " lasts too long and is skipped");
+  game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " took too long and was skipped");
   skip(side);
   if (!verdict_) tell(side, "enemy_skip", {{"turn", turn}, {"skips", skips_[side]}});
 }
 
 void Duel::write(int side, std::vector<std::string> event) {
-  demand(log_.size() < longestLog, "this duel has no end");
+  demand(log_.size() < longestLog, "the duel has too many moves");
   log_ += std::to_string(turn) + "," + std::to_string(side) + "," + runtime::join(event, ",") + ";";
 }
 
 // The end
 
 void Duel::checkEnd(int side, const Record& request) {
-  demand(playing(), "it hasn't begun");
+  demand(playing(), "the duel hasn't begun");
   if (setup.againstComputer) return;  // the results tell it
   const Values values{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};
   const std::optional<Values>& theirs = boards_[1 - side].end;
@@ -330,8 +330,8 @@ void Duel::letRefereeDecide() {
   Ruling ruling = askReferee();
   const bool bothClaim = boards_[0].end && boards_[1].end;
   if (ruling.goesOn && !bothClaim) ruling.winner = boards_[0].end ? 1 : 0;
-  game_.log.write("Duel " + uuid + ": the two ends see different boards in turn " + std::to_string(turn) +
-                  "; " + ruling.reason);
+  game_.log.write("Duel " + uuid + ": the two players' boards differ in turn " + std::to_string(turn) + "; " +
+                  ruling.reason);
   ruling.winner ? endBy(*ruling.winner, "VICTORY") : end("DRAW");
 }
 

@@ -43,9 +43,9 @@ bool DuelCards::canComeBack(const std::string& card) const {
 
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
   auto& [hand, deck] = sides_[side];
-  demand(card.empty() || hand.contains(card) || canComeBack(card), "that card isn't in his hand");
+  demand(card.empty() || hand.contains(card) || canComeBack(card), "the card isn't in the player's hand");
   demand(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
-         "that card isn't in his deck");
+         "the card isn't in the player's deck");
   takeOne(hand, card);
   if (takeOne(deck, drawn)) hand.insert(drawn);
 }

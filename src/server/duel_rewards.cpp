@@ -117,7 +117,7 @@ bool countFight(Game& game, Player& player) {
   for (const auto& [name, length] : periods) {
     if (sumOf(fights[name], player.now, length) < game.rules.number("rules.fights." + std::string(name)))
       continue;
-    game.log.write(player.id + " fights too often, and gets nothing for it");
+    game.log.write(player.id + " fights too often and gets no reward");
     return false;
   }
   for (const auto& [name, length] : periods) addTo(fights[name], 1, player.now, length);

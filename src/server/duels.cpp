@@ -153,7 +153,7 @@ void Duels::shun(Player& player) {
   const double time =
       std::clamp(isForgotten ? 0 : 2 * toNumber(member(last, "time")), shortest, longestShunning);
   player.record[shunned] = {{"time", time}, {"until", player.now + time}};
-  game_.log.write(player.id + " has let an opponent wait in vain, and meets nobody for " +
+  game_.log.write(player.id + " didn't start a duel, and is only matched with bots for " +
                   std::to_string(std::lround(time / 60e3)) + " min");
 }
 
@@ -415,7 +415,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   loadSuspended(player);
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
-  if (duel) demand(runtime::holds(duel->players, player), "this duel is others'");
+  if (duel) demand(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
 
   if (member(request, "command") == "fetch_results") {
     if (duel) duel->command(duel->sideOf(player), request);
@@ -444,7 +444,8 @@ Record Duels::command(const std::string& player, const Record& request) {
   if (member(last, "uuid") == uuid) {
     result = member(member(last, "answer"), "result");
   } else if (!over.is_null()) {
-    demand(member(over, "player1") == player || member(over, "player2") == player, "this duel is others'");
+    demand(member(over, "player1") == player || member(over, "player2") == player,
+           "the player doesn't take part in this duel");
     result = member(over, "result");
   }
   game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"uuid", uuid}, {"type", result}});

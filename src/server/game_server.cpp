@@ -55,10 +55,12 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
   (void)rules.of("players." + options_.like);  // or says that there is none
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
-    throw std::runtime_error(options_.publicAddress + ": no game goes there, since it isn't https://");
+    throw std::runtime_error(options_.publicAddress +
+                             ": games only connect to a public address that begins with https://");
   }
   http_.onTooManyConnections = [this](const std::string& origin) {
-    clientLog_.serve(origin, [&] { log_.write("Refused a connection of " + origin + ": it has too many"); });
+    clientLog_.serve(origin,
+                     [&] { log_.write("Rejected a connection from " + origin + ": too many connections"); });
   };
   database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
   game_.logAlways = [&log](const std::string& line) { log.write(line); };
@@ -107,7 +109,7 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
 bool GameServer::serve(Sessions::Request& request) {
   const HttpServer::ExchangePtr& exchange = request.exchange;
   if (exchange->isTooLong) {
-    log_.write("Refused a request of " + request.asker + " that is too long");
+    log_.write("Rejected a request from " + request.asker + ": it is too long");
     exchange->answer("", 413);
   } else if (exchange->path.ends_with("/selector/")) {
     const std::string call = exchange->parameter("callback");
@@ -163,15 +165,15 @@ void GameServer::book(const HttpServer::ExchangePtr& exchange,
   };
   try {
     const Record told = read();
-    demand(told.is_object(), "a payment is a record");
+    demand(told.is_object(), "a payment has to be a JSON object");
     std::string answer;
     database.durably([&] { game_.change([&] { answer = change(told); }); });
     exchange->answer(std::move(answer));
   } catch (const Refusal& refusal) {
-    log_.write(std::string("Refused a payment: ") + refusal.what());
+    log_.write(std::string("Rejected a payment: ") + refusal.what());
     exchange->answer(refusal.what(), 400);
   } catch (const std::exception& error) {
-    log_.write(std::string("Can't book a payment: ") + error.what());
+    log_.write(std::string("Can't credit a payment: ") + error.what());
     exchange->answer("", 500);
   }
 }
@@ -219,7 +221,7 @@ static bool isOfNetwork(const std::string& platform) {
 // The network signs his id, with a secret that it shares with this server.
 bool GameServer::isSigned(const std::string& player, const Record& proof) {
   const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
-  demand(!secret.empty(), "no network can say who its players are: rules.network_secret is missing");
+  demand(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
   // Digests are compared, since the time that it takes would tell how much fits.
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
@@ -233,7 +235,7 @@ void GameServer::admitNewcomer(const std::string& origin) {
   std::erase_if(newcomers_, [](const auto& entry) { return entry.second.empty(); });
   std::vector<double>& times = newcomers_[origin];
   if (times.size() >= rules_.number("rules.newcomers_a_minute")) {
-    throw Refusal("too many new players come from " + origin);
+    throw Refusal("too many new players from " + origin);
   }
   times.push_back(now);
 }
@@ -256,7 +258,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
   const Record& proof = member(authentication, "auth");
   const bool isNetwork = isOfNetwork(platform);
   if (isNetwork && !isSigned(login.player, proof)) {
-    log_.write(login.player + " may not log in: his network hasn't signed his id");
+    log_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return {.player = "", .refusal = "wrong_key"};
   }
   static constexpr double earliest = 1.7e12;  // Unix time: a clock that stands before it has lost the time
@@ -314,7 +316,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     game_.wars.notifyAfterLogin(player);
     known_[login.player] = {clock_.unixTime() - player.now, hasFought(player)};
   });
-  if (!login.refusal.empty()) log_.write(login.player + " may not log in: " + login.refusal);
+  if (!login.refusal.empty()) log_.write(login.player + " can't log in: " + login.refusal);
   return login;
 }
 
@@ -335,7 +337,7 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
   };
   const OperationRow* operation = findOperation(name);
   if (!operation) {
-    log_.write(player + " wants what the server can't do: " + quote(name));
+    log_.write(player + " sent an unknown request: " + quote(name));
     return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
   }
   try {
@@ -377,7 +379,7 @@ bool GameServer::mayHear(const std::string& player, const std::string& channel) 
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool talks = channel.starts_with(Chat::channels);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
-  demand(talks || operation, "nobody listens there");
+  demand(talks || operation, "unknown channel");
   Record answer;
   game_.change(
       [&] {

@@ -85,8 +85,8 @@ static void demandSimple(std::string_view json) {
       values += character == ',';
       keys += character == ':';
     }
-    if (depth > deepestNesting) throw std::runtime_error("it is nested too deeply");
-    if (values > mostValues || keys > mostKeys) throw std::runtime_error("it holds too many values");
+    if (depth > deepestNesting) throw std::runtime_error("nested too deeply");
+    if (values > mostValues || keys > mostKeys) throw std::runtime_error("too many values");
   }
 }
 
@@ -153,7 +153,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
   place.sin_family = AF_INET;
   place.sin_port = htons(port);
   if (inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) {
-    throw std::runtime_error(address + " is no address of this machine");
+    throw std::runtime_error(address + " isn't an address of this machine");
   }
   const auto access = [](void* self, MHD_Connection* connection, const char* url, const char* method,
                          const char*, const char* part, std::size_t* size, void** slot) {

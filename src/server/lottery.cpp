@@ -129,7 +129,7 @@ static void givePrize(Game& game, Player& player, const std::string& prize, cons
 Record spinLottery(Game& game, Player& player) {
   const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
   const Record slots = member(player.record, "lottery_slots");
-  demand(slots.size() == lotterySlotCount, "he hasn't seen the prizes");
+  demand(slots.size() == lotterySlotCount, "the player hasn't seen the prizes yet");
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   demand(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;

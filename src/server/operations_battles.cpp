@@ -35,7 +35,7 @@ static Record rewardPractice(const Request& request) {
                since = last.is_number() && toNumber(last) <= player.now ? std::max(toNumber(last), earliest)
                                                                         : earliest,
                won = since + shortestBattle * 1000;
-  demand(won <= player.now, "nobody wins so fast");
+  demand(won <= player.now, "nobody can win this fast");
   last = won;
   return payCoins(player, request.game.rules.number("rules.practice.coins"));
 }
@@ -82,7 +82,7 @@ static double dungeonDifficulty(const Player& player) {
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  demand(player.clan(), "only for clans");
+  demand(player.clan(), "only for members of a clan");
   if (player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0 && player.record.contains("dungeon")) {
     player.record["dungeon"]["number"] = request["__once"];
     Record run = player.record["dungeon"];
@@ -132,7 +132,7 @@ static Record exitDungeon(const Request& request) {
   const bool hadTime = seconds >= shortestBattle,
              hasTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
   if (toNumber(request["mobs_defeated"]) > most || (hasTreasure && !hadTime)) {
-    request.game.log.write(player.id + " has more from the dungeon than one finds in " +
+    request.game.log.write(player.id + " reports more loot from the dungeon than can be found in " +
                            std::to_string(static_cast<int>(seconds)) + " s");
   }
   Record answer = {
@@ -201,7 +201,7 @@ static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   demand(trial < std::size(seals), "no such trial");
-  demand(isWhole(player, trial), "the seal isn't whole");
+  demand(isWhole(player, trial), "the seal isn't complete");
   if (trial == 0) {
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {

@@ -122,7 +122,7 @@ static Record upgradeUnit(const Request& request) {
 
 static Record upgradeSupport(const Request& request) {
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "id");
-  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units are upgraded elsewhere");
+  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units have an upgrade of their own");
   return upgrade(request, card, "scrolls");
 }
 
@@ -130,7 +130,7 @@ static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
-  demand(player.itemNumber(card.id, ItemKey::SKILL) == 0, "it has its skill already");
+  demand(player.itemNumber(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
   demand(tomes <= card.tier, "too many tomes");
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
@@ -144,8 +144,9 @@ static Record unlockSkill(const Request& request) {
 static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
-  demand(!card.tierless() || !dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "there is only one");
-  demand(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "its limit has been raised already");
+  demand(!card.tierless() || !dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card),
+         "the player can have only one of this card");
+  demand(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
   return {{"limit_bonus", 1}, {"runes", runes}};
@@ -153,14 +154,14 @@ static Record increaseLimit(const Request& request) {
 
 // A golden card that is being played is used up afterwards, and has no other use meanwhile.
 static void demandIdleCards(const Request& request) {
-  demand(!request.game.duels.fights(request.sender), "they are in a duel");
+  demand(!request.game.duels.fights(request.sender), "the player is in a duel");
 }
 
 static Record dissipate(const Request& request) {
   Player& player = request.player();
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
-  demand(!player.hasBlack(card.id), "a black card stays");
+  demand(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
   const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
   for (std::uint32_t i = 0; i < number; ++i) player.take(card.id);
   const std::uint32_t scrolls = number * request.game.rules.number("rules.scrolls_per_card");
@@ -178,16 +179,17 @@ static Record fuse(const Request& request) {
   const auto recipe = rules.variables.fusing_recipes.find(id);
   demand(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
   const auto& [base, special] = recipe->second;
-  demand(toText(request["recipe"]) == base + "+" + special, "another recipe");
-  demand(!player.ownsCard(id), "he has this card");
+  demand(toText(request["recipe"]) == base + "+" + special, "the recipe doesn't match the card");
+  demand(!player.ownsCard(id), "the player already has this card");
   const bool isSecond = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
   const auto known = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  demand(!isSecond || runtime::holds(known, id), "this recipe is still to be found");
+  demand(!isSecond || runtime::holds(known, id), "the player doesn't know this recipe yet");
 
   const char* lab = lobby::BuildingType::ALCHEMYLAB;
   const auto labLevel = buildingLevel(player, lab);
   const auto tier = static_cast<std::int32_t>(card->tier);
-  demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier, "the laboratory is too low");
+  demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier,
+         "the laboratory's level is too low");
   demand(player.ownsCard(base) && player.itemNumber(base, ItemKey::LEVEL) + 1 >= card->tier,
          "the base card is too weak");
   const std::uint32_t amount = card->tier * (isSecond ? rules.variables.FUSE2_RESOURCES_MOD : 1);

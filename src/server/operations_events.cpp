@@ -88,7 +88,7 @@ static Record rewardRiddle(const Request& request) {
   Game& game = request.game;
   demand(member(player.record, "event_attempt").contains("prize"), "no prize is waiting");
   const Record& cards = request["possible_cards"];
-  demand(cards.is_array() && cards.size() == 1, "one card, please");
+  demand(cards.is_array() && cards.size() == 1, "exactly one card is needed");
   const std::string card = toText(cards[0]);
   demand(canWin(player, game.rules.items.goblin_cards, card), "no such prize");
   const std::uint32_t shards = game.rules.number("rules.events.goblins.shards");
@@ -117,7 +117,7 @@ static Record playWarlock(const Request& request) {
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
   const Record& due = member(player.user(), LoginKey::SECRET_END_TIME_MS);
-  demand(due.is_number(), "no chest");
+  demand(due.is_number(), "there is no chest to open");
   demand(player.now + clockTolerance >= toNumber(due), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =

@@ -28,12 +28,12 @@ static constexpr double secondsInDay = 86400;
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static Record& itemOf(Player& player, const std::string& id) {
-  demand(player.itemNumber(id) > 0, "he doesn't own that");
+  demand(player.itemNumber(id) > 0, "the player doesn't own this building");
   return player.user()[UserKey::INV_ITEMS]["items"][id];
 }
 
 static Record& idleBuilding(Player& player, const std::string& id) {
-  demand(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "it is being upgraded");
+  demand(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
   return itemOf(player, id);
 }
 
@@ -46,7 +46,7 @@ static Record upgradeBuilding(const Request& request) {
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
   demand(upgrade && upgrade->time_minutes > 0, "there is no higher level");
   demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
-         "the castle must be higher");
+         "the castle's level is too low");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
   const Record ends = itemOf(player, id)[ItemKey::UPGRADE_END] = endOf(player, upgrade->time_minutes);
   Record answer = {{"upgrade_end_time", ends}, {"softcurrency", coins}};
@@ -72,7 +72,7 @@ static Record speedUpUpgrade(const Request& request) {
 // Mines
 
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
-  demand(runtime::holds(player.rules.items.mines, id), "that is no mine");
+  demand(runtime::holds(player.rules.items.mines, id), "not a mine");
   InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
                              player.itemNumber(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
   mine.deserialize(toText(member(player.session(), id.c_str())));
@@ -85,8 +85,8 @@ static Record collectFromMine(const Request& request) {
   const std::string id = toText(request["building_id"]);
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
-  demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "it is still working");
-  demand(variables.buildingValue(id, mine.level(), 1) > 0, "it can't work");
+  demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "the mine is still working");
+  demand(variables.buildingValue(id, mine.level(), 1) > 0, "the mine produces nothing at this level");
   building[ItemKey::TIMER_END] =
       endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
@@ -101,9 +101,9 @@ static void demandFriend(const Player& player, const std::string& uid) {
   static constexpr std::size_t longest = 64;
   demand(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
              uid.find(';') == std::string::npos,
-         "that is nobody");
+         "not a player's id");
   for (const std::string& id : player.rules.items.mines) {
-    demand(!runtime::holds(mineOf(player, id).slots, uid), "he has work already");
+    demand(!runtime::holds(mineOf(player, id).slots, uid), "this friend is already working here");
   }
 }
 
@@ -115,18 +115,18 @@ static Record assignMiner(const Request& request) {
   const std::uint32_t slot = toUnsigned(request["index"]), row = platform::StaticConfig::MINERS_PER_TIER;
   const auto open = static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), 2));
   demand(slot < open / row * row && slot < mine.slots.size(), "the slot isn't open");
-  demand(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is taken");
+  demand(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
   std::string worker(InventoryBuildingMine::MINER);
   if (const Record& uid = request["uid"]; !uid.is_null()) {
     worker = toText(uid);
     demandFriend(player, worker);
     demand(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
-           "he doesn't play");
+           "this friend doesn't play the game");
   } else {
     std::uint32_t assigned = 0;
     for (const std::string& other : player.rules.items.mines)
       assigned += mineOf(player, other).assigned_miners();
-    demand(assigned < player.total("miners"), "all robots have work");
+    demand(assigned < player.total("miners"), "all robots are already working");
   }
   mine.assignSlot(slot, worker);
   std::string slots;
@@ -140,10 +140,10 @@ static Record assignMiner(const Request& request) {
 static Record openChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
+  demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
   const Record chest = itemOf(player, id);
-  demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "it is still locked");
+  demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
   const std::string type = toText(member(chest, ItemKey::CONTENT));
@@ -156,7 +156,7 @@ static Record openChest(const Request& request) {
     player.giveGolden(cards, answer);
     answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
-    demand(lobby::findResource(type), "nothing is known of what it holds");
+    demand(lobby::findResource(type), "the chest's content is an unknown resource");
     player.earn(type, amount);
     answer[type] = player.total(type);
   }
@@ -167,7 +167,7 @@ static Record openChest(const Request& request) {
 static Record speedUpChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  demand(runtime::holds(player.rules.items.trophies, id), "that is no chest");
+  demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
   const Record& chest = itemOf(player, id);
   if (const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END)); end > 0) {
@@ -188,7 +188,8 @@ static Record unlockPlace(const Request& request) {
   const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID);
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // two have one price
-  demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0, "there are no more places");
+  demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
+         "no more slots can be bought");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
   player.give(WAREHOUSE_SLOT_ID);
   return {{"hardcurrency", emeralds}};
@@ -198,15 +199,16 @@ static Record unlockPlace(const Request& request) {
 static Record sendKey(const Request& request) {
   const std::string platform = request.sender.substr(0, request.sender.find('@') + 1),
                     sender = request.sender.substr(platform.size()), target = toText(request["target_uid"]);
-  demand(target != sender, "that is he himself");
+  demand(target != sender, "players can't send keys to themselves");
   Player& receiver = request.game.player(platform + target);
   const double now = receiver.now * 0.001;
   Record keys = Record::object();  // of the last day
   for (const auto& [friendly, time] : member(receiver.record, "keys_from").items()) {
     if (now - runtime::toNumber(time) < secondsInDay) keys[friendly] = time;
   }
-  demand(!keys.contains(sender), "one a day");
-  demand(keys.size() < request.game.rules.number("rules.friends_keys_a_day"), "he has got enough today");
+  demand(!keys.contains(sender), "only one key a day for each friend");
+  demand(keys.size() < request.game.rules.number("rules.friends_keys_a_day"),
+         "this friend has already received enough keys today");
   keys[sender] = now;
   receiver.record["keys_from"] = std::move(keys);
   const std::uint32_t total = receiver.gain("chestkeys", 1);
@@ -242,7 +244,7 @@ static Record useLibrary(const Request& request) {
   player.pay("scrolls", static_cast<std::uint32_t>(price));
   Record answer = Record::object();
   if (good == health) {
-    demand(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "he has one already");
+    demand(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "the player already has one");
     player.user()[UserKey::BONUS_HP] = 1;
   } else if (good == blackCard) {
     answer = blackenCard(request);

@@ -40,7 +40,7 @@ static Record act(const Request& request) {
   lobby::ReceivedMail read;
   read.type = toText(mail["kind"]);
   demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
-         "this mail doesn't ask");
+         "this mail can't be accepted or declined");
   Record answer = Record::object();
   const lobby::Resource* good = lobby::findResource(toText(member(mail["resource"], "type")));
   if (accepts && good)

@@ -66,7 +66,7 @@ static Record updatePersonalData(const Request& request) {
   if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
     const std::string seen = cleaned(toText(name), longestName);
     if (!seen.empty() || !data.contains("name")) data["name"] = seen;
-    if (seen.empty()) request.game.log.write(player.id + " wants a name that shows nothing: " + quote(name));
+    if (seen.empty()) request.game.log.write(player.id + " wants an invisible name: " + quote(name));
   }
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
@@ -108,7 +108,7 @@ static Record fetchPlayer(const Request& request) {
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   const Record& ids = request["qvuids"];
-  demand(ids.is_array() && ids.size() <= most, "no list");
+  demand(ids.is_array() && ids.size() <= most, "not a list of ids, or too long");
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
@@ -142,7 +142,7 @@ static Record banInChat(const Request& request) {
   Record& user = request.player().user();
   std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
   demand(id != request.sender && request.game.database.find(Database::Table::players, id), "whom?");
-  demand(banned.size() < most, "too many");
+  demand(banned.size() < most, "the list is full");
   runtime::addOnce(banned, id);
   user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");
   return Record::object();
@@ -160,7 +160,7 @@ static Record unbanInChat(const Request& request) {
 
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
-  demand(member(player.user(), UserKey::REFERRER).is_null(), "he has named somebody");
+  demand(member(player.user(), UserKey::REFERRER).is_null(), "the player has already named a referrer");
   expect(referrer.registered() < player.registered(), "came_later");
   player.user()[UserKey::REFERRER] = request["uid"];
   std::vector<std::string> referrals = listIn(referrer.user(), UserKey::REFERRALS);
@@ -172,10 +172,10 @@ static Record nameReferrer(const Request& request) {
 static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   Player& player = request.player();
-  demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "taken already");
+  demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "already collected");
   demand(!member(player.user(), UserKey::REFERRER).is_null() &&
              listIn(player.user(), UserKey::REFERRALS).size() >= 2,
-         "not complete");
+         "not all conditions are met");
   player.give(REFPROG_PRIZE_ID);
   const lobby::AllItemsDatabase& items = request.game.rules.items;
   std::vector<std::string> cards;  // that he lacks
@@ -202,7 +202,7 @@ static Record takeTicket(const Request& request) {
   demand(!last.is_number() || player.now + clockTolerance >= toNumber(last) + pause,
          "too early for another one");
   last = player.now;
-  request.game.logAlways(player.id + " asks for help: " + quote(request["text"], longest));
+  request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
   return Record::object();
 }
 
@@ -225,7 +225,7 @@ static Record collectAchievements(const Request& request) {
     std::uint32_t bit = 0;
     while (bit < AchievementsSet::ACHIEVEMENTS_NUM && AchievementsSet::rewardOf(bit) != reward) ++bit;
     demand(bit < AchievementsSet::ACHIEVEMENTS_NUM && earned >> bit & 1, "not earned");
-    demand(player.itemNumber(reward) == 0, "paid already");
+    demand(player.itemNumber(reward) == 0, "already rewarded");
     player.give(reward);
   }
   const std::uint32_t emeralds = rewards[row] * static_cast<std::uint32_t>(slots.size());

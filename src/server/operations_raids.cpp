@@ -188,11 +188,13 @@ static Record beginRaid(const Request& request) {
   Record& raid = player.record["raid"];
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
-  demand(slot < victims.size() && victims[slot] == request["qvuid"], "nobody has offered him");
+  demand(slot < victims.size() && victims[slot] == request["qvuid"],
+         "the player wasn't offered this opponent");
   if (toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1) {
     raise(player.record[givenBack], 1);  // this is told once
-    request.game.log.write(player.id +
-                           " has given up more raids than a bad line costs, and doesn't get them back");
+    request.game.log.write(
+        player.id +
+        " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
   }
   takeAttempt(player);
   raid["slot"] = slot;
@@ -209,10 +211,10 @@ static Record endRaid(const Request& request) {
   Record& raid = player.record["raid"];
   demand(raid.contains("salt"), "there is no raid");
   const bool victory = request["victory"] == true;
-  demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}),
-         "the signature doesn't fit");
+  demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}), "wrong signature");
   constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
-  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid, "nobody wins so fast");
+  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
+         "nobody can win this fast");
   raid.erase("salt");
   const std::uint32_t loot =
       lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));

@@ -68,7 +68,7 @@ static Record sellVip(const Request& request, const std::string& item) {
 
 static Record sellBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
-  demand(player.itemNumber(item) == 0, "it stands already");
+  demand(player.itemNumber(item) == 0, "the building already exists");
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
   building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
   if (runtime::holds(request.game.rules.items.mines, item))

@@ -446,7 +446,7 @@ bool Player::isDue(const std::string& name) const {
 
 Record Player::collect(const std::string& name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
-  demand(isDue(name), "not complete");
+  demand(isDue(name), "not all conditions are met");
   Record& quest = quests[name];
   quest[DailyQuest::PROGRESS] = DailyQuest::CONSUMED;
   increment(StatisticKey::QUESTS_DONE);

@@ -43,7 +43,8 @@ static std::map<std::string, int> readMaps(const std::filesystem::path& folder) 
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     if (file.path().extension() != ".xml") continue;
     pugi::xml_document map;
-    if (!map.load_file(file.path().c_str())) throw std::runtime_error(file.path().string() + ": no map");
+    if (!map.load_file(file.path().c_str()))
+      throw std::runtime_error(file.path().string() + ": not a valid map");
     const auto cells = map.child("map").child("cells").children("cell");
     maps[file.path().stem()] = static_cast<int>(std::distance(cells.begin(), cells.end()));
   }

@@ -123,7 +123,7 @@ bool Sessions::handleNext(Request& request) {
     }
     if (!request.messages.empty()) return true;
   } catch (const std::exception& error) {
-    log_.write("Refused a request of " + request.asker + ", " +
+    log_.write("Rejected a request from " + request.asker + ", " +
                std::to_string(request.exchange->body.size()) + " bytes: " + faultOf(error));
   }
   sendAnswer(request.exchange, request.replies.dump(-1, ' ', false, Record::error_handler_t::replace));
@@ -233,7 +233,7 @@ void Sessions::receive(Session& session, const std::string& channel, const Recor
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request is no record");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
-    log_.write(session.player + ": the signature doesn't fit " + quote(member(data, "__cmd")));
+    log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
   }
   if (session.replaced) return;
   if (channel == "/do") return game_.onRequest(session.player, data);

@@ -87,10 +87,10 @@ TEST_F(Bake, listsAllFaultsOfTheManifest) {
   const fs::path manifest =
       write("manifest",
             "[ui]\n8x8 svg coin coin\n8 svg star\n8x8 oil sun\n8x8 svg a-b\n8x8 svg fly[0..3] flytrap\n");
-  EXPECT_THAT(
-      faultsOf([&] { readManifest(manifest); }),
-      AllOf(HasSubstr("'8' is no size"), HasSubstr("'oil' is no way to draw"), HasSubstr("'a-b' is no name"),
-            HasSubstr("coin: listed twice"), HasSubstr("flytrap: would play")));
+  EXPECT_THAT(faultsOf([&] { readManifest(manifest); }),
+              AllOf(HasSubstr("'8' is not a valid size"), HasSubstr("'oil' is an unknown way to draw"),
+                    HasSubstr("'a-b' is not a valid name"), HasSubstr("coin: listed twice"),
+                    HasSubstr("flytrap: would play")));
 }
 
 TEST_F(Bake, drawsPartsInTheColourOfTheirUser) {
@@ -110,7 +110,7 @@ TEST_F(Bake, refusesDrawingsWithFaults) {
   const Drawing empty(write("b.svg", svg("")));
   EXPECT_THAT(faultsOf([&] { empty.render(8, 8); }), HasSubstr("is 8x4, not 8x8"));
   EXPECT_THAT(faultsOf([&] { writePicture(empty.render(8, 4), folder / "b.png"); }),
-              HasSubstr("b: shows nothing"));
+              HasSubstr("b: the picture is empty"));
 }
 
 TEST_F(Bake, countsStylesAndWhatTheyUseAsPartsOfADrawing) {
@@ -129,7 +129,7 @@ TEST_F(Bake, keepsPaintingsAsJpegIfNothingIsClear) {
   const Surface back = readPicture(folder / "a.jpg");
   EXPECT_GT(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(back.get())) & 0xFF, 0xF0u);
   const Drawing half(write("b.svg", svg("<rect width='4' height='4'/>")));
-  EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }), HasSubstr("clear"));
+  EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }), HasSubstr("transparent"));
 }
 
 TEST_F(Bake, tellsWhichPicturesNobodyAsksFor) {
@@ -167,11 +167,11 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
       write("recipes",
             "body wood 1:1:1 2:x:1\nknock 60\n  wood pitch\n  tin ring 20\n  noise colour 3\nknock 60\n");
   EXPECT_THAT(faultsOf([&] { readRecipes(recipes); }),
-              AllOf(HasSubstr("line 1: 'x' is no number"), HasSubstr("line 3: 'pitch' has no value"),
-                    HasSubstr("line 4: 'tin' is no body"), HasSubstr("line 5: 'colour' is unknown"),
-                    HasSubstr("line 6: 'knock' is given twice")));
+              AllOf(HasSubstr("line 1: 'x' is not a number"), HasSubstr("line 3: 'pitch' has no value"),
+                    HasSubstr("line 4: 'tin' is an unknown body"), HasSubstr("line 5: 'colour' is unknown"),
+                    HasSubstr("line 6: 'knock' is defined twice")));
   const fs::path silence = write("silence", "hush 60\n");
-  EXPECT_EQ(faultsOf([&] { makeSound(readRecipes(silence)[0]); }), "hush: is silent");
+  EXPECT_EQ(faultsOf([&] { makeSound(readRecipes(silence)[0]); }), "hush: the sound is silent");
 }
 
 TEST(Sounds, areEquallyLoudAndNeverClick) {
@@ -204,8 +204,9 @@ TEST_F(Bake, listsAllFaultsOfAScore) {
                                "instrument lute 1:1:1\npart a\nlute H4 D4\nharp D4\npart b\nlute D4/2 A4+D5\n"
                                "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
   EXPECT_THAT(faultsOf([&] { readScore(score); }),
-              AllOf(HasSubstr("line 3: 'H4' is no note"), HasSubstr("line 4: 'harp' is no instrument"),
-                    HasSubstr("line 9: a voice of part 'b' doesn't fit into it")));
+              AllOf(HasSubstr("line 3: 'H4' is not a valid note"),
+                    HasSubstr("line 4: 'harp' is an unknown instrument"),
+                    HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
 TEST_F(Bake, repeatsRhythmsAndPhrases) {
@@ -252,7 +253,7 @@ TEST_F(Bake, packsTheSectionsThatAskForIt) {
   EXPECT_EQ(pictures[1].sheet->height, 32);
   EXPECT_EQ(pictures[1].sheet->duration, 1.5);
   EXPECT_THAT(faultsOf([&] { readManifest(write("manifest", "[gui/cups 64]\n8x8 svg coin\n")); }),
-              HasSubstr("line 1: '64' is no size"));
+              HasSubstr("line 1: '64' is not a valid size"));
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ TEST(SessionFile, errorNamesTheFileAndTheKey) {
   for (const auto& [text, fault] :
        {std::pair{"{", "x.json: not a JSON object"},
         {"[]", "x.json: not a JSON object"},
-        {R"({"hp": 3})", R"(x.json: "hp" is unknown)"},
+        {R"({"hp": 3})", R"(x.json: unknown key "hp")"},
         {R"({"my_hp": -3})", R"(x.json: "my_hp": a whole number from 0 is needed)"},
         {R"({"seed": 4294967296})", R"(x.json: "seed": a whole number from 0 is needed)"},
         {R"({"map": null})", R"(x.json: "map": a text is needed)"},

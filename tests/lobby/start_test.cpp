@@ -57,7 +57,7 @@ TEST_F(StartTest, sendsWhoNeedsANewVersionToTheStoreAlsoWithoutAQuestion) {
   Device& anna = start("anna");
   dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
   wait(500);
-  EXPECT_EQ(std::ranges::count(anna.log, "the game's page in the store would open now"), 1);
+  EXPECT_EQ(std::ranges::count(anna.log, "simulated: the game's page in the store opens"), 1);
 }
 
 TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
@@ -213,7 +213,7 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string player = phone.client->session->user.qvuid();
   EXPECT_TRUE(player.starts_with("gp@"));
-  EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook doesn't say who")));
+  EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
 
   std::optional<bool> changed;
   Launcher& launcher = phone.client->launcher;

@@ -327,7 +327,7 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
     }
     for (Client* client : {&anna, &otto}) client->pushes.clear();
   }
-  EXPECT_THAT(logged, testing::Contains(HasSubstr("see different boards")));
+  EXPECT_THAT(logged, testing::Contains(HasSubstr("boards differ")));
 }
 
 TEST_F(DuelTest, PaysMoreByRankAndVip) {

@@ -385,8 +385,9 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   EXPECT_EQ(raid("4"), most - 2);
   for (int i = 5; i < most + 3; ++i) raid(std::to_string(i));
   EXPECT_EQ(user()["raid_trials"], 0);
-  EXPECT_EQ(
-      std::ranges::count_if(logged, [](const auto& line) { return line.find("given up") != line.npos; }), 1);
+  EXPECT_EQ(std::ranges::count_if(
+                logged, [](const auto& line) { return line.find("interrupted more raids") != line.npos; }),
+            1);
   clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 60e3);
   logIn("anna");
   EXPECT_EQ(raid("99"), most - 1);

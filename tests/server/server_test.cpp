@@ -284,13 +284,14 @@ TEST_F(WaitingLineTest, LetsAnAddressAnswerForItsNewcomers) {
 TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
   for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
   EXPECT_LT(logged.size(), 400u);
-  EXPECT_EQ(logged.back(), "The log has told enough of this machine for this hour");
+  EXPECT_EQ(logged.back(), "Log limit reached; no more lines this hour about this machine");
   EXPECT_TRUE(logIn("anna").connected);
   clock->advance(3600e3);
   server->turn(0);
-  EXPECT_THAT(logged.back(), HasSubstr("lines are missing, the last one: Refused a request of this machine"));
+  EXPECT_THAT(logged.back(),
+              HasSubstr("lines were omitted, the last one: Rejected a request from this machine"));
   post("[]");
-  EXPECT_THAT(logged.back(), testing::StartsWith("Refused a request of this machine, 2 bytes"));
+  EXPECT_THAT(logged.back(), testing::StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
 // Each of these was long enough to stop the server for seconds, without a login.
@@ -558,7 +559,7 @@ TEST_F(ServerTest, ServesTheWorldAtItsPortOrNotAtAll) {
   ServerProgram first(world + " --port 0");
   EXPECT_EQ(first.line(), "https://play.example\n");
   ServerProgram third(world + " --port 0");
-  EXPECT_THAT(third.line(), HasSubstr("is served already, at https://play.example"));
+  EXPECT_THAT(third.line(), HasSubstr("is already in use by the server at https://play.example"));
   EXPECT_NE(third.end(0), 0);
   EXPECT_EQ(first.end(SIGTERM), 0);
 }

@@ -49,7 +49,7 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, do
   std::vector<Rectangle> trimmed;
   for (const AtlasFrame& frame : frames) {
     trimmed.push_back(trim(frame.picture));
-    if (trimmed.back().empty()) throw std::runtime_error(frame.name + ": shows nothing");
+    if (trimmed.back().empty()) throw std::runtime_error(frame.name + ": the picture is empty");
   }
 
   runtime::RectanglePacker packer(width, height, padding);
@@ -61,7 +61,8 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, do
       packer.insert(static_cast<int>(box.width), static_cast<int>(box.height), static_cast<int>(i));
     }
     if (packer.pack().empty()) break;
-    if (scale < 0.1) throw std::runtime_error(frames[0].name + ": has no room with its fellow frames");
+    if (scale < 0.1)
+      throw std::runtime_error(frames[0].name + ": the animation's frames don't fit on one sheet");
   }
   double right = 0, bottom = 0;
   for (std::size_t i = 0; i < frames.size(); ++i) {

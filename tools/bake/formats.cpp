@@ -40,7 +40,7 @@ std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
 void writePicture(const Surface& picture, const std::filesystem::path& file) {
   const std::vector<std::uint32_t> pixels = pixelsOf(picture);
   if (std::ranges::all_of(pixels, [](std::uint32_t pixel) { return pixel == 0; }))
-    throw std::runtime_error(file.stem().string() + ": shows nothing");
+    throw std::runtime_error(file.stem().string() + ": the picture is empty");
   runtime::Picture plain(cairo_image_surface_get_width(picture.get()),
                          cairo_image_surface_get_height(picture.get()));
   std::ranges::transform(pixels, plain.pixels(), withoutAlpha);
@@ -50,7 +50,8 @@ void writePicture(const Surface& picture, const std::filesystem::path& file) {
 void writePainting(const Surface& picture, const std::filesystem::path& file) {
   const std::vector<std::uint32_t> pixels = pixelsOf(picture);
   if (std::ranges::any_of(pixels, [](std::uint32_t pixel) { return pixel >> 24 != 255; }))
-    throw std::runtime_error(file.stem().string() + ": is clear in places, so it can't be a painting");
+    throw std::runtime_error(file.stem().string() +
+                             ": has transparent pixels, which 'opaque' in the manifest doesn't allow");
   runtime::Picture painting(cairo_image_surface_get_width(picture.get()),
                             cairo_image_surface_get_height(picture.get()));
   std::ranges::copy(pixels, painting.pixels());

@@ -22,11 +22,11 @@ std::vector<Picture> expand(const std::string& word, const Picture& like) {
     picture.drawing = match[match[2].matched ? 2 : 1];
     return {picture};
   }
-  if (!std::regex_match(word, match, clip)) throw std::runtime_error("'" + word + "' is no name");
+  if (!std::regex_match(word, match, clip)) throw std::runtime_error("'" + word + "' is not a valid name");
 
   const int first = std::stoi(match[2]), last = std::stoi(match[3]),
             step = match[4].matched ? std::stoi(match[4]) : 1;
-  if (last < first || step < 1) throw std::runtime_error("'" + word + "' has no frames");
+  if (last < first || step < 1) throw std::runtime_error("'" + word + "' contains no frames");
   std::vector<Picture> pictures;
   for (int number = first; number <= last; number += step) {
     const std::string digits = std::to_string(number);
@@ -47,7 +47,7 @@ void readSize(const std::string& size, int& width, int& height) {
   char cross = 0;
   std::istringstream sides(size);
   if (!(sides >> width >> cross >> height) || cross != 'x' || width < 1 || height < 1)
-    throw std::runtime_error("'" + size + "' is no size");
+    throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
 // What a section gives its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are
@@ -105,7 +105,7 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
     else if (word == "added")
       picture.added = true;
     else if (word != "svg")
-      throw std::runtime_error("'" + word + "' is no way to draw");
+      throw std::runtime_error("'" + word + "' is an unknown way to draw");
   }
   return picture;
 }

@@ -28,7 +28,7 @@ double pitchOf(const std::string& note) {
   const auto step = steps.find(note.empty() ? ' ' : note[0]);
   const bool isAltered = note.size() == 3 && (note[1] == '#' || note[1] == 'b');
   if (step == steps.end() || (note.size() != 2 && !isAltered) || !std::isdigit(note.back()))
-    throw std::runtime_error("'" + note + "' is no note");
+    throw std::runtime_error("'" + note + "' is not a valid note");
   const int half = step->second + (isAltered ? note[1] == '#' ? 1 : -1 : 0);
   return 440 * std::exp2((half - 9) / 12.0 + (note.back() - '4'));
 }
@@ -94,7 +94,7 @@ void playPart(const std::string& name, const Part& part, Score& score) {
   for (const auto& [instrument, notes] : part.voices) {
     const double end = part.ends.at(instrument), times = std::round(length / end);
     if (!(std::abs(times * end - length) < 0.001))
-      throw std::runtime_error("a voice of part '" + name + "' doesn't fit into it");
+      throw std::runtime_error("a voice of part '" + name + "' has another length than the part");
     for (int i = 0; i < times; ++i)
       for (Score::Note note : notes) {
         note.at += score.beats + i * end;
@@ -350,7 +350,7 @@ Score readScore(const std::filesystem::path& file) {
         std::getline(words, rest);
         readVoice(rest, instrument->second, phrases, *part);
       } else {
-        throw std::runtime_error("'" + first + "' is no instrument");
+        throw std::runtime_error("'" + first + "' is an unknown instrument");
       }
     } catch (const std::exception& error) {
       faults.add(file.filename().string() + " line " + std::to_string(number) + ": " + error.what());

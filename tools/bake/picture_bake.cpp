@@ -107,7 +107,7 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {
     const auto painter = painters_.find(picture.clip);
-    if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": nothing paints it");
+    if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": there is no painter for it");
     const auto& [brush, source] = painter->second;
     return {size + source, [=, paintPicture = brush] { return paint(picture, paintPicture); }};
   }

@@ -18,7 +18,7 @@ SoundRecipe::Layer readLayer(std::istringstream& words, const Bodies& bodies) {
   words >> body;
   if (body != "noise") {
     const auto known = bodies.find(body);
-    if (known == bodies.end()) throw std::runtime_error("'" + body + "' is no body");
+    if (known == bodies.end()) throw std::runtime_error("'" + body + "' is an unknown body");
     layer.partials = known->second;
   }
   while (words >> key && key[0] != '#') {
@@ -59,7 +59,7 @@ double readNumber(const std::string& word) {
     value = std::stod(word, &end);
   } catch (const std::exception&) {
   }
-  if (end == 0 || end != word.size()) throw std::runtime_error("'" + word + "' is no number");
+  if (end == 0 || end != word.size()) throw std::runtime_error("'" + word + "' is not a number");
   return value;
 }
 
@@ -88,7 +88,7 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
     try {
       words.seekg(0);
       if (line[0] == ' ') {
-        if (recipes.empty()) throw std::runtime_error("a layer without a sound");
+        if (recipes.empty()) throw std::runtime_error("a layer before the first sound");
         recipes.back().layers.push_back(readLayer(words, bodies));
         recipes.back().text += line + '\n';
       } else if (words >> word; word == "body") {
@@ -103,7 +103,7 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         recipe.name = word;
         recipe.folder = folder;
         recipe.text = bodyLines + line + '\n';
-        if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is given twice");
+        if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is defined twice");
         words >> word;
         recipe.length = readNumber(word) / 1000;
         while (words >> word && word[0] != '#') {

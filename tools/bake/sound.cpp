@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr double PEAK = 0.8;                // the game plays everything at half volume
+constexpr double PEAK = 0.8;                 // the game plays everything at half volume
 constexpr double LOUDNESS_OF_SOUND = 0.185;  // of the loudest twentieth of a second
-constexpr double RAMP = 0.003;              // against clicks at both ends
+constexpr double RAMP = 0.003;               // against clicks at both ends
 
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
@@ -129,7 +129,7 @@ std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
       one.partials.empty() ? addNoise(samples, one, chance) : addBody(samples, one, chance);
     }
   addRoom(samples);
-  if (loudness(samples) <= 0) throw std::runtime_error(recipe.name + ": is silent");
+  if (loudness(samples) <= 0) throw std::runtime_error(recipe.name + ": the sound is silent");
   level(samples);
 
   std::vector<float> result(samples.size());

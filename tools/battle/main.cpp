@@ -129,11 +129,11 @@ class Play {
 }  // namespace
 
 int main(int count, char** words) {
-  std::string help = R"(battle [kind] [session.json] [option value]...
-Plays a battle without the lobby.
+  std::string help = R"(battle [KIND] [SESSION.json] [OPTION VALUE]...
+Plays a battle without the lobby, and prints the messages that the lobby would receive.
 
-  session.json          replaces what the lobby would send
-  kinds                )";
+  SESSION.json          replaces values that the lobby would send
+  KIND                 )";
   for (const bridge::BattleRow& battle : bridge::battles) help += std::string(" ") + battle.name;
   help += "\n";
   return runtime::runProgram(

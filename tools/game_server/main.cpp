@@ -17,17 +17,17 @@
 #include "server/patient_clock.h"
 
 static constexpr char help[] = R"(game_server [OPTION VALUE]...
-serves the game until it is ended (Ctrl+C or SIGTERM), and prints its address when it is ready. If another one
-serves the same database already, it prints that one's and ends.
-  --address 127.0.0.1  where it listens
-  --public https://…   where players elsewhere find it: the address of a web server before it, which goes to
-                       this port alone
-  --port 7780          0: any that is free, as when none is named and another program has this one
-  --database FILE      what players own lies there; otherwise in the user's folder
-  --like rich          whom new players are like, of those in assets/data/server.json
-  --rules FILE.json    lies over server.json and holds only what differs
-  --store test         sells for no money, to whoever asks
-  --while FILE         ends when nobody holds a lock (flock) on it any more
+Runs the game server until it is stopped by Ctrl+C or SIGTERM. Prints its address as soon as games can connect. If
+a server with the same database is already running, prints the address of that one and exits.
+
+  --address 127.0.0.1  network address to listen on
+  --public https://…   address for games on other machines: that of a web server that forwards requests to this port
+  --port 7780          0 chooses a free one; so does the default if another program uses 7780
+  --database FILE      players and clans; by default server.db in the user's folder
+  --like rich          new players start as this player of assets/data/server.json
+  --rules FILE.json    replaces single values of server.json
+  --store test         test store, which sells everything for free
+  --while FILE         exits when no process holds a lock (flock) on FILE any more
 )";
 
 // The file beside a database in which its server's address stands. He holds a lock on it as long as he lives.
@@ -124,7 +124,7 @@ static int serve(const std::vector<std::string>& words) {
   for (std::size_t i = 0; i < words.size(); i += 2) {
     const auto setting = settings.find(words[i]);
     if (setting == settings.end() || i + 1 == words.size()) {
-      throw std::runtime_error("what is " + words[i] + "? --help tells what there is.");
+      throw std::runtime_error("unknown option or missing value: " + words[i] + "; --help lists the options");
     }
     setting->second(words[i + 1]);
   }
@@ -132,7 +132,7 @@ static int serve(const std::vector<std::string>& words) {
   AddressFile sign(options.database);
   const bool isPublic = !options.publicAddress.empty();
   if (const std::string other = sign.lockOrReadOther(); !other.empty()) {
-    if (isPublic) throw std::runtime_error(options.database + " is served already, at " + other);
+    if (isPublic) throw std::runtime_error(options.database + " is already in use by the server at " + other);
     std::printf("%s\n", other.c_str());
     return 0;
   }

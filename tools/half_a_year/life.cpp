@@ -52,7 +52,7 @@ void Life::change(const std::string& purpose, const std::function<void(Player& p
 
 Record Life::ask(const char* operation, const Record& data, const std::string& purpose) {
   const server::OperationRow* row = server::findOperation(operation);
-  if (!row) throw std::logic_error(std::string(operation) + " is no operation");
+  if (!row) throw std::logic_error(std::string(operation) + " is not an operation");
   Record answer;
   try {
     change(purpose, [&](Player&) { answer = row->run({game, id, data}); });

@@ -15,8 +15,8 @@ static const Habits players[] = {
      .purchases = {{1, "starterpack.0"}, {1, "emeralds.3"}, {30, "emeralds.4"}, {90, "emeralds.4"}}}};
 
 static constexpr char help[] = R"(half_a_year [casual|keen|buyer] [RULES.json]
-lives half a year by the game server's own operations, as one of these players or as all, and tells what he gets
-and what he has after a day, a week, a month and at the end. RULES.json lies over assets/data/server.json.
+Simulates half a year of one of these players, or of all three, on the game server. Prints what they earn, spend and own
+after a day, a week, a month and half a year. RULES.json replaces single values of assets/data/server.json.
 )";
 
 // "duels won 310, mines 120": each a day, the largest first

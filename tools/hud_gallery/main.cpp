@@ -63,7 +63,8 @@ class Stage {
   }
   void Until(const std::function<bool()>& reached) {
     for (int turns = 0; !reached(); ++turns) {
-      if (turns > 3600 || game().isDestroyed()) throw std::runtime_error("the scene isn't reached");
+      if (turns > 3600 || game().isDestroyed())
+        throw std::runtime_error("the battle didn't reach this scene");
       Turn();
     }
   }

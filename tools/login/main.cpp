@@ -15,8 +15,9 @@ using namespace lobby;
 using runtime::Record;
 
 constexpr char help[] =
-    "login PLAYER [--language ru]       a player of assets/data/server.json, such as rich\n"
-    "login RECORD.json [--language ru]  a login as a server answered it\n";
+    "Prints the lobby's data after a login.\n"
+    "login PLAYER [--language ru]       of a player in assets/data/server.json, such as rich\n"
+    "login RECORD.json [--language ru]  from a server's response to a login\n";
 
 Record readFile(const std::filesystem::path& file) {
   std::ifstream stream(file);

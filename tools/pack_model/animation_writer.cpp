@@ -71,7 +71,7 @@ Motions motionsOf(const pugi::xml_node& animation) {
       auto& moments = motionOf(motions, node.attribute("NAME").value()).moments;
       const double at = pose.attribute("AT").as_double();
       if (at < 0 || at >= 1 || (!moments.empty() && moments.back().at >= at))
-        throw std::runtime_error("poses follow each other from 0 to below 1");
+        throw std::runtime_error("the poses' times must increase from 0 to less than 1");
       moments.push_back(
           {at, vectorOf(node, "POS"), vectorOf(node, "ANGLES"), vectorOf(node, "SCALE", {1, 1, 1})});
     }

@@ -168,7 +168,7 @@ class Geometry {
       const std::vector<int> group = isSkin ? boneGroupOf(triangles) : std::vector<int>();
       if (group.size() > MAX_BONES_PER_CHUNK) {
         throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) +
-                                 " bones and can have " + std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
+                                 " bones, at most " + std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
       }
       if (!group.empty()) provide(chunk, "BONEGROUP", textOf(group));
       const std::size_t first = count + (isSkin ? 0 : rigidVertices_);
@@ -324,7 +324,7 @@ void write(std::string& file, const pugi::xml_node& node, const Field& field) {
     }
     case Kind::matrix:
       const std::vector<double> given = numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0"));
-      if (given.size() != 12) throw std::runtime_error("a matrix has 12 numbers");
+      if (given.size() != 12) throw std::runtime_error("a matrix needs 12 numbers");
       for (const double value : given) put(file, static_cast<float>(value));
   }
 }

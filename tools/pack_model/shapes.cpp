@@ -142,7 +142,7 @@ std::vector<Ring> ringsOf(const std::string& text) {
   while ((begin = text.find_first_not_of(" \n", begin)) != text.npos) {
     const std::size_t end = std::min(text.find_first_of(" \n", begin), text.size());
     const std::vector<double> values = numbers(text.substr(begin, end - begin));
-    if (values.size() < 2) throw std::runtime_error("a ring is place:radius or place:side/front");
+    if (values.size() < 2) throw std::runtime_error("a ring has to be place:radius or place:side/front");
     rings.push_back({values[0], values[1], values.back()});
     begin = end;
   }

@@ -7,7 +7,7 @@
 #include "relay.h"
 
 static constexpr char help[] =
-    "relay [PORT]  lets two `battle pvp` on this machine play each other; they look for it on port 7777\n";
+    "relay [PORT]  connects two `build/battle pvp` on this machine for a duel; they expect port 7777, the default\n";
 
 int main(int count, char** words) {
   const int port = count > 1 ? std::atoi(words[1]) : 7777;

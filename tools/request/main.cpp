@@ -46,7 +46,11 @@ int main(int count, char** words) {
     }
   }
   if (player.empty() || !parameters.is_object()) {
-    std::fprintf(stderr, "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n");
+    std::fprintf(
+        stderr,
+        "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n"
+        "Logs in as NAME, sends REQUEST with PARAMETERS (JSON) and prints the response. Without a REQUEST,\n"
+        "prints all pushes until it is stopped. --node skips the request for a node's address.\n");
     return 2;
   }
 
@@ -65,22 +69,22 @@ int main(int count, char** words) {
   constexpr double patience = 20;  // seconds
   const runtime::DelayedCall silence(application.timers, patience * 1000, [&] {
     if (connected && request.empty()) return;
-    print("No answer from " + (node.empty() ? server : node) +
-          ". Does it run, and does its public address lead to it?");
+    print("No response from " + (node.empty() ? server : node) +
+          ". Is the server running, and is its public address correct?");
     if (!request.empty()) application.quit(1);
   });
   const auto pushes = link.notifications.add([](const Record& push) { print(push.dump()); });
   link.start(
       [&](bool again) {
         connected = true;
-        if (request.empty()) return print(again ? "connected again" : "connected");
+        if (request.empty()) return print(again ? "reconnected" : "connected");
         link.enqueueRequest(request, parameters, [&](const RecordPtr& answer) {
-          print(answer ? readable(*answer).dump(2) : "refused");
+          print(answer ? readable(*answer).dump(2) : "rejected");
           application.quit(answer ? 0 : 1);
         });
       },
       [&](const std::string& refusal) {
-        print("The login was refused: " + refusal);
+        print("The login was rejected: " + refusal);
         application.quit(1);
         return false;
       });

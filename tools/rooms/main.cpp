@@ -38,9 +38,7 @@ const std::string& after(const Words& words, std::string_view word, std::size_t 
   const auto left = static_cast<std::size_t>(words.end() - found);
   return place < left ? found[static_cast<std::ptrdiff_t>(place)] : nothing;
 }
-bool has(const Words& words, std::string_view word) {
-  return std::ranges::find(words, word) != words.end();
-}
+bool has(const Words& words, std::string_view word) { return std::ranges::find(words, word) != words.end(); }
 
 // What each symbol of a drawing means: a kind of thing and words on it, one or several times
 using Legend = std::map<char, std::vector<Words>>;
@@ -62,7 +60,7 @@ void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
     std::string symbols;
     line >> symbols;
     const Words words{std::istream_iterator<std::string>(line), {}};
-    if (words.empty()) throw std::runtime_error("'" + symbols + "' means nothing");
+    if (words.empty()) throw std::runtime_error("'" + symbols + "' has no description");
     for (const char symbol : symbols) own[symbol].push_back(words);
   }
   for (auto& [symbol, meaning] : own) legend[symbol] = meaning;
@@ -181,7 +179,7 @@ class Room {
   }
   std::string Id(Point at) const {
     const auto cell = std::ranges::find(cells_, at);
-    if (cell == cells_.end()) throw std::runtime_error("a trap's way leads off the floor");
+    if (cell == cells_.end()) throw std::runtime_error("a trap's path leaves the floor");
     return std::to_string(cell - cells_.begin());
   }
   void AddTrack(const std::string& name, Point from, Point to) {
@@ -266,7 +264,7 @@ class Room {
       trigger.append_attribute("data") = has(words, "opens") ? "Open" : "";
       trigger.append_attribute("properties") = Properties(words).c_str();
     } else {
-      throw std::runtime_error("there is no thing '" + kind + "'");
+      throw std::runtime_error("unknown object '" + kind + "'");
     }
   }
 

@@ -20,15 +20,17 @@ namespace fs = std::filesystem;
 using namespace viewer;
 using models::AnimationQuality, models::PackageManager;
 
-constexpr char help[] = R"(show_model knight|chest|banner|FILE.model
-  --animation walk      or FILE.animation; those beside the model are on the keys 1 to 9
-  --add greet           comes in addition
-  --at 1.25             shows just this moment
-  --textures FILE.zip   for a model of one's own
-  --figures 3           so many of them
-  --view 30,10          from the side and from above, in degrees
-  --marks on            on dummies and splines
-  --quality low         or normal, high, max
+constexpr char help[] = R"(show_model knight|chest|banner|FILE.model [OPTION VALUE]...
+Shows an animated model.
+
+  --animation walk      or FILE.animation; the keys 1 to 9 choose from those in the model's folder
+  --add greet           plays a second animation at the same time
+  --at 1.25             shows only the moment after this many seconds
+  --textures FILE.zip   textures of FILE.model
+  --figures 3           shows this many figures
+  --view 30,10          angles of the camera in degrees: sideways, upwards
+  --marks on            marks dummies and splines
+  --quality low         of the animation: low, normal, high or max (default)
 )";
 
 struct Options {
@@ -41,7 +43,7 @@ struct Options {
 };
 
 Options parse(const std::vector<std::string>& arguments) {
-  if (arguments.empty()) throw runtime::WrongOption("which model? --help tells more");
+  if (arguments.empty()) throw runtime::WrongOption("no model named; --help lists them");
   Options options{arguments[0]};
   for (std::size_t i = 1; i < arguments.size(); i += 2) {
     const std::string &name = arguments[i], value = i + 1 < arguments.size() ? arguments[i + 1] : "";
@@ -70,7 +72,9 @@ Options parse(const std::vector<std::string>& arguments) {
     } else {
       understood = false;
     }
-    if (!understood) throw runtime::WrongOption("not understood: " + name + " " + value);
+    if (!understood)
+      throw runtime::WrongOption("unknown option or value: " + name + " " + value +
+                                 "; --help lists the options");
   }
   return options;
 }

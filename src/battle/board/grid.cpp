@@ -94,7 +94,7 @@ void Grid::Create(const std::string& altMapName) {
 
   runtime::XmlPtr document = name.empty() ? nullptr : game_.assetManager->xml(name);
   if (!document && game_.isDuel()) {
-    game_.application.log.write("There is no map " + name + ": " + defaultMap + " takes its place");
+    game_.application.log.write("There is no map " + name + ": " + defaultMap + " is used instead");
     name = defaultMap;
     document = game_.assetManager->xml(name);
   }

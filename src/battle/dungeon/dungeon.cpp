@@ -105,7 +105,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
     if (isBoss(boss) && cards.find(boss)) {
       bossName = boss;
     } else {
-      log.write("There is no boss " + boss + ": the dungeon has none");
+      log.write("There is no boss " + boss + "; the dungeon has no boss");
     }
   }
   bossReward = !bossName.empty() && intake.text("boss_reward", value("boss_reward")) == "recipe";

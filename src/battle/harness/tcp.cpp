@@ -50,7 +50,7 @@ void TCP::Send(const std::string& text) {
   if (Connected()) {
     client_.send(text + "\n");
   } else {
-    game_.application.log.write("TCP: not connected, so this is not sent: " + text);
+    game_.application.log.write("TCP: not connected, message dropped: " + text);
   }
 }
 

@@ -18,7 +18,7 @@ TextBank::TextBank(runtime::Application& application) : log_(application.log) {
       }
     }
   } catch (const std::exception& error) {
-    log_.write(std::string("The battle has no texts: ") + file + ": " + error.what());
+    log_.write(std::string("The battle's texts can't be loaded: ") + file + ": " + error.what());
   }
 }
 

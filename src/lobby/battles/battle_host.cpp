@@ -82,7 +82,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     }
   }
   void fail(const std::exception& error) {
-    client_.application.log.write(std::string("no battle: ") + error.what());
+    client_.application.log.write(std::string("the battle can't start: ") + error.what());
     end({.retreat = true});
   }
 

@@ -151,7 +151,7 @@ void DuelRelay::handlePush(const Record& push) {
 void DuelRelay::handleEnd(const std::string& code) {
   const std::string result(DuelResultType::fromServer(code, my_index_));
   if (result.empty()) {
-    client_.application.log.write("a duel's end is unknown: \"" + code + "\"");
+    client_.application.log.write("unknown result of a duel: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
     std::exchange(on_not_started_, [] {})();
   } else if (!std::exchange(over_, true)) {  // whoever speaks of an ended duel hears it again

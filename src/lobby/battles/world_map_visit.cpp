@@ -62,7 +62,7 @@ void WorldMapVisit::load(bool reenter) {
           for (const Record& boss : runtime::member(*answer, "revived"))
             encounters_.revived.push_back(runtime::toUnsigned(boss));
         } catch (const std::runtime_error& error) {  // an empty map would be stored over his own
-          client_.application.log.write(std::string("the world map can't be read: ") + error.what());
+          client_.application.log.write(std::string("invalid world map: ") + error.what());
           return closeMapLoading(client_);
         }
         const std::uint32_t cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;

@@ -58,7 +58,7 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
         std::shared_ptr<ClanWar> clanwar;
         const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
         if (!error.empty()) {
-          client.application.log.write("there is no such war: " + error);
+          client.application.log.write("unknown clan war: " + error);
         } else if (answer) {
           client.application.errors.guard([&] {
             clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(*answer, "clanwar"))));

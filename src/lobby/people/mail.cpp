@@ -36,7 +36,7 @@ void Mail::showMailbox() {
       mailbox.init(toText(member(*answer, "mailbox")), client_.application.log);
       mailbox.has_unfetched_mail = false;
     } catch (const std::exception& error) {
-      client_.application.log.write("the mail can't be read: " + std::string(error.what()));
+      client_.application.log.write("invalid mail: " + std::string(error.what()));
       if (!mailbox.entries) mailbox.entries.emplace();
     }
     showEntries();

@@ -93,7 +93,7 @@ void Ranking::loaded(const RecordPtr& answer) {
     try {
       table = core::DecompressString(toText((*answer)["table"]));
     } catch (const std::exception& error) {
-      client_.application.log.write("the ranking can't be read: " + std::string(error.what()));
+      client_.application.log.write("invalid ranking: " + std::string(error.what()));
     }
   }
   const bool clans = screen.activeCategory() == ScoreTableType::CLAN;

@@ -9,12 +9,13 @@
 namespace {
 
 constexpr const char* usage =
-    "duel [scenario.json]          plays a scenario, by default from standard input\n"
-    "duel --pictures FOLDER [scenario.json]  also draws it, four times a second\n"
-    "duel --peers [scenario.json]  plays it at both ends of a duel and compares them\n"
-    "duel --random N [--seed S]    plays N duels with random decks and moves at both ends\n"
-    "duel --random-player [--count N] [--seed S] [scenario.json]\n"
-    "                              plays N duels of the computer against a player who plays at random\n";
+    "Plays duels without a window. A scenario is read from standard input if no file is given.\n"
+    "duel [SCENARIO.json]          plays a scenario, and prints the board after each move as a line of JSON\n"
+    "duel --pictures FOLDER [SCENARIO.json]  also draws it into FOLDER, four pictures a second\n"
+    "duel --peers [SCENARIO.json]  plays it on both players' devices, and reports differences\n"
+    "duel --random N [--seed S]    the same for N duels with random decks and moves\n"
+    "duel --random-player [--count N] [--seed S] [SCENARIO.json]\n"
+    "                              lets the computer opponent play N duels (1) against random moves\n";
 
 int play(int count, char** words) {
   bool withPeers = false, withRandomPlayer = false;

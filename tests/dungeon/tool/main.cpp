@@ -8,11 +8,14 @@
 namespace {
 
 constexpr const char* usage =
-    "crawl [scenario.json]          plays a scenario, by default from standard input\n"
-    "crawl --pictures FOLDER [scenario.json]  also draws it, four times a second\n"
-    "crawl --random N [--seed S]    plays N whole runs, tapping at random whatever is offered\n"
-    "crawl --plain N [--seed S]     plays them with some sense\n"
-    "  --health H --difficulty D --rooms FIRST LAST  what they are like: 400, 0.8 and 3 6, counted from 0\n";
+    "Plays the dungeon without a window. A scenario is read from standard input if no file is given.\n"
+    "crawl [SCENARIO.json]          plays a scenario, and prints each step as a line of JSON\n"
+    "crawl --pictures FOLDER [SCENARIO.json]  also draws it into FOLDER, four pictures a second\n"
+    "crawl --random N [--seed S]    plays N whole runs with random taps\n"
+    "crawl --plain N [--seed S]     plays N whole runs with simple tactics\n"
+    "  --health 400                 the hero's health\n"
+    "  --difficulty 0.8             the run's difficulty\n"
+    "  --rooms 3 6                  first and last room, counted from 0\n";
 
 int play(int count, char** words) {
   int runs = 0;

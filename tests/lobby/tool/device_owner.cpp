@@ -33,14 +33,14 @@ static Record masterOf(const AllItemsDatabase& items) {
 
 // What the server may say of its own accord. Everything else says that a client has asked what it can't have.
 static constexpr std::string_view serverMaySay[] = {"Duel ",
-                                                    " asks for help: ",
+                                                    " asks for support: ",
                                                     "database is locked",
                                                     " begins a new database",
-                                                    " than a bad line costs",
+                                                    " than a bad connection explains",
                                                     "no such subscription"};  // he has just bought it
 static constexpr std::string_view lobbyMaySay[] = {
     " doesn't answer; the login waits for it", "The server refuses the login: later",
-    "the game's page in the store would open now", "the store would ask now how the player likes the game"};
+    "simulated: the game's page in the store opens", "simulated: the store asks for a rating"};
 
 static bool isSaid(std::span<const std::string_view> sayings, const std::string& line) {
   return std::ranges::any_of(sayings,

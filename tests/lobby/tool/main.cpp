@@ -4,22 +4,31 @@
 
 #include "random_player.h"
 
-static constexpr const char* usage =
-    "press [--seed S] [--presses N] [--runs N]   N runs with N presses each; every run has the next seed\n"
-    "press --stalls 0.01 [--silence SECONDS]     for each press, how often the server answers so much later\n"
-    "press --cuts 0                              never takes the server away\n"
-    "press --closings 0.02 --sleeps 0.005        the same for a game that ends in whatever he does, and for a\n"
-    "                                            device that stands still at home, for minutes or hours\n"
-    "press --naps 0.01 --tablets 0.01            and for one that does so wherever he is, and for a player who\n"
-    "                                            goes on with his other device\n"
-    "press --swipes 0.2                          phones are touched by fingers, which swipe, slip and rest\n"
-    "press --boards 0.3                          he plays so many of his battles to their end\n"
-    "press --boards 0.3 --restarts 0.002         and for each tap in them, how often the server is started anew\n"
-    "press --hurry 0.1 --locks 0.001 --expulsions 0.002\n"
-    "                                            for each press, how often he doesn't wait, how often another\n"
-    "                                            program holds the database, and his clan sends him away\n"
-    "press --steps N                             so many presses before a fault are told, by default 100\n"
-    "press --tell 1                              also says how often what was pressed\n";
+static constexpr const char* usage = R"(press [OPTION VALUE]...
+Taps at random in whole lobbies with their game server, and prints each fault with the steps that led to it.
+
+  --presses 1000       taps in each run
+  --runs 1             number of runs; each one increases the seed by 1
+  --seed 1             repeats the run with this seed
+  --steps 100          steps to print with a fault
+  --tell 1             finally prints how often each control was tapped
+
+Chance of an event, for each tap:
+  --hurry 0.1          the player taps twice, or doesn't wait for the response
+  --swipes 0           the player swipes, slips or rests a finger on the display, as on phones
+  --cuts 0.003         the connection to the server is lost for a while
+  --stalls 0           the server's responses are delayed by --silence seconds (9)
+  --closings 0.003     the game is killed; 20 times as likely in battles and lessons
+  --sleeps 0           the device is in standby on the home screen, for minutes or hours
+  --naps 0             the device is in standby anywhere, for seconds or hours
+  --tablets 0          the player continues on a second device, and returns later
+  --locks 0.001        another program locks the server's database
+  --expulsions 0.002   the player is excluded from the clan
+
+Chance in battles:
+  --boards 0           for each battle: it is played to its end, instead of only receiving its result
+  --restarts 0         for each tap on the board: the server is restarted
+)";
 
 static constexpr std::pair<const char*, double lobby::Habits::*> chances[] = {
     {"--stalls", &lobby::Habits::stalls},
