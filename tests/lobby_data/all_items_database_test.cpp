@@ -63,7 +63,8 @@ TEST(AllItemsDatabase, agreesWithTheFileOfTheCards) {
     EXPECT_TRUE(items.find(card.id)) << "who may own " << card.id << "?";
 }
 
-// A slipped digit breaks the balance of a family. Whoever differs from most of it is at fault.
+// A mistyped number breaks the balance of a family of cards. The test names the cards that differ from most
+// of their family.
 TEST(AllItemsDatabase, balancesEachFamily) {
   const AllItemsDatabase items(cardDatabase());
   std::map<std::array<std::uint32_t, 4>, std::vector<const InventoryUnitCardSKU*>> families;

@@ -1,4 +1,4 @@
-// The game server's file, and what a lobby needs to make players of it.
+// The game server's data file, and a lobby into which its sample players can log in.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -35,7 +35,7 @@ inline std::shared_ptr<const bridge::CardDatabase> cardDatabase() {
   return cards;
 }
 
-// Writes down what players earn.
+// Records what players earn.
 struct HeardNews : PlayerNews {
   void onEarned(const std::string& resource, std::uint32_t amount) override {
     heard.push_back(resource + " " + std::to_string(amount));
@@ -85,7 +85,7 @@ struct Lobby {
   std::shared_ptr<GameSession> session;
 };
 
-// Puts something else in place of each value in turn, and cuts each text. Every run of the test goes on with
+// Replaces each value in turn by another one, and truncates each text. Every run of the test continues with
 // other values, so --gtest_repeat=11 tries them all.
 inline void damage(Record& value, const std::function<void()>& tryOut) {
   static const Record others[] = {nullptr,          -1,     1e300, "",  "x;1,2\n=+:", Record::array(),

@@ -1,4 +1,4 @@
-// What players of the shipped server begin with, and logins whose records are damaged.
+// What players of the shipped server start with, and damaged login records.
 #include <map>
 #include <sstream>
 
@@ -14,7 +14,7 @@ std::string reportOf(GameSession& session) {
   return text.str();
 }
 
-// The rich player once he has met what only play brings: not even he may begin with it.
+// The rich player, with all values that only change by playing, and that not even this player starts with.
 Record loginAfterPlay(const Lobby& lobby) {
   static const std::map<std::string, Record> met = {
       {"session",
@@ -45,7 +45,7 @@ Record loginAfterPlay(const Lobby& lobby) {
   return login;
 }
 
-// Names each value that is as it was before the login.
+// Names each value that is the same as before the login.
 template <class... Values>
 void expectAllToBeSet(const std::string& names, const Values&... values) {
   std::istringstream list(names);
@@ -88,7 +88,7 @@ bool knowTheSame(GameSession& one, GameSession& other) {
          one.user.personalData() == other.user.personalData() && known(one) == known(other);
 }
 
-// Misspells each name in turn, also within what it holds.
+// Misspells each name in turn, including nested ones.
 void misspell(Record& record, const std::function<void(const std::string& name)>& tryOut) {
   if (!record.is_object()) return;
   std::vector<std::string> names;
@@ -133,7 +133,8 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   const InventoryItem* shards = session.user.inventoryGenericItem("shrd_gryphon");
   EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
 
-  // All of LoginData: a new field doesn't compile until it is named here, and then asks for its value.
+  // All fields of LoginData. A new field doesn't compile until it is listed here, and then needs a value in
+  // the sample.
 #define FIELDS                                                                                             \
   SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
       last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \
@@ -146,7 +147,7 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   EXPECT_ALL_TO_BE_SET(FIELDS);
 }
 
-// A name that the lobby spells otherwise than the server would read as 0.
+// A name that the lobby spells differently than the server would be read as 0.
 TEST(RichPlayer, isReadByEveryNameInHisLogin) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
@@ -154,7 +155,7 @@ TEST(RichPlayer, isReadByEveryNameInHisLogin) {
   lobby.login(login);
   const std::shared_ptr<GameSession> right = lobby.session;
   for (const char* part : {"user", "session"}) {
-    std::map<std::string, bool> isMissed;  // somewhere: a 0 may say nothing
+    std::map<std::string, bool> isMissed;  // in at least one place, since a 0 may make no difference
     Record content = runtime::parse(login[part].get<std::string>());
     misspell(content, [&](const std::string& name) {
       bool& missed = isMissed[name];
@@ -164,7 +165,7 @@ TEST(RichPlayer, isReadByEveryNameInHisLogin) {
       try {
         missed = !lobby.faultsOf(wrong).empty() || !knowTheSame(*right, *lobby.session);
       } catch (const std::exception&) {
-        missed = true;  // his clan has no name
+        missed = true;  // the clan has no name
       }
     });
     for (const auto& [name, missed] : isMissed) {
@@ -190,7 +191,7 @@ TEST(DamagedRecord, isRefusedOrCanBeRead) {
       try {
         reportOf(*lobby.session);
       } catch (const std::exception&) {
-        // A deck may name a card, or the player a clan, that nobody knows.
+        // There may be an unknown card in a deck, or an unknown clan.
       }
     });
   }

@@ -1,4 +1,4 @@
-// The configuration of a login: how it is read, and what holds for the one that we ship.
+// The configuration that a login contains: how it is read, and checks of the shipped one.
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
@@ -103,7 +103,7 @@ TEST(ServerVariables, priceUpgrades) {
   EXPECT_EQ(ServerVariables::speedupPrice(15, 0, 1800), 15u);
 }
 
-// Views and the server index these tables, and the tutorial counts on its prices.
+// Views and the server index these tables, and the tutorial relies on these prices.
 TEST(ServerFile, isComplete) {
   const ServerVariables variables = read(shippedConfig());
   AllItemsDatabase items(cardDatabase());

@@ -367,7 +367,7 @@ TEST(FriendRanks, orderByScoreAndName) {
   EXPECT_EQ(table.list()[0].profile.uid, "c");
 }
 
-// Whatever stands in a message, it is refused or can be shown.
+// Whatever a message contains, it is rejected or can be displayed.
 TEST(DamagedMessage, isRefusedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};

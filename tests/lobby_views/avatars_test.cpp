@@ -7,7 +7,7 @@
 namespace lobby {
 namespace {
 
-// Others choose how long their pictures are.
+// Other players' photos can have any proportions.
 TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
   static constexpr runtime::Picture::Pixel red = 0xFFFF0000, blue = 0xFF0000FF;
   const auto avatarOf = [&](int width, int height) {

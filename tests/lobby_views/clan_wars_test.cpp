@@ -1,4 +1,4 @@
-// The views of clan wars: which slot is what, what a fighter can still do, and how a war has ended.
+// The views of clan wars: the slots of the list, what a player can still do, and the result of a war.
 #include <gtest/gtest.h>
 
 #include <nlohmann/json.hpp>

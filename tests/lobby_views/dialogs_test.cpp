@@ -1,4 +1,4 @@
-// What single dialogs and all screens do.
+// Single dialogs, and what all screens have in common.
 #include <nlohmann/json.hpp>
 
 #include "gui_fixture.h"

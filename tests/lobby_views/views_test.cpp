@@ -23,7 +23,7 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
       EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
 }
 
-// Also when its dialog still lies where it was shown last
+// Even if the dialog is still where it was shown last
 TEST(Buildings, StandOnTheirPads) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
@@ -52,7 +52,7 @@ TEST(Resources, HavePicturesAndWords) {
   }
 }
 
-// Whatever they are called, say and can do
+// Whatever its name, description and skills
 TEST_P(Views, HaveRoomForEachCard) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());

@@ -14,7 +14,7 @@ namespace {
 
 using core::Cell, runtime::Point;
 
-// The settings of the one who runs the tests stay as they are.
+// Keeps the tests from changing the user's own settings.
 struct OwnSettings {
   OwnSettings() {
     std::filesystem::remove_all(folder);
@@ -24,7 +24,7 @@ struct OwnSettings {
   const std::filesystem::path folder = testing::TempDir() + "settings" + std::to_string(getpid());
 };
 
-// The loading picture lies over the map until then.
+// Until then, the loading picture covers the map.
 void awaitPictures(HexMapWidget& widget) {
   do {
     widget.update();
@@ -34,7 +34,7 @@ void awaitPictures(HexMapWidget& widget) {
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
-    options.worldmap_encounter_generators = {1, 2, 3};  // of an older game
+    options.worldmap_encounter_generators = {1, 2, 3};  // from an older version of the game
   }
   ~MapView() override {
     if (widget) widget->removeFromParent();
@@ -59,7 +59,7 @@ struct MapView : OwnSettings, GuiFixture {
   void note(const std::string& what, int x, int y) {
     heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
   }
-  // Where a cell's middle is shown while the castle lies in the middle
+  // Where the middle of a cell is shown while the castle is in the middle
   Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf({32, 32}) + Point{400, 300}; }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
   std::string tap(Point place) {
@@ -77,7 +77,7 @@ struct MapView : OwnSettings, GuiFixture {
     turn();
   }
   std::vector<std::uint32_t> picture() {
-    for (int i = 0; i < 30; ++i) widget->update();  // its textures arrive bit by bit
+    for (int i = 0; i < 30; ++i) widget->update();  // its textures are loaded one after another
     const auto shown = application.snapshot();
     return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
   }
@@ -122,7 +122,7 @@ TEST_F(MapView, tellsWhatIsTapped) {
   EXPECT_EQ(tap(shownAt(32, 31)), "discover 32 31;");
 }
 
-// It covers land behind him.
+// The picture also covers the cells behind the boss.
 TEST_F(MapView, meetsABossByHisWholePicture) {
   open();
   const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
@@ -170,7 +170,7 @@ TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
   EXPECT_TRUE(picture() == before);
 }
 
-// While it is dragged, most of the picture stays, and clouds move less often.
+// While the map is dragged, most of the picture is reused, and clouds move less often.
 TEST_F(MapView, showsTheSameAfterADragAsIfPaintedThere) {
   open(CustomObject{{33, 32}, 2});
   application.stage.press({400, 300});
@@ -182,12 +182,12 @@ TEST_F(MapView, showsTheSameAfterADragAsIfPaintedThere) {
     map->discoverTile(31, 32);
     widget->update();
   }
-  for (int i = 0; i < 2; ++i) {  // the picture that has been begun, and one of now
+  for (int i = 0; i < 2; ++i) {  // finishes the current picture, and draws another one
     pass(1);
     widget->update();
   }
   const auto dragged = picture();
-  application.window()->loseDevice();  // all has to be painted anew
+  application.window()->loseDevice();  // everything has to be redrawn
   const auto anew = picture();
   int most = 0;
   for (std::size_t i = 0; i < anew.size(); ++i) {

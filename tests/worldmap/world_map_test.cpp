@@ -27,7 +27,7 @@ struct World : testing::Test {
   int count(std::uint32_t state) const {
     return static_cast<int>(std::ranges::count(map.full_storage(), state, Cell::DecodeState));
   }
-  // A place where something waits to be discovered, and the map after a discovery there that found this
+  // Tries seeds until the first discovery finds `wanted`.
   void discoverUntil(Cell::Encounter wanted) {
     for (std::uint32_t seed = 1; seed < 200; ++seed) {
       rng = runtime::PRNG(seed);
