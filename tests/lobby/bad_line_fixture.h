@@ -1,4 +1,4 @@
-// A rich player whose server may be silent for a while, and then answers whatever it was asked.
+// A rich player whose server can stop answering for a while, and then answers all pending requests.
 #pragma once
 
 #include "lobby/dialogs/dialog_process.h"
@@ -41,7 +41,7 @@ struct BadLineFixture : LobbyFixture {
     return runtime::toUnsigned(user["free_hard_currency"]) +
            runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
   }
-  // Does something whose answer comes 2 s after the player was told that there is none.
+  // Does something that is answered 2 s after the player was told that there is no answer.
   void actWithLateAnswer(const std::function<void()>& act) {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     act();

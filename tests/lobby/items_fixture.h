@@ -1,4 +1,4 @@
-// For what needs the catalogue and nothing else of a lobby
+// For tests that need the catalogue of items, but no lobby
 #pragma once
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// A phone's way to the game server: it takes its time, and may be gone for a while.
+// A phone's connection to the game server, which has a latency and can be interrupted.
 #pragma once
 
 #include <fcntl.h>
@@ -38,14 +38,14 @@ class Connection {
   Connection(const Connection&) = delete;
 
   std::string address() const { return "http://127.0.0.1:" + std::to_string(port_); }
-  // Whoever speaks meanwhile hears at once that he can't.
+  // Resets all connections. Until `restore`, new ones are reset at once.
   void cut() {
     is_cut_ = true;
     for (Call& call : calls_) hangUp(call);
     calls_.clear();
   }
   void restore() { is_cut_ = false; }
-  // Nobody is told: neither who waits for an answer nor who speaks. New calls get through.
+  // Open connections stop carrying data, without either side noticing. New ones work.
   void dropSilently() { silent_.splice(silent_.end(), calls_); }
 
   void carry(double now) {
@@ -75,7 +75,7 @@ class Connection {
  private:
   struct Piece {
     double due;
-    std::string bytes;  // "": it has hung up
+    std::string bytes;  // "": the sender has closed the connection
   };
   using Way = std::deque<Piece>;
   struct Call {

@@ -1,4 +1,4 @@
-// Whole lobbies and their game server in one process, on a clock that the test turns by hand.
+// Whole lobbies and their game server in one process, on a clock that only the test advances.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -31,21 +31,21 @@ struct LobbyFixture : testing::Test {
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  std::shared_ptr<runtime::Clock> deviceClock;  // of devices that start; none: they have the server's
+  std::shared_ptr<runtime::Clock> deviceClock;  // for devices that start later; null: the server's clock
   runtime::Log log;
   std::vector<std::string> serverLog;
-  // What lies over the server's own: the secret of the networks in whose name the samples log in
+  // Added to the server's rules: the secret with which the social networks of the sample devices sign logins
   const std::filesystem::path networkSecrets = projectFolder() / "tests/lobby/devices/rules.json";
   std::unique_ptr<server::Rules> rules =
       std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
   std::unique_ptr<server::GameServer> server;
   const Port port;
-  std::unique_ptr<Connection> connection;  // to the server; none: the devices stand beside it
+  std::unique_ptr<Connection> connection;  // from the devices to the server; null: they connect directly
   std::string newPlayersAre = "new";
-  bool hasDailyBonus = true;       // whoever begins rich; its dialog covers what he opens
-  std::string language = "en";     // of devices that start
-  double serverIsSilentUntil = 0;  // on the clock: it answers later whatever it is asked, as over a bad line
-  bool checksNextLogin = true;     // what a lobby has counted by itself is what its next login would bring
+  bool hasDailyBonus = true;       // for rich players; its dialog would cover the views under test
+  std::string language = "en";     // for devices that start later
+  double serverIsSilentUntil = 0;  // milliseconds on the clock; until then requests aren't answered
+  bool checksNextLogin = true;     // at the end, compares each session with what a new login would return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
@@ -59,7 +59,7 @@ struct LobbyFixture : testing::Test {
   std::vector<std::unique_ptr<Device>> devices;
 
   LobbyFixture() {
-    std::filesystem::remove_all(folder);  // of a run that was killed: its players would go on here
+    std::filesystem::remove_all(folder);  // left by a killed run, whose players would be reused
     std::filesystem::create_directories(folder);
     clock->startedAt = 1.7e12;
     log.sink = [this](const std::string& line) { serverLog.push_back(line); };
@@ -67,7 +67,7 @@ struct LobbyFixture : testing::Test {
   }
   ~LobbyFixture() override {
     if (checksNextLogin && server) {
-      wait(100);  // what is on its way arrives
+      wait(100);  // pending messages arrive
       for (const auto& device : devices) {
         if (device->client && device->isIn()) expectSameLogin(*device->client);
       }
@@ -81,12 +81,12 @@ struct LobbyFixture : testing::Test {
     const auto known = [](GameSession& session) {
       std::ostringstream text;
       report(session, text);
-      // Members of his clan come and go without telling him, and a chest that he has found waits for its
+      // Clients aren't notified when clan members join or leave, and a found chest is only added by its
       // dialog.
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
-    // What takes its time ends a second earlier on the server.
+    // Waits for overdue timers, which end a second earlier on the server.
     for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
@@ -105,12 +105,12 @@ struct LobbyFixture : testing::Test {
                                     .like = newPlayersAre});
   }
 
-  // What a network says of a player whom it has let in
+  // The signature with which a social network confirms a player's login
   std::string proofOf(const std::string& player) const {
     return runtime::signature(player, runtime::toText(rules->of("rules.network_secret")));
   }
 
-  // With a changed copy of its files
+  // `change` edits a copy of the server's files.
   void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
     server.reset();
     const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
@@ -167,7 +167,7 @@ struct LobbyFixture : testing::Test {
   void wait(int turns) {
     for (int i = 0; i < turns; ++i) turn();
   }
-  // The names of the analytics events of everybody's stream, in order
+  // The names of the analytics events without a category that a device has reported, in order
   std::vector<std::string> reports(const std::string& name) const {
     std::vector<std::string> names;
     std::ifstream stream(folder / name / "reports");
@@ -177,24 +177,25 @@ struct LobbyFixture : testing::Test {
     }
     return names;
   }
-  // Presses a button of the topmost thing on the stage.
+  // Taps the first button with this caption.
   void press(Device& device, const std::string& caption) {
     gui::Button* button = findButton(device.application->stage, caption);
     ASSERT_TRUE(button) << caption;
     press(device, button->getBounds(nullptr).center());
   }
   void press(Device& device, runtime::Point point) {
-    while (device.client && device.client->gui.ignoresTap(point)) turn();  // he looks first
+    // Taps right after a change of the view are ignored.
+    while (device.client && device.client->gui.ignoresTap(point)) turn();
     device.application->stage.press(point);
     turn();
     device.application->stage.release(point);
     turn();
   }
   static bool lobbyIsShown(const Client& client) { return client.gui.displayList.container().visible; }
-  // Out of the battle that is shown
+  // Leaves the battle that is shown.
   void retreat(Device& device) {
     const runtime::TextField* yes = nullptr;
-    for (int i = 0; i < 20 && !yes; ++i) {  // it has to begin first
+    for (int i = 0; i < 20 && !yes; ++i) {  // the battle has to start first
       wait(100);
       device.application->stage.key(runtime::keyBack, true);
       wait(100);
@@ -204,7 +205,7 @@ struct LobbyFixture : testing::Test {
     press(device, yes->getBounds(nullptr).center());
     ASSERT_TRUE(until([&] { return lobbyIsShown(*device.client); }));
   }
-  // In a battle, whose buttons are its own
+  // Also finds the captions of a battle's buttons, which aren't of type gui::Button.
   static const runtime::TextField* findText(const runtime::Container& in, const std::string& text) {
     for (const auto& child : in.children()) {
       const auto* field = dynamic_cast<const runtime::TextField*>(child.get());

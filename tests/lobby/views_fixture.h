@@ -1,4 +1,4 @@
-// What a view says, to be compared with what it says after a fresh login.
+// Reads the texts of views, to compare them with those after a new login.
 #pragma once
 
 #include "lobby/rules/resources.h"
@@ -8,7 +8,7 @@
 namespace lobby {
 
 struct ViewsFixture : BadLineFixture {
-  // All that a view says, but how long something still takes, and who can be raided
+  // All texts of a view, except for remaining times and the victims of raids
   static std::string textOf(const runtime::Container& view) {
     std::string text;
     for (const auto& child : view.children()) {
@@ -28,7 +28,7 @@ struct ViewsFixture : BadLineFixture {
     return dialog ? *dialog : static_cast<const runtime::Container&>(*client->frame.screen());
   }
   bool isHome() const { return &top() == &client->screens.get<Screen_Lobby>(); }
-  // The first control of this name that a press would reach
+  // The first control of this name that a tap would reach
   runtime::DisplayObject* find(const runtime::Container& in, const std::string& name) const {
     for (const auto& child : in.children()) {
       const auto* inner = dynamic_cast<const runtime::Container*>(child.get());
@@ -56,7 +56,7 @@ struct ViewsFixture : BadLineFixture {
     ASSERT_TRUE(until([&] { return !answers.empty(); }));
     wait(100);
   }
-  // A player who can pay for everything that is offered, in the warlock's week
+  // Logs in a player who can pay for every offer, in a week with the warlock's event.
   void enterWithPlenty(const std::string& name) {
     leave();
     clock->startedAt = 1.7e12 + 7 * 24 * 3600e3;

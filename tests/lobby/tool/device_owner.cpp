@@ -14,7 +14,7 @@
 
 namespace lobby {
 
-// Who can fuse and sacrifice nearly every card
+// A player who can fuse and sacrifice nearly every card
 static Record masterOf(const AllItemsDatabase& items) {
   Record owned;
   for (std::size_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
@@ -31,13 +31,13 @@ static Record masterOf(const AllItemsDatabase& items) {
             {"inv_items", {{"items", owned}}}}}};
 }
 
-// What the server may say of its own accord. Everything else says that a client has asked what it can't have.
+// Lines that the server may log without a fault. All others mean that a client has made an invalid request.
 static constexpr std::string_view serverMaySay[] = {"Duel ",
                                                     " asks for support: ",
                                                     "database is locked",
                                                     " begins a new database",
                                                     " than a bad connection explains",
-                                                    "no such subscription"};  // he has just bought it
+                                                    "no such subscription"};  // if it was just bought
 static constexpr std::string_view lobbyMaySay[] = {
     " doesn't answer; the login waits for it", "The server refuses the login: later",
     "simulated: the game's page in the store opens", "simulated: the store asks for a rating"};
@@ -47,7 +47,7 @@ static bool isSaid(std::span<const std::string_view> sayings, const std::string&
                              [&](std::string_view saying) { return line.find(saying) != line.npos; });
 }
 
-// While a device sleeps, its processor may stand still: then only the day's time goes on.
+// On standby, a device's processor may stop. Then `milliseconds` stands still, and only `unixTime` advances.
 class DeviceOwner::DeviceClock : public runtime::Clock {
  public:
   explicit DeviceClock(std::shared_ptr<const runtime::Clock> world) : world_(std::move(world)) {}
@@ -74,7 +74,7 @@ DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(ha
     settings["rules"]["events"]["secret_chest"]["wait"] = 60;
     settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // videos for everybody
   });
-  clock->startedAt += double(below(7 * 24)) * 3600e3;  // another day of the calendar
+  clock->startedAt += double(below(7 * 24)) * 3600e3;  // a random hour of the week
 }
 
 static Record answersOf(const std::string& owner) {
@@ -135,11 +135,12 @@ void DeviceOwner::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
-    // What his other device has told long ago it asks again: he has it, and the answer is forgotten. And what
-    // it hasn't told may be past since he has raided here.
+    // A device that was on standby may repeat requests that were answered long ago, whose answers the server
+    // has discarded. Or it reports a raid that a raid on the other device has replaced.
     const bool isLate = line.ends_with(": it is over") || line.ends_with(": there is no raid");
     if (habits_.tablets > 0 && isLate) continue;
-    // Behind a bad line he may want what he can't have any more, and so may who was expelled.
+    // With outdated data, due to a bad connection or an expulsion, clients may request what isn't possible
+    // any more.
     if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
       throw Fault("the server says: " + line);
     }
@@ -147,10 +148,10 @@ void DeviceOwner::checkLogs() {
   serverLog.clear();
 }
 
-// Coming
+// Logging in
 
 void DeviceOwner::setPlayer(const std::string& kind, const std::string& system) {
-  memory_.forgetAll();  // others may have raided him
+  memory_.forgetAll();  // players may have been raided meanwhile
   kind_ = kind;
   system_ = system;
 }
@@ -184,7 +185,8 @@ void DeviceOwner::logIn(std::string home) {
     openServer();
   }
   take(startGame(home));
-  // Of three games the first may win: it comes back if the server has ended it before it heard of that.
+  // Only with two games in all: of three, the first could win, because it reconnects if the server has ended
+  // its session before notifying it.
   if (devices.size() == 1 && chance(habits_.hurry)) {
     note("and a second time at once");
     wait(static_cast<int>(below(15)));
@@ -207,11 +209,11 @@ void DeviceOwner::compareWithMemory() {
   };
   std::string lack = missing();
   for (int i = 0; i < 300 && !lack.empty(); ++i)
-    wait(10), lack = missing();  // what the device has kept is told now
+    wait(10), lack = missing();  // the device now sends its stored reports
   if (!lack.empty()) throw Fault(lack);
   memory_.forgetAllButMap(playerId());
   const auto late = [this] {
-    double now = 0;  // by the server, in milliseconds
+    double now = 0;  // on the server, in milliseconds
     server->game().change([&] { now = server->game().player(playerId()).now; });
     return now / 1000 - client().loop.clock.now();
   };
@@ -233,11 +235,12 @@ void DeviceOwner::settle() {
 
 // Leaving
 
-// What he was told has failed may have been done. Whoever plays on hears of it, and so does he here.
+// Requests that seemed to fail may have been carried out. A player who continues gets their results, so wait
+// for them.
 void DeviceOwner::catchUp() {
   note("--- the line is good again");
   serverIsSilentUntil = 0;
-  for (int i = 0; i < 300; ++i) turn(50);  // so long the lobby asks for what was bought
+  for (int i = 0; i < 300; ++i) turn(50);  // the lobby checks for purchases for so long
   client().requests.giveUp();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = until([&] {
@@ -257,7 +260,7 @@ void DeviceOwner::logOut() {
   if (habits_.stalls > 0 && isPatient) catchUp();
   note("--- he closes the game");
   const std::shared_ptr<GameSession> session = client().session;
-  constexpr double day = 24 * 3600, soon = 120;  // seconds; a day's beginning pays his quests
+  constexpr double day = 24 * 3600, soon = 120;  // seconds; quests are paid when a day begins
   const double left = session->login->next_day_time - client().loop.clock.now();
   const bool changesDay = left < soon || left > day - soon;
   close(*device_);
@@ -269,7 +272,7 @@ void DeviceOwner::logOut() {
   while (!devices.empty()) drop(*devices.front());
 }
 
-// While the server answers what the game still has to tell it
+// The server answers the game's last requests meanwhile.
 void DeviceOwner::close(Device& device) {
   const runtime::Listener serving = device.application->stage.frame.add([this](double) {
     if (server) server->turn(0);
@@ -277,11 +280,13 @@ void DeviceOwner::close(Device& device) {
   device.client.reset();
 }
 
-// The system needs the room, and nothing in the game runs any more: what its end writes and says is undone.
+// The system ends the game to free memory. Since none of its code runs then, what its destructor writes and
+// sends is undone.
 void DeviceOwner::kill(Device& device) {
   const std::filesystem::path home = homeOf(*device.application), kept = folder / "kept";
   std::filesystem::copy(home, kept, std::filesystem::copy_options::recursive);
-  device.client->preloader = std::make_shared<PreloaderScreen>(device.client->gui);  // it doesn't say goodbye
+  // With a preloader, the destructor saves nothing.
+  device.client->preloader = std::make_shared<PreloaderScreen>(device.client->gui);
   device.client.reset();
   std::filesystem::remove_all(home);
   std::filesystem::rename(kept, home);
@@ -302,7 +307,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
     for (std::size_t i = below(4); i > 0; --i) turn(10);
   }
   note(placeOf(client()) + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
-  // While he waits for an answer he may have been told less than was done.
+  // While a request is pending, the server may have done more than the client knows.
   isKnown &= isLineGood() && !client().frame.locked && client().requests.trySettle();
   const std::shared_ptr<GameSession> session = client().session;
   const std::string left = deviceFolder();
@@ -311,10 +316,10 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   checkLogs();
   while (!devices.empty()) drop(*devices.front());
   lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
-  logIn(left);  // what that device hasn't told it tells now
+  logIn(left);  // the same device now sends its stored reports
 }
 
-// Sleeping
+// Standby
 
 void DeviceOwner::fallAsleep(Device& device) {
   device.application->stage.setActive(false);
@@ -347,7 +352,7 @@ bool DeviceOwner::hasSessionConflict(const Device& device) {
   return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
 }
 
-// Of the last two games one is told that it is over.
+// Waits until one of the last two games reports a session conflict, and closes it.
 void DeviceOwner::keepOneOfTwo() {
   const auto first = devices.end() - 2;
   const auto over = [&] {
@@ -360,19 +365,18 @@ void DeviceOwner::keepOneOfTwo() {
   take(*devices.back());
 }
 
-// Whatever he is doing, one of two windows of the same player ends: the first, unless its line was just about
-// to come back.
+// Of two windows of the same player one always ends: the first, unless it was just about to reconnect.
 void DeviceOwner::openTwice() {
   note("--- he opens the game a second time");
   Device& first = *device_;
   const std::string player = playerId();
-  memory_.forgetAll();  // nobody has asked what he owns by now
+  memory_.forgetAll();  // the current holdings weren't recorded
   logIn();
   checkLogs();
   playerId() == player ? keepOneOfTwo() : drop(first);
 }
 
-// Otherwise a reward may be on its way, or the price of what he has begun.
+// Otherwise a reward may be pending, or the price of something that was just started.
 bool DeviceOwner::holdingsAreSettled() {
   return isLineGood() && !client().frame.locked && !client().battles.running() &&
          client().requests.trySettle();
@@ -381,7 +385,7 @@ bool DeviceOwner::holdingsAreSettled() {
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
-    until([this] { return client().requests.trySettle(); });  // or it would be told much later
+    until([this] { return client().requests.trySettle(); });  // or reports would be sent much later
   note(placeOf(client()) + ": --- he puts the device away and takes the other one");
   Device& first = *device_;
   const bool isKnown = holdingsAreSettled();
@@ -404,15 +408,15 @@ void DeviceOwner::lookAtOldDevice() {
   const auto isSame = [&] { return old.client->session->user.qvuid() == playerId(); };
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
   note(placeOf(client()) + ": --- he looks at the device that he has put away");
-  wait(500);  // it takes him some seconds
+  wait(500);  // changing the device takes some seconds
   if (!isSame()) return drop(old);
-  // That one may still have to save his deck.
+  // The old device may still have to save the deck.
   const bool editsDeck = old.client->frame.isOpen(old.client->screens.get<Screen_Deck>());
   if (!fights && !editsDeck && holdingsAreSettled()) memory_.rememberHoldings(*client().session, false);
   wake(old);
   if (!until([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
     throw Fault("he plays on both devices");
-  if (!isSame()) return drop(old);  // he was changing his account there
+  if (!isSame()) return drop(old);  // the account was being changed there
   if (fights && hasSessionConflict(now))
     throw Fault("he has looked at his other device, and his duel is over");
   Device& lost = hasSessionConflict(old) ? old : now;

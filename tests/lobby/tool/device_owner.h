@@ -1,5 +1,5 @@
-// Somebody with a phone or a computer, his game server, and all the ways in which a game is left and taken up
-// again. Whatever it has shown him, the next one has to hold.
+// A player with a phone or a computer, the game server, and all ways to leave the game and to return. What
+// the game has shown must still be true at the next login.
 #pragma once
 
 #include <deque>
@@ -14,22 +14,22 @@ namespace lobby {
 struct Habits {
   std::uint32_t seed = 1;
   int presses = 1000;
-  std::size_t steps = 100;  // that a report tells
-  // For each press, the chance that ...
-  double cuts = 0.003;      // the server goes away for a while
-  double stalls = 0;        // it is silent, after which it answers everything
-  double silence = 9;       // for so many seconds
-  double hurry = 0.1;       // he presses twice in a row, or doesn't wait for an answer
-  double locks = 0.001;     // another program holds the database
-  double closings = 0.003;  // the game ends in whatever he does; in battles and lessons 20 times as often
-  double sleeps = 0;        // the device stands still at home, for minutes or hours
-  double naps = 0;          // the same in whatever he does, for seconds or hours
-  double tablets = 0;       // he goes on with his other device, and comes back
+  std::size_t steps = 100;  // how many of the last steps a fault's report lists
+  // For each tap, the chance that ...
+  double cuts = 0.003;      // the server is stopped for a while
+  double stalls = 0;        // the server stops answering, and later answers everything
+  double silence = 9;       // seconds until it answers again
+  double hurry = 0.1;       // the player taps twice, or doesn't wait for an answer
+  double locks = 0.001;     // another program locks the database
+  double closings = 0.003;  // the game is closed at any moment; 20 times as often in battles and lessons
+  double sleeps = 0;        // the device is on standby on the home screen, for minutes or hours
+  double naps = 0;          // the same at any moment, for seconds or hours
+  double tablets = 0;       // the player continues on another device, and returns later
   double expulsions = 0.002;
-  double swipes = 0;    // on a phone: he swipes, or rests a thumb on the display
-  double restarts = 0;  // for each tap on a board: the server is started anew, which costs him nothing
-  double boards = 0;    // for each battle: he plays it to its end. Otherwise only what follows it counts
-  std::function<void(runtime::Application&)> watch = {};  // sees each game that begins
+  double swipes = 0;    // on a phone: the player swipes, or rests a thumb on the display
+  double restarts = 0;  // for each tap on a board: the server restarts, which must cost nothing
+  double boards = 0;    // for each battle: it is played to its end. Otherwise its result is made up
+  std::function<void(runtime::Application&)> watch = {};  // called with each game that starts
 };
 
 class DeviceOwner : protected LobbyFixture {
@@ -39,36 +39,37 @@ class DeviceOwner : protected LobbyFixture {
   };
   explicit DeviceOwner(Habits habits);
 
-  void createBen();  // the friend of them all, who has to have been here once
+  void createBen();  // a friend of all players, who must have logged in once
 
-  // Playing, on the device that he holds
+  // Playing, on the current device
   void setPlayer(const std::string& kind, const std::string& system);
-  void logIn(std::string home = {});  // none: his phone's or computer's
-  void logOut();                      // when all has been told
+  void logIn(std::string home = {});  // folder of the device; "": that of the player's first one
+  void logOut();                      // after all reports were sent
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
-  std::string deviceFolder() const;  // of the device that he holds
+  std::string deviceFolder() const;  // of the current device
   std::string playerId() const { return client().session->user.qvuid(); }
-  void settle();             // until he can press again
-  void compareWithMemory();  // what he sees with what he knows
+  void settle();             // waits until controls respond again
+  void compareWithMemory();  // throws if the session lacks something that was shown before
   void checkLogs();
 
-  // Leaving it in whatever he does. `isKnown`: what he owns then; after a battle a reward may be on its way
+  // Leaving the game at any moment. `isKnown` is false if the player's holdings aren't certain, such as after
+  // a battle, whose reward may be pending.
   void leaveSuddenly(bool isKnown);
   void standBy(double seconds);
   bool holdingsAreSettled();
-  void takeOtherDevice();  // the one that he puts away sleeps
-  void lookAtOldDevice();  // it wakes and logs in by itself: one of the two is over then
+  void takeOtherDevice();  // puts the current one on standby
+  void lookAtOldDevice();  // resumes it; it logs in by itself, which ends one of the two sessions
   bool hasOtherDevice() const { return asleep_ != nullptr; }
   void openTwice();
 
-  // Troubles
+  // Failures
   void openServer();
-  void restartServer();  // in a battle
-  void catchUp();        // he hears what came late
+  void restartServer();  // during a battle
+  void catchUp();        // waits for late results
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
-  int receivedMoves() const { return receivedMoves_; }  // of duels, by the server
+  int receivedMoves() const { return receivedMoves_; }  // in duels, by the server
   int turnsRunOut() const { return turnsRunOut_; }
 
   void note(const std::string& what);
@@ -101,7 +102,7 @@ class DeviceOwner : protected LobbyFixture {
   static bool hasSessionConflict(const Device& device);
 
   std::map<const Device*, std::shared_ptr<DeviceClock>> clocks_;
-  Device* asleep_ = nullptr;  // his other one
+  Device* asleep_ = nullptr;  // the player's other device
   int receivedMoves_ = 0, turnsRunOut_ = 0;
 };
 

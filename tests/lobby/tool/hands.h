@@ -1,4 +1,4 @@
-// How somebody touches a device: with a mouse, or with fingers that slip, are lifted late and rest somewhere.
+// Input from a mouse, or from fingers that slip, are lifted late or rest on the display.
 #pragma once
 
 #include <functional>
@@ -11,17 +11,17 @@ namespace lobby {
 
 class Hands {
  public:
-  // `turn` lets so many milliseconds pass, in which a device draws one frame.
+  // `turn` lets the given number of milliseconds pass, in which a device draws one frame.
   Hands(std::mt19937& random, std::function<void(double)> turn) : random_(random), turn_(std::move(turn)) {}
 
-  void take(Client& client, bool is_clumsy);  // another device; clumsy: only fingers are
-  double frame() const { return frame_; }     // milliseconds: some phones are slow
+  void take(Client& client, bool is_clumsy);  // uses this client from now on; only fingers can be clumsy
+  double frame() const { return frame_; }     // its duration in milliseconds; some phones are slow
 
-  void tap(runtime::Point place);  // once he has seen what lies there
+  void tap(runtime::Point place);  // waits until taps there aren't ignored
   void tapAgain();                 // at once, in the same place
   void swipe(runtime::Point from);
-  bool restThumb();  // at the display's edge, or lifts it; true: it rests now
-  void letGo();      // whatever he touches
+  bool restThumb();  // puts a thumb on the display's edge, or lifts it; true if it rests now
+  void letGo();      // lifts the resting thumb
 
  private:
   static constexpr int mouse = 0, finger = 1, thumb = 2;

@@ -1,4 +1,4 @@
-// Presses at random in whole lobbies with their game server, and says which presses led to a fault.
+// Taps at random in whole lobbies with their game server, and lists the taps that led to a fault.
 #include <algorithm>
 #include <iostream>
 

@@ -9,7 +9,7 @@ namespace lobby {
 
 using runtime::Record;
 
-// What battles bring
+// What battles can increase
 static Record progressOf(GameSession& session) {
   const User& user = session.user;
   Record progress = {{"duels won", user.stats.duel_victories},
@@ -22,7 +22,7 @@ static Record progressOf(GameSession& session) {
   return progress;
 }
 
-// All that only changes by what the player does
+// Everything that only the player's own actions change
 static Record holdingsOf(GameSession& session) {
   User& user = session.user;
   Record all = {{"coins", user.softCurrency()},
@@ -44,7 +44,7 @@ static Record holdingsOf(GameSession& session) {
     all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
   }
   for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
-  // Whoever has the card doesn't count its shards any more.
+  // The shards of a card don't count once the player owns it.
   for (const auto& [id, card] : user.cards()) all.erase(AllItemsDatabase::ExtractShardId(id));
   return all;
 }
@@ -57,12 +57,12 @@ static bool holdsAll(const Record& now, const Record& before) {
   });
 }
 
-// It is saved when he leaves it.
+// The deck is only saved when its screen is left.
 static void forgetDeck(Record& holdings) {
   for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
 }
 
-// As the server keeps them: words, of which the last one of a place counts
+// From the server's record, a list of words. If a place has several, the last one counts.
 static Places exploredPlaces(const Record& record) {
   const std::string bytes = runtime::fromBase64(runtime::toText(runtime::member(record, "worldmap")));
   Places explored;

@@ -1,4 +1,4 @@
-// What his games have shown to each player. However he left them, his next login has to hold it.
+// What the game has shown to each player. However it was left, the next login must contain it.
 #pragma once
 
 #include <map>
@@ -13,19 +13,19 @@ namespace lobby {
 
 class Memory {
  public:
-  // What he owns as his game ends. `all`: nothing was on its way. Otherwise what he has won or paid for may
-  // still come, but nothing goes.
+  // What the player owns when the game ends. `all` is false if answers were pending: then something may still
+  // be added, but nothing may be missing.
   void rememberHoldings(GameSession& session, bool all);
   void sawResult(GameSession& session, bool was_duel, bool was_won);  // in a battle's last box
   void sawMap(const std::string& player, Places explored);
 
-  // Others may have raided him, or nobody knows what came of his last press.
+  // For players who may have been raided, or whose last tap has an unknown result
   void forget(const std::string& player) { players_.erase(player); }
   void forgetAll() { players_.clear(); }
 
-  // What the game that he sees now lacks. `record` is the server's of him. "": nothing
+  // What the current session lacks; "" if nothing. `record` is the player's record on the server.
   std::string missing(GameSession& session, const runtime::Record& record) const;
-  void forgetAllButMap(const std::string& player);  // from now on he only knows where he has been
+  void forgetAllButMap(const std::string& player);
 
  private:
   struct Owned {

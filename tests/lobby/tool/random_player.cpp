@@ -43,20 +43,21 @@ void RandomPlayer::visit() {
   }
   if (chance(0.5)) goHome();
   logOut();
-  logIn();  // with what the server knows
+  logIn();  // compares the session with what was shown before
   logOut();
 }
 
 void RandomPlayer::playOn() {
-  memory_.forgetAllButMap(playerId());  // who changes his account has played since
+  memory_.forgetAllButMap(playerId());  // the account may have changed without a comparison
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
   if (chance(habits_.expulsions)) expel();
   const bool fights = client().battles.running();
-  // After a restart of the server, too, the first game may come back after the second, which is over then.
+  // Only if the server wasn't restarted: otherwise the first game could reconnect after the second, which
+  // would then end.
   if (isLineGood() && !hasOtherDevice() && chance(0.002)) {
-    settle();  // he may be changing his account
+    settle();  // the account may just be changing
     if (!client().battles.running()) openTwice();
     return;
   }
@@ -73,7 +74,7 @@ void RandomPlayer::playOn() {
   act();
   if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
   if (randomlyCloses()) {
-    for (std::size_t i = below(60); i > 0; --i) turn(10);  // while something moves, loads or is asked
+    for (std::size_t i = below(60); i > 0; --i) turn(10);  // during animations, loading or requests
     return leaveSuddenly(!client().battles.running());
   }
   moveMouse();
@@ -152,7 +153,7 @@ void RandomPlayer::act() {
   if (isLed && chance(led)) return openAnything();
   const std::vector<Control> all = controlsOf(client());
   if (all.empty()) return;
-  std::vector<double> weights;  // he is curious
+  std::vector<double> weights;  // prefers controls that were rarely tapped
   for (const Control& control : all) weights.push_back(std::pow(1.0 + tapCounts_[control.place], -1.5));
   press(all[std::discrete_distribution<std::size_t>(weights.begin(), weights.end())(random_)]);
 }
@@ -160,7 +161,8 @@ void RandomPlayer::act() {
 void RandomPlayer::press(const Control& control) {
   note(placeOf(client()) + ": " + control.name);
   ++tapCounts_[control.place];
-  if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();  // it may be another account of his
+  // The expelled member may be another account of the same player.
+  if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
   note("and once more");
@@ -174,12 +176,12 @@ void RandomPlayer::moveMouse() {
   turn();
 }
 
-// Whoever swipes means to press nothing.
+// Swipes must not trigger anything.
 void RandomPlayer::swipe() {
   if (system_ != "Android") return;
   settle();
   if (client().battles.running() || !client().requests.trySettle())
-    return;  // late results come by themselves
+    return;  // late results open boxes by themselves
   if (chance(0.2)) {
     note(hands_.restThumb() ? "a thumb rests on the edge" : "no thumb rests there any more");
     return;
@@ -189,19 +191,19 @@ void RandomPlayer::swipe() {
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
   const bool rested = client().frame.isIdle();
-  // Or a battle's results may still come, and what he can't see any more goes.
+  // Otherwise a battle's results may still appear, and outdated views close.
   const bool isSettled = client().requests.trySettle() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
   if (rested && client().battles.running()) throw Fault("a swipe has begun a battle");
-  const bool isGreeted = placeOf(client()).ends_with("asset_dlg_daily_bonus");  // a new day comes by itself
+  const bool isGreeted = placeOf(client()).ends_with("asset_dlg_daily_bonus");  // a new day opens it
   if (isSettled && !isGreeted && place != placeOf(client())) {
     throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
   }
 }
 
-// What cards, notices and letters lead to, wherever he is
+// Opens one of the views to which cards, notices and mail lead, from any screen.
 void RandomPlayer::openAnything() {
   Client& client = this->client();
   Navigator& go = client.navigator;
@@ -265,14 +267,14 @@ static constexpr std::string_view bestResult = "victory";
 void RandomPlayer::seekBattle() {
   static constexpr const char* ways[] = {"a duel", "raids", "the world map", "practice"};
   const std::size_t way = below(std::size(ways));
-  goHome();  // his deck is saved as he leaves it
+  goHome();  // leaving the deck saves it
   if (client().frame.tutorialRuns()) return;
   note(std::string("--- he looks for ") + ways[way]);
   if (way == 0) {
     client().matchmaking.search();
     settle();
     for (const Control& control : controlsOf(client())) {
-      if (control.name.starts_with("btn_no")) press(control);  // he needs no golden cards
+      if (control.name.starts_with("btn_no")) press(control);  // without golden cards
     }
     until([this] { return client().battles.running(); });
   }
@@ -292,7 +294,7 @@ void RandomPlayer::fight() {
   settle();
 }
 
-// Somebody who knows no rule taps on his cards and the board until a box tells how it has ended.
+// Taps at random on the player's cards and the board until a box shows the result.
 void RandomPlayer::playBoard() {
   note("--- he fights");
   constexpr int longest = 6000;  // taps
@@ -315,7 +317,7 @@ void RandomPlayer::playBoard() {
   }
   if (client().battles.running() && result.empty()) endBattle();
   if (result.empty() || !client().battles.running()) {
-    if (was_restarted) catchUp();  // otherwise this duel still runs in his next battle
+    if (was_restarted) catchUp();  // otherwise this duel still runs in the next battle
     return settle();
   }
   note("--- the board says " + result);
@@ -332,8 +334,8 @@ void RandomPlayer::playBoard() {
   compareWithMemory();
 }
 
-// The computer thinks for a third of a turn at most: who waits longer for a move has to make it himself, and
-// nothing comes from the board until he does or his time has run out.
+// A bot thinks for at most a third of a turn. If it makes no move for longer, it is the player's turn, and
+// the board sends nothing until the player moves or the time runs out.
 void RandomPlayer::swipeOverBoard() {
   const auto wait = [this](int seconds) {
     for (int i = 0; i < seconds * 10; ++i) turn(100);
@@ -350,7 +352,7 @@ void RandomPlayer::swipeOverBoard() {
 
 void RandomPlayer::endBattle() {
   for (int i = 0; i < 64 && client().battles.running(); ++i)
-    turn(250);  // the server knows that it takes time
+    turn(250);  // the server rejects battles that are too short
   if (!client().battles.running()) return;
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
@@ -360,12 +362,12 @@ void RandomPlayer::endBattle() {
                                                      {"progress", below(20)}}),
                       .was_seen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
-  for (int i = 0; i < 20; ++i) turn(1000);  // nobody wins faster
+  for (int i = 0; i < 20; ++i) turn(1000);  // no victory takes less
   if (!client().battles.running()) return;
   client().battles.end(end);
 }
 
-// What happens to him
+// Interruptions
 
 bool RandomPlayer::randomlyCloses() {
   const bool isAtWork = client().battles.running() || client().frame.tutorialRuns();
@@ -378,12 +380,12 @@ double RandomPlayer::randomPause() {
   return kinds[below(std::size(kinds))];
 }
 
-// What he sees when he comes back is what a fresh login shows.
+// After standby, the home screen must show the same as after a new login.
 void RandomPlayer::sleepAtHome() {
   goHome();
   standBy(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
   runtime::Stage& stage = device_->application->stage;
-  const auto lookOn = [this] {  // not all players ask at once what the new day brings
+  const auto lookOn = [this] {  // clients request the new day's data after a random delay
     for (int i = 0; i < 700; ++i) turn(100);
   };
   lookOn();
@@ -401,7 +403,8 @@ void RandomPlayer::sleepAtHome() {
   }
 }
 
-// No day, event or upgrade ends before a fresh login shows it, and no lesson runs, which has icons of its own.
+// Whether the home screen will be the same after a new login: no day, event or upgrade is about to end, and
+// no lesson runs, which would have its own icons.
 bool RandomPlayer::homeStays() const {
   const Client& client = this->client();
   const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
@@ -437,13 +440,13 @@ void RandomPlayer::lockDatabase() {
   other.change([this] {
     for (std::size_t i = below(4); i > 0; --i) {
       act();
-      wait(200);  // whoever changes his account isn't let in before it lets go
+      wait(200);  // the database must be unlocked before a change of the account can end
     }
   });
   note("--- it lets go");
 }
 
-// It happens while he is away for a moment.
+// The player is expelled while disconnected for a moment.
 void RandomPlayer::expel() {
   const std::string player = playerId();
   const auto change = [&](const std::function<void(server::Player&, const server::Clan&)>& call) {

@@ -1,5 +1,5 @@
-// A player who presses whatever answers, in any order: whole lobbies with their game server, players of all
-// kinds, accounts that change and connections that break.
+// A player who taps all controls that respond, in random order: in whole lobbies with their game server, as
+// players of all kinds, with changes of the account and broken connections.
 #pragma once
 
 #include "device_owner.h"
@@ -12,14 +12,14 @@ class RandomPlayer : private DeviceOwner {
   using Options = Habits;
   explicit RandomPlayer(Options options) : DeviceOwner(std::move(options)) {}
 
-  // What went wrong, with the presses that led to it. "": nothing
+  // Returns the fault with the taps that led to it; "" if there was none.
   std::string play();
   int pressed() const { return pressed_; }
-  // How often he has pressed what, by its place
+  // By the control's place
   const std::map<std::string, int>& tapCounts() const { return tapCounts_; }
 
  private:
-  void visit();  // from the start of his game to its end
+  void visit();  // from the start of a game to its end
   void playOn();
   void goHome();
 
@@ -38,7 +38,7 @@ class RandomPlayer : private DeviceOwner {
   void swipeOverBoard();
   void endBattle();
 
-  // What happens to him
+  // Interruptions
   bool randomlyCloses();
   double randomPause();  // seconds
   void sleepAtHome();

@@ -49,7 +49,7 @@ std::vector<Control> controlsOf(Client& client, std::size_t most) {
       found.push_back({middle, name, place});
     }
   };
-  // While an answer is awaited, or its failure told, nothing else answers.
+  // While a request is pending, or its failure is shown, only that dialog responds.
   const gui::Symbol& waiting = client.dialogs.get<Dialog_Process>();
   client.gui.displayList.has(waiting) ? collect(waiting) : collect(stage);
   std::erase_if(found, [](const Control& control) { return control.name.starts_with("btn_goto_community"); });
@@ -91,7 +91,7 @@ std::string resultOnBoard(const Client& client) {
   return read(client.application.stage);
 }
 
-// The widget keeps its map to itself.
+// Gives access to the widget's protected map.
 struct OpenMap : WorldMapWidget {
   static const WorldMap* of(const WorldMapWidget& widget) { return (widget.*(&OpenMap::map_)).get(); }
 };

@@ -1,4 +1,4 @@
-// What somebody sees who sits before a lobby.
+// What a player sees of a lobby.
 #pragma once
 
 #include <optional>
@@ -12,21 +12,21 @@ namespace lobby {
 
 class WorldMap;
 
-std::string placeOf(Client& client);  // the screen, and what lies above it
+std::string placeOf(Client& client);  // the screen and the dialogs above it
 
 struct Control {
   runtime::Point middle;
   std::string name, place;
 };
-std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // that a press would reach
+std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // that a tap would reach
 
-// All that the kingdom tells, but how long something still takes, and what sparing the wait costs
+// All texts and controls of the home screen, except for remaining times and the prices for skipping them
 std::string homeText(Client& client);
 
-// What a battle's last box says: "victory", "defeat" or "draw". "": it goes on
+// The result in a battle's last box: "victory", "defeat" or "draw"; "" while the battle runs
 std::string resultOnBoard(const Client& client);
 
-// The places that he has explored. None: no map of his world is open.
+// The places that were explored; not set if no world map is open
 using Places = std::set<std::uint32_t>;
 std::optional<Places> exploredOnMap(Client& client);
 
