@@ -1,5 +1,5 @@
-// The areas of the lobby meet through Navigator, moments and the player's records: none includes another's
-// files.
+// The areas of the lobby communicate through Navigator, moments and the player's records. None includes the
+// files of another.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ namespace {
 TEST(LobbyAreas, includeNoFilesOfEachOther) {
   const std::vector<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
                                           "people", "events",  "lessons", "battles"};
-  // A battle plays the first lesson.
+  // The first lesson is played in a battle.
   const auto mayInclude = [](const std::string& area, const std::string& other) {
     return area == other || (area == "battles" && other == "lessons");
   };

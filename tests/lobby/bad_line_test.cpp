@@ -1,5 +1,5 @@
-// A phone's line doesn't break, it stalls: the player is told that there is no answer, and the server has
-// done its part.
+// A phone's connection often stalls instead of breaking: the player is told that there is no answer, although
+// the server has carried out the request.
 #include <sys/resource.h>
 
 #include <csignal>
@@ -39,7 +39,7 @@ TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "that was another one";
 
-  // Whoever does something else has it all the same.
+  // The purchase also arrives if the player does something else.
   actWithLateAnswer([&] { buy(); });
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "nobody has applied these answers";
@@ -58,12 +58,12 @@ TEST_F(BadLineTest, SellsOnceToWhoGoesOnPressingForMinutes) {
   for (int press = 0; press < 3; ++press) {
     for (int i = 0; i < 400; ++i) turn(100);
     server.reset();
-    wait(press * 100);  // the game may know that the line is gone
+    wait(press * 100);  // the game may have noticed the lost connection
     buy();
     ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     startServer();
-    wait(1000);  // it is renewed
+    wait(1000);  // the session is renewed
   }
   buy();
   wait(200);
@@ -98,7 +98,7 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
-  user().adjustHardCurrency(0);  // he needs none for it
+  user().adjustHardCurrency(0);  // the paid run needs none
   client->navigator.showGameModeSelection();
   const runtime::TextField& shown =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
@@ -127,7 +127,8 @@ TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
 
-// Whoever closes the game in the dungeon begins that run again, once. What has ended otherwise has ended.
+// A dungeon run that was cut off by closing the game can be repeated once for free. A run that ended
+// otherwise can't.
 struct ClosedRunTest : BadLineTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
   std::uint32_t emeralds = emeraldsOnServer();
@@ -141,7 +142,7 @@ struct ClosedRunTest : BadLineTest {
     }
     ASSERT_TRUE(until([&] { return client->battles.running(); }));
   }
-  // What the next start says of it, if anything
+  // Returns whether the restarted game offers to repeat the run.
   bool restartShowsOffer(const std::string& spoken = "en") {
     leave();
     language = spoken;
@@ -176,7 +177,7 @@ TEST_F(ClosedRunTest, BeginsAgainOnce) {
     const std::uint32_t before = paidRuns();
     enterDungeon();
     const Record rooms = roomsThere();
-    wait(spoken == std::string("en") ? 2000 : 0);  // while it loads, and in its first room
+    wait(spoken == std::string("en") ? 2000 : 0);  // in the run's first room, or while it loads
     EXPECT_TRUE(restartShowsOffer(spoken));
     EXPECT_FALSE(restartShowsOffer()) << "he knows";
     enterDungeon();
@@ -221,7 +222,7 @@ TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
   EXPECT_EQ(paidRuns(), 1u);
 }
 
-// On another device he pays, and what he begins there doesn't become free for the first one.
+// The server's run was started on another device.
 TEST_F(ClosedRunTest, IsKnownToItsDeviceAlone) {
   enterDungeon();
   const std::string player = user().qvuid();
@@ -278,7 +279,7 @@ TEST_F(BadLineTest, LeavesNobodyInTheQueueWhoDoesntWait) {
   EXPECT_FALSE(server->game().duels.fights(absent));
 }
 
-// What has happened reaches the server, if not today then tomorrow.
+// Even after a restart of the game
 TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   const auto report = [&] {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
@@ -302,7 +303,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   ASSERT_EQ(answers.size(), 4u);
   EXPECT_TRUE(answers[3]) << "it came while the notice stood there";
 
-  wait(6000);  // another battle takes its time
+  wait(6000);  // the next battle takes a while
   server.reset();
   report();
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
@@ -313,7 +314,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
   EXPECT_EQ(coinsThere(), there + 3 * reward);
 }
 
-// While the server can't write: another program copies the file, or there is no room for it.
+// The server can't write for a while: another program copies the file, or the disk is full.
 struct FullDiskTest : BadLineTest {
   void expectRetry(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
     const std::uint32_t coins = user().softCurrency(),
@@ -398,7 +399,7 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
-  // What has come meanwhile may cover it, and is closed first.
+  // Boxes that open meanwhile may cover it, and are closed first.
   client->requests.showDefaultBox("", "one");
   client->requests.showNoticeBox("", "two");
   for (int i = 0; i < 6; ++i) {
@@ -420,13 +421,13 @@ TEST_F(BadLineTest, IsntBlamedForARefusal) {
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
-// He closes the game as soon as something has happened. The server has heard of it, or will.
+// Something happens just before the game is closed. The server knows of it, or will at the next start.
 struct Happened {
   const char* name;
   void (*before)(server::Player& player);
-  const char* command;  // as the server names it
+  const char* command;  // group and name of the server's operation
   Record report;
-  std::vector<const char*> boxes;  // one after another
+  std::vector<const char*> boxes;  // at the next start, one after another
 };
 struct ClosedAtOnceFixture : BadLineFixture {
   ClosedAtOnceFixture() {
@@ -438,7 +439,7 @@ struct ClosedAtOnceFixture : BadLineFixture {
     });
     enter("rita");
   }
-  // What he reads until he is back home
+  // Closes all dialogs that open after the start, and returns their names.
   std::vector<std::string> restartAndReadBoxes() {
     device = &start("rita");
     client = device->client.get();
@@ -467,7 +468,7 @@ TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
   const std::string family = command.substr(0, command.find(':')) + ".commands";
   for (const bool isHeard : {false, true}) {
     server->game().change([&] { GetParam().before(server->game().player(id)); });
-    if (isHeard) {  // the phone lies there with its screen off, until the system ends the game
+    if (isHeard) {  // the phone's screen is off, until the system ends the game
       device->application->stage.setActive(false);
       bool isAnswered = false;
       client->requests.report(family, report,
@@ -484,7 +485,7 @@ TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
     leave();
     EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "once";
   }
-  // What he has seen isn't told again.
+  // Rewards that were shown already aren't shown again.
   server->game().change([&] { GetParam().before(server->game().player(id)); });
   client->requests.report(family, report);
   wait(200);
@@ -509,7 +510,7 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
   const Record report = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
 };
 
-// Meanwhile he has fought on his tablet.
+// The later duel was played on another device.
 TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   device->application->stage.setActive(false);
@@ -521,7 +522,7 @@ TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
-// The server hasn't heard that he left it.
+// The login names it because the server doesn't know yet that the player has left it.
 TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
@@ -535,8 +536,8 @@ TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
-// His friends send him keys, and their network is slow to say who they are: the start looks late after his
-// last duel, when what he has missed is told already.
+// A slow request to the friends' network delays the check of the last duel until its result has already been
+// shown.
 TEST_F(UnseenDuelTest, IsToldOnceThoughTheStartTakesLong) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });

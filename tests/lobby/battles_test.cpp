@@ -30,9 +30,9 @@ namespace {
 
 using testing::HasSubstr, testing::Not;
 
-// Whose lines can stall
+// The server's answers to a player can be held back.
 struct StallingLines : LobbyFixture {
-  // What the server answers him comes late.
+  // Until `releaseAnswers`
   void holdAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
                                                                                     std::string answer) {
@@ -99,7 +99,7 @@ TEST_F(BattlesTest, endWithTheSession) {
   EXPECT_FALSE(client.battles.running());
 }
 
-// The computer stands in after 22 seconds at most, also if the server was away then.
+// A bot takes over after 22 seconds at most, even if the server was unavailable then.
 TEST_F(BattlesTest, beginAfterALongSearch) {
   client.matchmaking.search();
   wait(100);
@@ -109,7 +109,7 @@ TEST_F(BattlesTest, beginAfterALongSearch) {
   EXPECT_TRUE(until([&] { return client.battles.running(); }));
 }
 
-// The server waits 10 s for who has found an opponent.
+// The server waits 10 s for players to confirm an opponent.
 TEST_F(BattlesTest, areFoundThoughALineStalls) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
@@ -122,7 +122,7 @@ TEST_F(BattlesTest, areFoundThoughALineStalls) {
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
-// As when a phone leaves a house's network: they still play with each other, and at once.
+// As when a phone leaves the range of its Wi-Fi: both still meet, without a delay.
 TEST_F(BattlesTest, areFoundThoughALineBreaks) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
@@ -140,7 +140,7 @@ TEST_F(BattlesTest, areFoundThoughALineBreaks) {
   EXPECT_TRUE(client.battles.running() && other.client->battles.running());
 }
 
-// A phone call in his own turn or in the other's, and a long tunnel
+// Two phone calls, one in each player's turn, and a long tunnel
 TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
   constexpr double longPause = 300e3;  // milliseconds
   runtime::Random random;
@@ -167,7 +167,7 @@ TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
   const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
   EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
-  std::vector<int> turns;  // the server knows all of them
+  std::vector<int> turns;  // all of them have reached the server
   for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
     if (!move.empty()) turns.push_back(std::stoi(move));
   }
@@ -175,7 +175,7 @@ TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
   EXPECT_GT(turns.size(), 2);
 }
 
-// He wins without a line, and closes the game before anybody has heard of it.
+// The victory is won offline, and the game is closed before it was reported.
 TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
   runtime::Random random;
   random.seed(7);
@@ -189,7 +189,7 @@ TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
     turn(20);
   }
   ASSERT_TRUE(client.battles.running());
-  for (int turn = 0; turn < 100; ++turn) {  // a long one, and the server takes no endless request
+  for (int turn = 0; turn < 100; ++turn) {  // a long duel: the server limits the size of requests
     runtime::Record move = {{"command", "turn"}, {"turn", turn}};
     for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;
     client.requests.report("duel.commands", std::move(move));
@@ -228,7 +228,7 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
     return findText(phone.application->stage, "The search has stopped: keep the game open while it runs.");
   }));
 
-  // Nor for boards of another league
+  // Nor does a battle begin without boards for the player's league.
   restartServerWith([&](const Record&) {
     for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(0)) {
       std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
@@ -240,7 +240,7 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
   EXPECT_FALSE(until([&] { return client.battles.running(); }));
 }
 
-// A referee who begins with another board would judge wrongly.
+// Otherwise the referee would judge wrongly.
 TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
   const std::string own = client.session->user.qvuid();
   const auto player = [&](const char* card, int hp) -> Record {
@@ -282,7 +282,7 @@ TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
       << "half an hour, not a duel's 40 s";
 }
 
-// Two players who have found each other, at one board
+// A duel of two players
 struct DuelsTest : BattlesTest {
   Device& other = start("boris");
 
@@ -292,7 +292,7 @@ struct DuelsTest : BattlesTest {
     other.client->matchmaking.search();
     EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
-  // While everybody else goes on
+  // All others continue.
   void standStill(const Device& away, double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       clock->advance(30);
@@ -303,7 +303,7 @@ struct DuelsTest : BattlesTest {
       awaitWhatWasSent();
     }
   }
-  // They tap on cards and board, as whoever knows no rule.
+  // Both tap at random on their cards and the board.
   void play(double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       for (Device* player : {&device, &other}) {
@@ -317,14 +317,15 @@ struct DuelsTest : BattlesTest {
   void awaitResults() {
     for (Device* player : {&device, &other}) {
       EXPECT_TRUE(until([&] {
-        if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");  // they come late
+        // A late result is announced by a notice that has to be closed.
+        if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");
         return isOver(*player);
       }));
     }
   }
   runtime::Random random;
 
-  // Nobody touches anything.
+  // Neither player makes a move.
   void awaitDuelEnd() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
     EXPECT_FALSE(client.battles.running());
@@ -333,7 +334,7 @@ struct DuelsTest : BattlesTest {
   }
 };
 
-// Also if answers get lost: that both have loaded, and some moves
+// Even if answers are lost: the confirmation that both have loaded, and some moves
 TEST_F(DuelsTest, endAlikeForBoth) {
   server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
@@ -359,13 +360,13 @@ TEST_F(DuelsTest, endAlikeForBoth) {
   }
 }
 
-// A phone call, a closed lid, a stalled line, a server that is busy: whatever he was doing, he plays on.
+// Such as a phone call, a closed lid, a stalled connection or a busy server
 TEST_F(DuelsTest, goOnAfterEveryPause) {
-  constexpr double longest = 29900;  // milliseconds: the server forgets who is silent for longer
+  constexpr double longest = 29900;  // milliseconds; the server ends sessions that are silent for longer
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   int pauses = 0;
   for (; (client.battles.running() || other.client->battles.running()) && pauses < 100; ++pauses) {
-    // They play what they can, or think until a turn has almost run out: then a long pause is the worst.
+    // Both play, or think until a turn has almost run out, when a long pause is worst.
     const bool bothThink = random.next() < 0.5;
     const double time = 5000 + 15000 * random.next();
     if (bothThink) {
@@ -373,7 +374,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
     } else {
       play(time);
     }
-    // In turn: two pauses of the same player would outlast the server's patience.
+    // They alternate, since two pauses of the same player would exceed the server's timeout.
     const Device& away = pauses % 2 ? device : other;
     const double pause = longest * (bothThink ? 1 - 0.2 * random.next() : random.next());
     const double kind = random.next();
@@ -426,7 +427,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "he hasn't made a move";
 
-  // Another result that comes now is read after this one.
+  // A result that arrives now is shown after this one.
   const std::string player = client.session->user.qvuid();
   const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
@@ -442,7 +443,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
   EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
 
-// Whatever the former one has heard and couldn't tell any more
+// Even if the old server has received moves that it couldn't forward any more
 TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
@@ -458,12 +459,12 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
     server.reset();
     play(30000 * random.next());
     startServer();
-    // Everybody comes back at once, and may have to try twice.
+    // Both reconnect at once, and may have to try twice.
     server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
       const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
       exchange->answer(isLost ? "" : std::move(answer));
     };
-    play(10000 * random.next());  // it may even be ended again before both are back
+    play(10000 * random.next());  // the server may even restart again before both are back
   }
   RecordProperty("restarts", restarts);
   EXPECT_GT(restarts, 0);
@@ -475,7 +476,7 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
 }
 
-// He has given up waiting for the server, or his game has ended with it: nobody can tell.
+// The opponent may have left because of the server's failure, so there is no winner.
 TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
   const std::uint32_t coins = client.session->user.softCurrency();
   LobbyFixture::wait(500);
@@ -495,7 +496,7 @@ TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
   }
 }
 
-// Its disk was full, and what they have played since is written down nowhere.
+// The server's disk was full, so the latest moves weren't saved.
 TEST_F(DuelsTest, areLostByNobodyIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   LobbyFixture::wait(100);
@@ -512,13 +513,13 @@ TEST_F(DuelsTest, areLostByNobodyIfTheServerForgetsMoves) {
   for (const Device* player : {&device, &other}) EXPECT_FALSE(player->client->battles.running());
 }
 
-// Whoever retreats from a trial of the portal has lost it, and the seal with it, however late he hears the
-// server's answer.
+// Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
+// arrives.
 TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
   client.navigator.showPortal();
-  wait(100);  // the screen comes in
+  wait(100);  // the screen slides in
   press(device, "CHALLENGE\nOF LUCK");
   client.battles.end({.retreat = true});
   wait(100);
@@ -535,13 +536,13 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
   };
   EXPECT_TRUE(client.session->user.whitePortalSealReady());
   press(device, "GOT IT");
-  press(device, "CHALLENGE\nOF LUCK");  // it isn't ready for another trial
+  press(device, "CHALLENGE\nOF LUCK");  // the seal isn't ready for another challenge
   EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(lobbyIsShown());
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
 }
 
-// Nothing tells the server how a raid went that was left.
+// The server isn't told how an abandoned raid went.
 TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
@@ -580,7 +581,7 @@ TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
   EXPECT_EQ(user.hardCurrency(), emeralds - price);
 }
 
-// Two rich players with the same taste for risk
+// Two rich players who can bet the same amount
 struct ArenaTest : StallingLines {
   Device *anna, *boris;
 
@@ -631,7 +632,7 @@ TEST_F(ArenaTest, beginsNothingWithoutAWholeOpponent) {
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
-// A slow server may take an offer for which nobody waits any more.
+// A slow server may accept an offer whose player no longer waits.
 TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
   press(*anna, "CREATE");
   std::unique_ptr<server::GameServer> silent = std::move(server);
@@ -644,7 +645,7 @@ TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
   EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
-// The offer ends with the connection, and so does the wait.
+// The offer is cancelled with the connection, so the player must not wait any longer.
 TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   press(*anna, "CREATE");
   wait(100);
@@ -662,7 +663,8 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
 
-// Whoever doesn't answer in time has no offer any more, and needn't wait. The other one's is open again.
+// A player who doesn't answer in time loses the offer and stops waiting. The other player's offer is open
+// again.
 TEST_F(ArenaTest, letsNobodyWaitWhoseLineHasStalled) {
   press(*anna, "CREATE");
   wait(100);
@@ -703,7 +705,7 @@ TEST_F(LobbyFixture, helpForEveryKindOfBattleEndsAboveItsButton) {
   }
 }
 
-// The hero of the clan's element leads into the dungeon, at a price.
+// The run has a price, and the hero has the clan's element.
 TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   newPlayersAre = "rich";
   server.reset();
@@ -731,12 +733,12 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
-  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));  // whom he has hired
+  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));  // of the hired hero
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
       << "the server has counted the same units";
 }
 
-// What a hero brings back waits until the server answers again.
+// The loot is shown once the server answers again.
 TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
@@ -762,7 +764,7 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(loot); }));
-  wait(80);  // it comes in
+  wait(80);  // the dialog slides in
   const auto close = [&] {
     press(device, loot.btn_close.getBounds(nullptr).center());
     wait(80);
@@ -772,7 +774,7 @@ TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
   EXPECT_TRUE(close());
 }
 
-// A replay tells its moves there.
+// Replays print their moves there.
 TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
   newPlayersAre = "keeper";
   server.reset();
@@ -792,7 +794,7 @@ TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
   EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console));
 }
 
-// The lobby comes back whatever is wrong with a battle.
+// The lobby must return whatever is wrong with a battle.
 TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
   play(BattleKind::BOSSDUEL);  // without a board
   ASSERT_TRUE(until([&] { return !ends.empty(); }));

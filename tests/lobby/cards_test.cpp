@@ -1,4 +1,4 @@
-// Decks, and what makes cards stronger, as the player does it.
+// Editing decks, and upgrading and fusing cards, with the player's controls.
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_recipe.h"
@@ -37,7 +37,7 @@ struct CardsTest : LobbyFixture {
   void press(Device& device, const runtime::DisplayObject& control) {
     LobbyFixture::press(device, control.getBounds(nullptr).center());
   }
-  // What her next login would read
+  // The player's record on the server
   Record saved() {
     const std::string id = devices.back()->client->session->user.qvuid();
     return (*server->database.find(server::Database::Table::players, id))["user"];
@@ -80,7 +80,7 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   User& user = anna.client->session->user;
   user.currentDeck().setCardsNumber("c_red_knight", 0);
   anna.application->stage.setActive(false);
-  user.currentDeck().setCardsNumber("c_red_knight", 1);  // he has come back before the answer
+  user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the answer
   EXPECT_TRUE(until([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
   wait(50);
   EXPECT_FALSE(user.serializeDeckPresetsDelta().is_null());
@@ -161,9 +161,9 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
             user.inventoryCard("c_red_musketer")->level);
 }
 
-// The shop's packages hold such cards, too, and the dungeon gives their recipes all the same.
+// The shop's packages contain such cards, too, and the dungeon still gives their recipes.
 TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
-  checksNextLogin = false;  // the server hasn't sold it
+  checksNextLogin = false;  // the server doesn't know of the card
   Client& client = *logInRich().client;
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
   client.session->user.putInventoryUnitCard(card);
@@ -188,7 +188,7 @@ TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
         if (name == "VK_share") post = arguments;
       };
 
-  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});  // it takes no black card
+  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});  // needs no black card
   wait(100);
   press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
   wait(200);

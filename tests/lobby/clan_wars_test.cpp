@@ -1,4 +1,4 @@
-// Wars of clans, one against one, at the devices of those who fight and of somebody who watches.
+// Clan wars with one player on each side, on the devices of these players and of a spectator.
 #include "lobby/clans/clan_records.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -41,7 +41,7 @@ struct ClanWarsPlay : LobbyFixture {
     press(device, control.getBounds(nullptr).center());
     wait(100);
   }
-  // The field is shown a little smaller than a world, by less than half a cell.
+  // The battlefield is shown slightly smaller than a world map, by less than half a cell.
   void tapCell(Device& device, OffsetCoord cell) {
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -49,13 +49,13 @@ struct ClanWarsPlay : LobbyFixture {
                                Viewport(*device.application).scale());
     wait(100);
   }
-  void tapAnyCell(Device& device) {  // that is offered
+  void tapAnyCell(Device& device) {  // taps all until a dialog opens
     for (int i = 0; i < mapSize * mapSize && !device.client->frame.modalDialog(); ++i) {
       tapCell(device, {i % mapSize, i / mapSize});
     }
   }
   void endTurn() {
-    for (int i = 0; i <= turnSeconds * 5; ++i) turn(200);  // who watches asks the server meanwhile
+    for (int i = 0; i <= turnSeconds * 5; ++i) turn(200);  // spectators poll the server meanwhile
     wait(100);
   }
   static Screen_WorldMap_ClanWar& field(Device& device) {
@@ -65,7 +65,7 @@ struct ClanWarsPlay : LobbyFixture {
   static bool reads(const Device& device, const std::string& text) {
     return findText(device.application->stage, text) != nullptr;
   }
-  // As the server tells it
+  // The war as the server shows it to this player
   std::unique_ptr<ClanWar> fetch(Device& device, const std::string& id) {
     std::unique_ptr<ClanWar> war;
     device.client->server.Command(
@@ -102,7 +102,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   enlist(anna);
   EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
   const std::string id = awaitWar(anna);
-  go(anna, "PLAY...");  // the open list has followed
+  go(anna, "PLAY...");  // the open list was updated
   ASSERT_TRUE(onField(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 
@@ -147,7 +147,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   serverIsSilentUntil = clock->milliseconds() + 2000;
   EXPECT_TRUE(until([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
   leaveField(anna);
-  wait(300);  // the next turn finds nobody there
+  wait(300);  // nobody watches as the next turn begins
   anna.client->navigator.showClanWar(id);
   wait(100);
   EXPECT_TRUE(onField(anna));
@@ -265,7 +265,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   for (int i = 0; i < 6; ++i) endTurn();
   EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list follows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(50);  // now she has heard of the treasury
+  wait(50);  // now her client knows the treasury's changes
 }
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {

@@ -1,4 +1,4 @@
-// Players who share a clan, each at his own device.
+// Players of the same clan, each on a separate device.
 #include "lobby/data/clan.h"
 #include "lobby/screens/screen_clancreate.h"
 #include "lobby/screens/screen_clanhall.h"
@@ -31,7 +31,7 @@ struct ClansTest : LobbyFixture {
     wait(150);
   }
   void createClan() {
-    anna->client->navigator.showClanHall();  // he has none
+    anna->client->navigator.showClanHall();  // without a clan, this offers to create one
     wait(200);
     go(anna, "CREATE...");
     anna->client->screens.get<Screen_ClanCreate>().lbl_tag.setText("  Night   Owls ");
@@ -142,7 +142,7 @@ TEST_F(ClansTest, PartAgain) {
   const std::string id = otto->client->session->user.qvuid();
   otto->client.reset();
   devices.pop_back();
-  for (int i = 0; i < 400; ++i) turn(100);  // until the server has noticed
+  for (int i = 0; i < 400; ++i) turn(100);  // until the server has ended the session
   anna->client->navigator.showClanHall();
   wait(150);
   go(anna, "CLAN");

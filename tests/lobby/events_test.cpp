@@ -49,7 +49,7 @@ struct EventsTest : LobbyFixture {
   }
 };
 
-// The castle's surroundings, of which one cell alone is empty
+// The cells around the castle, of which only one is empty
 std::vector<std::uint32_t> smallWorld(std::uint32_t cells) {
   const Cell found{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER},
       empty{.state = Cell::STATE_DISCOVERED};
@@ -89,7 +89,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
     ASSERT_TRUE(until([&] { return client().frame.isOpen(riddle); }));
     pass(1);
   };
-  // The server holds the answers in the order of the file.
+  // In the file, the right answer is the first one.
   const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
   const auto answer = [&](bool right) {
     for (gui::Button* button : riddle.btn_answers) {
@@ -112,7 +112,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   pass(2.9);
   EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "he has answered in time";
   ASSERT_TRUE(until([&] { return riddle.displayObject("wg_tooltip").visible; }));
-  expectSameLogin(client());  // the prize is his, though he hasn't seen it
+  expectSameLogin(client());  // the prize is booked, but not shown yet
   pass(2.6);
   EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";
   ASSERT_TRUE(until([&] { return client().frame.isOpen(reward); }));
@@ -221,7 +221,7 @@ TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
     pass(0.2);
     client().navigator.showBank({}, {});
     won = owned() > before;
-    expectSameLogin(client());  // what he has won is his
+    expectSameLogin(client());  // the prize is booked already
     client().frame.leaveScreen();
     ASSERT_TRUE(until([&] { return screen.reveal_buttons[1]->visible; }));
     click(*screen.reveal_buttons[1]);
@@ -234,7 +234,7 @@ TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
   EXPECT_TRUE(won);
   click(screen.btn_gamble);
   pass(0.2);
-  client().frame.endScreens();  // another way out, without BACK
+  client().frame.endScreens();  // leaves the screen without BACK
   client().navigator.showWarlock();
   pass(1);
   EXPECT_TRUE(screen.btn_back.enabled());
@@ -242,7 +242,7 @@ TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
 }
 
 TEST_F(EventsTest, theLastShardBringsTheCardItself) {
-  checksNextLogin = false;  // no server has given them
+  checksNextLogin = false;  // the server doesn't know of these shards
   startEvent("WARLOCK");
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);

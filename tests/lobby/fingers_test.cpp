@@ -1,4 +1,4 @@
-// Phones are touched by fingers: they swipe, rest, slip and are impatient.
+// Phones are touched by fingers, which swipe, rest, slip and tap too often.
 #include <random>
 
 #include "lobby/battles/battle_host.h"
@@ -101,7 +101,7 @@ TEST_F(FingersTest, TheDeckFollowsFromAnythingAndStaysWhereItIs) {
   EXPECT_FALSE(client->frame.modalDialog());
 
   const double place = heightOf();
-  stage().resize(1280, 800);  // as when a system's bar goes
+  stage().resize(1280, 800);  // as when a system bar disappears
   wait(10);
   EXPECT_EQ(heightOf(), place);
 }
@@ -128,9 +128,9 @@ TEST_F(FingersTest, AnImpatientTapOnMinusDoesNotOpenTheCard) {
   wait(100);
 }
 
-// The game ends at BACK in the kingdom, but not by one gesture too many.
+// BACK ends the game on the home screen, but not right after another BACK.
 TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
-  const auto endsTheGame = [&] {  // or its next turn does
+  const auto endsTheGame = [&] {  // otherwise the next turn ends it, with another exit code
     stage().key(runtime::keyBack, true);
     turn();
     runtime::Application& application = *device->application;

@@ -50,7 +50,7 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
 
   frame.showModalDialog(first, {.on_open = note("first open")});
   frame.showModalDialog(second, {.on_open = note("second open")});
-  frame.closeModalDialog(first, note("first closed"));  // it lies beneath the other
+  frame.closeModalDialog(first, note("first closed"));  // covered by the second one
   pass(2);
   EXPECT_THAT(happened, ElementsAre("first open", "second open"));
   EXPECT_EQ(frame.modalDialog(), &second);
@@ -62,7 +62,7 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
   EXPECT_EQ(happened.back(), "gone already");
 }
 
-// Its time runs out while another dialog appears above it, and it asks to be closed in every frame.
+// It times out while another dialog opens above it, and then asks to be closed in every frame.
 TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   Frame& frame = enter().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
@@ -181,7 +181,7 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
   EXPECT_THAT(answered, ElementsAre(true));
   EXPECT_FALSE(device->application->stage.isInputBlocked());
 
-  const auto running = std::move(server);  // it doesn't turn any more
+  const auto running = std::move(server);  // stops answering
   ask();
   pass(1.4);
   EXPECT_FALSE(client->gui.displayList.has(box));
@@ -217,10 +217,10 @@ TEST_P(HomeTest, EveryControlAnswers) {
       until([&] { return frame.modalDialog() != dialog; });
     }
     while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
-    pass(1);  // a notice of news may lie over the panel
+    pass(1);  // a news notice may cover the panel
   };
   pass(0.1);
-  goBack();  // from what the day brings
+  goBack();  // closes the daily bonus
 
   std::vector<runtime::DisplayObject*> controls;
   const std::function<void(const runtime::Container&)> collect = [&](const runtime::Container& in) {
@@ -283,7 +283,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
 }
 
 TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
-  checksNextLogin = false;  // no server has given it
+  checksNextLogin = false;  // the server doesn't know of it
   enter();
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
@@ -309,7 +309,7 @@ TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
   };
   User& user = client->session->user;
   const std::uint32_t emeralds = user.hardCurrency();
-  client->frame.closeModalDialog(*client->frame.modalDialog());  // what the day brings
+  client->frame.closeModalDialog(*client->frame.modalDialog());  // the daily bonus
   client->navigator.showAchievements(user);
   EXPECT_EQ(rewards(), "5 15 --- ");
   click(dialog.button("wg_row1.btn_collect"));
@@ -322,7 +322,7 @@ TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
   EXPECT_EQ(rewards(), "--- 15 --- ");
 }
 
-// Others
+// Other players
 
 TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
   server.reset();
@@ -354,7 +354,7 @@ TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
   click(dialog.btn_close);
   EXPECT_EQ(closed, 2);
   server.reset();
-  look(qvuid);  // known by now
+  look(qvuid);  // cached by now
   EXPECT_TRUE(client->frame.isOpen(dialog));
 }
 
@@ -365,7 +365,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   client->requests.showNoticeBox("", "an older notice", [] { FAIL() << "nobody closed it"; });
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
-  device->application->stage.setActive(false);  // the new window lies above this one
+  device->application->stage.setActive(false);  // it is covered by the new window
   start("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));
@@ -404,7 +404,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   };
   client->session->latest_server_achmask = 0b11;
   bool& isSeen = client->gui.displayList.container().visible;
-  isSeen = false;  // a battle lies over it
+  isSeen = false;  // hidden by a battle
   pass(1);
   EXPECT_EQ(shown(), "");
   isSeen = true;
@@ -447,7 +447,7 @@ TEST_F(FrameTest, SteamHearsOfAchievements) {
   ASSERT_TRUE(until([&] { return device->isIn(); }));
   if (client->frame.tutorialRuns()) client->tutorial.skip();
   EXPECT_EQ(client->session->user_profile.last_name, "Berg");
-  client->gui.displayList.container().visible = false;  // he may close the game during the battle
+  client->gui.displayList.container().visible = false;  // as in a battle, during which the game may be closed
   client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
   pass(1);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));

@@ -1,5 +1,5 @@
-// Coins that play brings: what views promise, what they tell afterwards and what the balance gains is one
-// number, with any rank, with VIP and without.
+// Coins earned by playing: the promised amount, the one shown afterwards and the gain of the balance must be
+// equal, for any rank, with and without VIP.
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
@@ -65,8 +65,8 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
     return text.empty() ? 0 : static_cast<std::uint32_t>(std::stoul(text));
   }
-  // What the view `Results` tells in `label` once it is there, and what the balance has gained when it is
-  // closed
+  // Waits for the dialog `Results`, and compares the amount in `label` with the promised one, and with what
+  // the balance has gained when the dialog is closed.
   template <class Results>
   void expectGain(const char* what, const std::string& label, std::uint32_t before,
                   std::optional<std::uint32_t> promised = {}) {
@@ -80,7 +80,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     closeDialogs(*anna);
     EXPECT_EQ(client->session->user.softCurrency() - before, told) << what;
   }
-  // Not so fast that the server wouldn't believe it
+  // After 30 s, since the server rejects faster victories
   void win(const runtime::RecordPtr& extra) {
     for (int i = 0; i < 300; ++i) turn(100);
     ASSERT_TRUE(client->battles.running());

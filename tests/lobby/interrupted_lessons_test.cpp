@@ -1,5 +1,5 @@
-// The game is closed in the middle of a lesson, or its server restarts: the lesson goes on where it was, and
-// brings what an undisturbed one does.
+// The game is closed in the middle of a lesson, or its server restarts. The lesson continues where it was,
+// and gives the same rewards as without an interruption.
 #include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
@@ -63,9 +63,10 @@ struct LessonFixture : LobbyFixture {
   }
 };
 
-// Before the press of a step, or just after it
+// Interruptions before the tap of a step, or right after it
 struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool> {
-  // What the lesson leaves him. All these steps are disturbed that he comes to.
+  // Plays a lesson, calls `disturb` at each of the given steps, and returns the remaining coins. Removes the
+  // steps that were reached.
   using Disturb = void (InterruptedLessonsTest::*)();
   std::uint32_t coinsAfter(const std::string& lesson, std::set<unsigned>& steps, Disturb disturb) {
     enterLesson("player" + std::to_string(++players_), lesson);
@@ -83,7 +84,7 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
     std::set<unsigned> steps;
     const std::uint32_t coins = coinsAfter(lesson, steps, disturb);
     for (int step = Tutorial::find(lesson)->steps; step > 0; --step) steps.insert(step);
-    // Several players, since a closed game spares him the steps that only close something.
+    // Several players, since a restart skips the steps that only close something.
     for (int i = 0; i < 6 && !steps.empty(); ++i) EXPECT_EQ(coinsAfter(lesson, steps, disturb), coins);
     EXPECT_THAT(steps, testing::IsEmpty());
   }
@@ -109,8 +110,8 @@ INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(), [](co
   return pressed.param ? "AfterThePress" : "BeforeThePress";
 });
 
-// The server hears of a lesson's end when the game runs again. Until then its record says that he hasn't had
-// it.
+// The end of a lesson is only reported after a restart of the game. Until then the server's record doesn't
+// contain it.
 struct EndedLessonsTest : LessonFixture {
   void closeUnheard() {
     device->client.reset();
@@ -233,7 +234,7 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
   EXPECT_TRUE(until([&] { return isShown(24); }));
 }
 
-// On his tablet, where he has then won some coins more
+// The lesson was finished on another device, where the player has also won some coins.
 TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
   enterLesson("anna", "tut_complex");
   server->game().change([&] {
@@ -248,7 +249,7 @@ TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
   EXPECT_TRUE(is_over);
 }
 
-// He had the golden card that this lesson sells as the game began.
+// At the start, the player already had the golden card that this lesson sells.
 TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   enterLesson("anna", "tut_complex");
   comeTo(13);
@@ -256,7 +257,7 @@ TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   ASSERT_EQ(client->frame.tutorial, "tut_complex");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(50);
-  client->frame.refill();  // as when he has bought something
+  client->frame.refill();  // as after a purchase
   wait(50);
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();

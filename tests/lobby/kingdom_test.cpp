@@ -1,5 +1,5 @@
-// A kingdom grows: buildings, mines, chests and the library, played with a game server, and the lesson about
-// it.
+// Buildings, mines, chests and the library of a kingdom, played with a game server, and the lesson about
+// mines.
 #include <algorithm>
 
 #include "lobby/data/login_data.h"
@@ -110,7 +110,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
 
 TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   enter("rich");
-  // His clan has masons.
+  // The clan's masons shorten upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
   wait(100);
   EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
@@ -146,7 +146,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   EXPECT_TRUE(client->screens.get<Screen_Trophies>().displayObject("wg_slot2.btn_collect").visible);
   press(client->screens.get<Screen_Trophies>().btn_back);
 
-  // The library: no second heart, but a rune
+  // The library: a second heart can't be bought, but a rune can.
   client->navigator.showLibrary();
   wait(100);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
@@ -161,7 +161,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
 TEST_F(KingdomTest, BuildingsThatAreUpgradedSideBySideLeaveEachOtherSeenAndPressed) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
-  constexpr int day = 86400, age = 400 * day;  // his, at the login
+  constexpr int day = 86400, age = 400 * day;  // the player's, at the login
   restartServerWith([](Record& settings) {
     for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
       if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
@@ -192,7 +192,8 @@ TEST_F(KingdomTest, BuildingsThatAreUpgradedSideBySideLeaveEachOtherSeenAndPress
     }
   }
 
-  // Neither the end of one nor what is filled anew as soon as a dialog has come makes the others blink.
+  // The others don't flicker when one upgrade ends, or when the view is filled again after a dialog has
+  // opened.
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
   long least = 9;
@@ -201,7 +202,7 @@ TEST_F(KingdomTest, BuildingsThatAreUpgradedSideBySideLeaveEachOtherSeenAndPress
   EXPECT_EQ(least, 8);
 }
 
-// One that runs with the server's, but shows another time
+// Runs like the server's clock, but shows another time.
 struct WrongClock : runtime::Clock {
   std::shared_ptr<runtime::Clock> right;
   double fault = 0;
@@ -215,14 +216,14 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;
   deviceClock = wrong;
-  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};  // from the start, and later on
+  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};  // at the start, and later
   for (const auto& [first, then] : faults) {
     wrong->fault = first;
     enter("new");
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(100);
-      client->loop.clock.advance(-0.9);  // less isn't corrected
+      client->loop.clock.advance(-0.9);  // smaller differences aren't corrected
       press(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
       ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
       EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
@@ -234,7 +235,7 @@ TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
     EXPECT_GT(before, 200) << first;
     EXPECT_LE(before, 301) << first;
     wrong->fault = then;
-    wait(300);  // the lobby takes it for a sleep, and connects anew
+    wait(300);  // the lobby takes it for standby, and reconnects
     EXPECT_NEAR(left(), before - 3, 1) << then;
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
 

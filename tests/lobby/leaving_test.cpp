@@ -1,4 +1,4 @@
-// He leaves the game, and what he has seen is so when he comes back.
+// What players have seen before they leave the game is still true when they return.
 #include "core/cell.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
@@ -45,12 +45,12 @@ struct LeavingTest : BadLineFixture {
     ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
     turn();
   }
-  void touch(core::OffsetCoord cell) {  // while the castle lies in the middle
+  void touch(core::OffsetCoord cell) {  // with the castle in the middle
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
   }
-  // Until he reads how it ended. He doesn't touch what he reads.
+  // Taps at random until the result is shown, but doesn't close it.
   void fight() {
     runtime::Stage& stage = device->application->stage;
     const auto looksOn = [&](int turns) {
@@ -67,13 +67,13 @@ struct LeavingTest : BadLineFixture {
     ASSERT_TRUE(result());
     ASSERT_TRUE(client->battles.running());
   }
-  // While the server answers what the game still has to tell it
+  // The server answers the game's last requests meanwhile.
   void close() {
     const runtime::Listener serving =
         device->application->stage.frame.add([this](double) { server->turn(0); });
     leave();
   }
-  // A phone that needs the room gives it no time, and there is no line.
+  // As when the system ends the game at once to free memory, without a connection
   void kill() {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     device->application->stage.setActive(false);
@@ -88,16 +88,16 @@ struct LeavingTest : BadLineFixture {
 struct Fight {
   const char* name;
   void (*begin)(LeavingTest& test);
-  // By what he holds then. A battle whose end nobody tells is none.
+  // Whether the player's record contains the result. A battle whose end isn't reported doesn't count.
   bool (*isRecorded)(const Record& before, const Record& now, bool won);
-  const char* told;  // the box that he reads then if he has won; none: it may have brought nothing
+  const char* told;  // the box that is shown then after a victory; null if it may have brought nothing
   friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
 };
 
 struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
 
 TEST_P(FightTest, EndedAsHeHasSeen) {
-  random.seed(4);  // he mostly wins
+  random.seed(4);  // mostly victories
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);
     const Record before = saved();
@@ -118,7 +118,7 @@ TEST_P(FightTest, EndedAsHeHasSeen) {
   }
 }
 
-// By how much a number of his record has grown
+// How much a number in the player's record has grown
 static std::uint32_t grown(const Record& before, const Record& now, const char* path) {
   const Record::json_pointer place(path);
   return now.value(place, 0u) - before.value(place, 0u);
@@ -133,7 +133,7 @@ const Fight fights[] = {
      "asset_dlg_msgbox_collected_resources"},
     {"ADuel",
      [](LeavingTest& test) {
-       test.user().adjustLeague(0);  // the computer isn't hard on beginners
+       test.user().adjustLeague(0);  // bots are easy for beginners
        test.user().adjustMMR(0);
        test.client->matchmaking.search();
      },
@@ -147,7 +147,7 @@ const Fight fights[] = {
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
                          [](const auto& fight) { return std::string(fight.param.name); });
 
-// He puts the phone into his pocket as he reads how it ended.
+// The phone goes on standby while it shows a battle's result.
 TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
   random.seed(4);
   enterOn("Android");
@@ -175,7 +175,7 @@ TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
   }
 }
 
-// Nobody has seen how it ended.
+// The player hasn't seen its result.
 TEST_F(LeavingTest, ARaidThatIsCutOffCostsNothing) {
   enterOn("Android");
   const std::uint32_t attempts = user().raidTrials();
@@ -196,7 +196,7 @@ TEST_F(LeavingTest, WhatHeHasExploredIsToldBeforeAPhoneCanEndTheGame) {
   device->application->stage.setActive(false);
   device->application->stage.setActive(true);
   EXPECT_TRUE(until([&] { return saved().contains("worldmap"); }));
-  touch({32, 31});  // he goes on
+  touch({32, 31});  // more is explored
   kill();
   enterOn("Android");
   EXPECT_EQ(user().explorationPoints(), points - 2);
@@ -252,13 +252,12 @@ TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
   }
 }
 
-// He chooses another deck on his tablet meanwhile.
 TEST_F(LeavingTest, HeGoesOnWithTheDeckThatHeHasChosenElsewhere) {
   enterOn("Android");
   server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
   client->requests.renew();
   EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
-  user().switchCurrentDeck(2);  // and hasn't saved it yet
+  user().switchCurrentDeck(2);  // not saved yet
   client->requests.renew();
   ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
   EXPECT_EQ(user().currentDeckIndex(), 2u);
@@ -274,11 +273,11 @@ TEST_F(LeavingTest, NothingIsSavedOfALoginThatCantBeRead) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// He fights for nothing where the server knows of no boss. His tablet tells it what lies there first, while
-// the phone sleeps with its map open or has no line.
+// A victory over a boss that the server doesn't know would bring nothing. Another device has reported this
+// cell first, while the phone was on standby with its map open, or offline.
 TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
   enterOn("Android");
-  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // a boss is due
+  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
   const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
   const Record explored = Record::array({core::CellWord::PackCellWithCoords(land.storageValue(), 32, 33)});
   const std::uint32_t points = user().explorationPoints();
@@ -306,7 +305,7 @@ TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
   }
 }
 
-// The next player would wait for him in vain.
+// Otherwise the next player would wait for an opponent who has left.
 TEST_F(LeavingTest, ASearchEndsWithTheProgram) {
   enterOn("Linux");
   const std::string seeker = user().qvuid();

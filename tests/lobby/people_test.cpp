@@ -1,4 +1,4 @@
-// Two players and their server: they talk, get mail and find each other.
+// Two players and their server: chat, mail, friends and the ranking.
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_friends.h"
@@ -36,7 +36,7 @@ struct PeoplePlay : LobbyFixture {
   void say(Device& device, const std::string& text) {
     device.client->dialogs.get<Dialog_Chat>().lbl_text.setText(text);
     click(device, device.client->dialogs.get<Dialog_Chat>().btn_post);
-    wait(120);  // it leaves after a second
+    wait(120);  // it is sent after a second
   }
   bool reads(Device& device, const std::string& text) {
     return findText(device.client->dialogs.get<Dialog_Chat>(), text) != nullptr;
@@ -101,7 +101,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
       << "with what he has said before";
 }
 
-// Each of them would scroll while the list is still on its way to the one before.
+// Each line scrolls the list, which may still be scrolling to the one before.
 TEST_F(PeoplePlay, SeeTheNewestOfManyLinesThatComeAtOnce) {
   Device& anna = enter("anna");
   openChat(anna);
@@ -129,7 +129,7 @@ TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
   EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "Lost words");
 }
 
-// The server hears it, and answers too late.
+// The server receives the line, but answers too late.
 TEST_F(PeoplePlay, SayALineOnceWhoseAnswerGotLost) {
   Device &anna = enter("anna"), &ben = enter("ben");
   openChat(anna);
@@ -159,7 +159,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
   EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Accepted]"));
-  // His first answer may have been lost: the second attempt tells the total.
+  // The first answer may have been lost, so the second attempt gets the total.
   client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
                                [&](const auto& answer) {
                                  EXPECT_EQ((*answer)["error"], "missing");
@@ -180,7 +180,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
 }
 
 TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
-  checksNextLogin = false;  // their ratings are made up
+  checksNextLogin = false;  // the test sets their ratings
   enter("anna");
   Device& ben = enter("ben");
   server::Game& game = server->game();
@@ -197,7 +197,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
 }
 
-// His clock may be a little fast, and the server still in the old season when he asks.
+// The client's clock may be slightly fast, so that the server is still in the old season when asked.
 TEST_F(PeoplePlay, SeeTheNextSeasonBegin) {
   constexpr double december = 1701388800000;
   clock->startedAt += december - 20000 - clock->unixTime();
@@ -212,7 +212,7 @@ TEST_F(PeoplePlay, SeeTheNextSeasonBegin) {
   EXPECT_LT(clock->unixTime(), december + 5000);
 }
 
-// Each has a phone whose file names the other as a friend.
+// Each phone has a file that names the other player as a friend.
 TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   const auto file = [](const char* name) {
     std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);
@@ -232,14 +232,14 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   press(anna, "SELECT");
   wait(150);
   EXPECT_EQ(client.session->user.referrer, "1002");
-  press(anna, "TAKE");  // two others have named a player like "rich"
+  press(anna, "TAKE");  // players like "rich" start with two referrals
   wait(150);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));
 
   press(anna, "OK");
 
-  // He can work in one of her mines.
+  // He can work in one of her mines, but not in two.
   const auto offer = [&](const char* mine, const char* slot) {
     client.navigator.showMine(mine);
     wait(100);

@@ -24,7 +24,7 @@ TEST_F(RaidTest, FieldsTheBestUnitsOfALeague) {
                 return unit->tier == 1 && !unit->fused;
               })));
 
-  // A trained one comes first on whichever side it is strong; a fused one only if it is owned.
+  // A trained unit comes first, whichever of its sides is strong; a fused one only if it is owned.
   const std::string fused = *std::ranges::find_if(items.cards_by_tier[2].units, [&](const auto& id) {
     return items.find<InventoryUnitCardSKU>(id)->fused;
   });

@@ -1,5 +1,5 @@
-// An answer gets lost, the player goes on: what he sees is what the server holds, and what he pays is what he
-// saw.
+// An answer gets lost, and the player continues. Views must show what the server has stored, and prices must
+// be those that were shown.
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/local_battles.h"
@@ -34,7 +34,7 @@ struct RenewalTest : ViewsFixture {};
 struct Offer {
   const char* name;
   void (*open)(Client&);
-  const char *button, *next = "";  // what it asks then
+  const char *button, *next = "";  // the button that confirms, if any
   friend void PrintTo(const Offer& offer, std::ostream* stream) { *stream << offer.name; }
 };
 const Offer offers[] = {
@@ -105,7 +105,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
     actWithLateAnswer([&] { take(); });
     renew();
     if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) press("btn_close"), wait(100);
-    // What is gone stands grey in his list until he opens it anew.
+    // Deleted mail is shown greyed out until the list is opened again.
     if (&top() == &client->dialogs.get<Dialog_Mailbox>()) press("btn_close"), wait(100), open();
   }
 };
@@ -117,7 +117,7 @@ TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
   const std::string shown = textOf(top());
   const bool wasHome = isHome();
 
-  // He takes the offer that he sees now.
+  // Takes the offer that is shown now.
   if (find(top(), GetParam().button)) {
     const auto before = balances();
     take();
@@ -129,7 +129,7 @@ TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
     }
   }
 
-  // The same once more, for another player, until the answer is lost
+  // The same for another player, up to the lost answer
   enterWithPlenty("vera");
   open();
   lose();
@@ -141,12 +141,12 @@ TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
   EXPECT_EQ(seen, textOf(top()));
 }
 
-// The first press after a lost one has waited, so its price is compared.
+// The first tap after a lost answer waits for the renewal, so its price is compared.
 TEST_P(OffersTest, AreTakenAtTheirPriceAfterSomethingElseGotLost) {
   enterWithPlenty("rosa");
   open();
   std::set<std::string> known{""};
-  const auto last = [this]() -> std::string {  // the number of what the server has done
+  const auto last = [this]() -> std::string {  // the number of the last request that was carried out
     const Record answers = saved()["answers"];
     return answers.empty() ? "" : answers.back()[0];
   };
@@ -167,7 +167,7 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
   return name;
 });
 
-// The forge says a price, the server knows of a level more.
+// The forge shows an old price, because it doesn't know yet that the card was upgraded.
 TEST_F(RenewalTest, ThePressThatWaitsForItIsntDoneAtAnotherPrice) {
   const std::string card = "c_red_musketer";
   const auto level = [&] { return saved()["user"]["inv_items"]["items"][card]["L"]; };
@@ -242,7 +242,7 @@ TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// The treasury tells that something was built, and what he presses again is still the same upgrade.
+// The treasury shows that something was built, but the repeated tap still means the same upgrade.
 TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
   const std::string player = user().qvuid();
   server->game().change([&] {
@@ -266,7 +266,7 @@ TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
   EXPECT_THAT(textOf(top()), testing::HasSubstr("upgraded 'Altar' to level 2"));
 }
 
-// Rows stay where they are, and what he reads stays open; only what is gone closes.
+// Rows keep their places, and an open message stays open unless it was deleted.
 TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
   client->navigator.showMailbox();
   wait(100);
@@ -308,7 +308,7 @@ TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
   EXPECT_THAT(age(), testing::EndsWith("M"));
 }
 
-// The lobby's clock may be behind the server's, by which its data are renewed.
+// The lobby's clock may be behind that of the server, which renews the data.
 TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
   newPlayersAre = "new";
   server.reset();
@@ -325,13 +325,13 @@ TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
   EXPECT_TRUE(until([&] { return renewals > 0; }));
 }
 
-// Three victories while the server is away are three, and he is told of each.
+// Three victories while the server is unavailable count three times, and each is shown.
 TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
   const std::uint32_t coins = user().softCurrency(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   server.reset();
   for (int i = 0; i < 3; ++i) {
-    wait(2000);  // a battle takes its time
+    wait(2000);  // battles take a while
     client->local_battles.launchPractice();
     wait(10);
     client->battles.end({.victory = true, .was_seen = true});
@@ -350,10 +350,10 @@ TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
   EXPECT_FALSE(client->frame.modalDialog());
 }
 
-// Either it has brought what he paid for, or the request never came so far.
+// The parameter is true if the answer is lost, and false if the request is.
 struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
-  bool goesHome = false;  // when an answer is lost
-  bool breaks = false;    // the line, as the lesson begins
+  bool goesHome = false;  // returns to the home screen when an answer is lost
+  bool breaks = false;    // the connection breaks when the lesson begins
 
   void doNextStep() {
     if (client->battles.running()) {
@@ -366,7 +366,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     wait(100);
   }
-  // And where he can, he presses once more before the server speaks again.
+  // Loses the answer to the next step. If possible, taps once more before the server answers again.
   void lose() {
     const auto spot = client->tutorial.spot();
     if (GetParam()) serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -382,7 +382,8 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     wait(500);
     if (failureIsShown()) LobbyFixture::press(*device, "GOT IT");
   }
-  // In a row; what has arrived isn't asked for again.
+  // Each step three times in a row if its request is lost. If only the answer is lost, the step isn't
+  // repeated.
   static std::multiset<unsigned> repeated(const std::set<unsigned>& steps) {
     std::multiset<unsigned> all;
     for (const unsigned step : steps) {
@@ -390,7 +391,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     return all;
   }
-  // With all answers lost that follow these steps
+  // Loses the answers to these steps.
   void play(const std::string& lesson, std::multiset<unsigned> steps) {
     leave();
     server.reset();
@@ -434,7 +435,8 @@ TEST_P(LessonsTest, LeadsHimBackFromWhereverHeHasGone) {
   for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
 }
 
-// What he has isn't renewed before its end, so the server compares each price with the one that he sees.
+// The player's data aren't renewed before the lesson's end, so the server compares each price with the one
+// that was shown.
 TEST_P(LessonsTest, GoesOnAfterABreakOfTheLine) {
   breaks = true;
   play("tut_complex", {});
@@ -444,7 +446,7 @@ TEST_P(LessonsTest, GoesOnAfterABreakOfTheLine) {
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
                          [](const auto& arrives) { return arrives.param ? "Answer" : "Request"; });
 
-// The store has taken its time, or the line was bad when he paid.
+// The server hears late of a payment, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
   void book(const char* product) {
     const std::string player = user().qvuid();
@@ -470,7 +472,7 @@ TEST_F(PaymentTest, BringsItsGoodsOnceTheServerKnowsOfIt) {
   EXPECT_TRUE(isHome()) << "it is told once";
 }
 
-// Its dialog would lie over what the lesson points at, and the lesson keeps him from closing it.
+// Its dialog would cover what the lesson points at, and the lesson would block the dialog's buttons.
 TEST_F(PaymentTest, IsToldAfterTheLesson) {
   leave();
   server.reset();

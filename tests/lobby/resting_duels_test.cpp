@@ -1,4 +1,4 @@
-// Duels against the computer that are left in the middle, and a player with a phone and a tablet.
+// Duels against bots that are interrupted, and a player with a phone and a tablet.
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_msg_box.h"
@@ -13,12 +13,12 @@ namespace {
 using runtime::member, runtime::toText;
 
 struct RestingDuelsTest : LobbyFixture {
-  static constexpr int enough = 50;  // duels to win one by luck: he knows no rule
+  static constexpr int enough = 50;  // duels to win one by random taps
   runtime::Random random{7};
 
-  RestingDuelsTest() { checksNextLogin = false; }  // who was killed doesn't see what follows
+  RestingDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
 
-  // Anna's, who is the same on all of them
+  // Starts the game on one of Anna's devices, which all use the same account.
   Device& enter(const std::string& name) {
     std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
     Device& device = start(name, "Android", Record::parse(answers));
@@ -27,11 +27,11 @@ struct RestingDuelsTest : LobbyFixture {
     wait(100);
     return device;
   }
-  void kill(Device& device) { device.isStopped = true; }  // no code of its own runs any more
+  void kill(Device& device) { device.isStopped = true; }  // its code no longer runs
   void sleep(Device& device, double seconds) {
     device.application->stage.setActive(false);
     device.isStopped = true;
-    const double step = seconds > 3600 ? 5 : 0.25;  // the server's own timers take no longer one
+    const double step = seconds > 3600 ? 5 : 0.25;  // longer steps would break the server's timers
     for (double left = seconds; left > 0; left -= step) turn(step * 1000);
   }
   void wake(Device& device) {
@@ -49,7 +49,7 @@ struct RestingDuelsTest : LobbyFixture {
     device.client->matchmaking.search();
     ASSERT_TRUE(until([&] { return !lobbyIsShown(*device.client); }));
   }
-  // For so many turns, or until he sees how it ended
+  // Taps at random for so many turns, or until the result is shown, and returns it.
   std::string play(Device& device, int turns = 30000) {
     for (int i = 0; i < turns; ++i) {
       if (i % 5 == 0) press(device, host::randomTap(random, true));
@@ -72,11 +72,12 @@ struct RestingDuelsTest : LobbyFixture {
   Record saved(Device& device) {
     return *server->database.find(server::Database::Table::players, device.client->session->user.qvuid());
   }
-  // As the server has booked it
+  // The duel's result in the player's record on the server
   std::string endOf(Device& device) {
     return toText(member(member(saved(device), "duel"), "answer")["result"]);
   }
-  // An even end is lost on the board, and a draw in the record. "": he hasn't seen any.
+  // Matches the recorded results that fit the one that was shown, or "" if none was. The board shows a draw
+  // as a defeat.
   static testing::Matcher<std::string> fits(const std::string& seen) {
     if (seen.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
     if (seen == "VICTORY") return "P1_VICTORY";
@@ -124,7 +125,7 @@ TEST_F(RestingDuelsTest, AreCalledOffTwiceIfTheGameIsKilled) {
   Record last;
   for (const auto& [code, told] : cases) {
     Device* next = nullptr;
-    // Of a duel without a move nobody speaks, and the last blow may have been on its way.
+    // Repeated if the duel had no moves, and so no result, or if the last blow had just ended it.
     for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
       Device& phone = enter("phone");
       fight(phone);
@@ -161,7 +162,7 @@ TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
   EXPECT_TRUE(awaitConflict(phone)) << "a fresh start takes over";
 }
 
-// From its first second on
+// Even in its first second
 TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
@@ -175,7 +176,7 @@ TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
   EXPECT_TRUE(phone.client->battles.running());
 }
 
-// He puts the phone away in a duel, and takes up the tablet.
+// The phone is put away during a duel.
 TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
@@ -191,7 +192,7 @@ TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
   ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
 
-  // Had he begun anew on the tablet, the phone wouldn't let him play in vain.
+  // If the game was restarted on the tablet, the phone must not continue a duel that no longer counts.
   fight(phone);
   playHalf(phone);
   sleep(phone, 600);
@@ -201,7 +202,7 @@ TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
   EXPECT_TRUE(until([&] { return lobbyIsShown(*phone.client); }));
 }
 
-// An update, or the power fails. Whatever he was doing, his duel ends as he sees it.
+// The server is updated, or loses its power. Duels still end as the player sees them end.
 struct RestartedServerTest : RestingDuelsTest, testing::WithParamInterface<const char*> {
   void restart() {
     const auto copyTo = [&](const std::filesystem::path& to, const std::filesystem::path& from) {

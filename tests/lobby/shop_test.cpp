@@ -1,4 +1,4 @@
-// The way of money and emeralds, from the player's press to the server's record.
+// Purchases, from the player's tap to the server's record.
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/screens/screen_bank.h"
@@ -23,7 +23,7 @@ struct ShopPlay : LobbyFixture {
     return device;
   }
   User& user(Device& device) { return device.client->session->user; }
-  // What her next login would read
+  // The player's record on the server
   Record saved() {
     const std::string id = devices.back()->client->session->user.qvuid();
     return (*server->database.find(server::Database::Table::players, id))["user"];
@@ -64,7 +64,7 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 2150u);
   wait(100);
-  expectSameLogin(client);  // the gift is his, too
+  expectSameLogin(client);  // it already includes the gift
   press(device, "OK");
   ASSERT_TRUE(waitFor(device, "GIFT"));
   wait(100);
@@ -152,7 +152,7 @@ TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
   EXPECT_TRUE(waitFor(device, "TEST STORE"));
 }
 
-// The program ends when the receipt is on the disk, and when the server has booked it.
+// The game crashes when the receipt is on the disk, or when the server has booked it.
 TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
   enter();
   leave();
@@ -187,7 +187,7 @@ TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
 TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
   Device& device = enter();
   Client& client = *device.client;
-  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only here: the server knows better
+  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only here, not on the server
   int left = 0;
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.done([&] { ++left; }));
   wait(100);
@@ -229,7 +229,7 @@ TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
   wait(100);
 }
 
-// A video in the bank
+// Videos with a reward, in the bank
 struct VideoPlay : ShopPlay {
   VideoPlay() {
     hasAdverts = true;
@@ -240,7 +240,7 @@ struct VideoPlay : ShopPlay {
     wait(100);
     return device.client->screens.get<Screen_Bank>();
   }
-  // Until it plays
+  // Waits until the video plays.
   void begin(Device& device) {
     press(device, device.client->screens.get<Screen_Bank>().btn_rewads.getBounds(nullptr).center());
     ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
@@ -274,7 +274,7 @@ TEST_F(VideoPlay, BringsItsRewardOnlyIfItIsWatchedToTheEnd) {
   wait(2);
   EXPECT_FALSE(bank.btn_rewads.visible) << "no points left";
 
-  // Elsewhere he is asked whatever his points are, and the server counts them, too.
+  // Other screens offer videos regardless of the points, but the server checks them, too.
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) {
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
@@ -317,7 +317,7 @@ TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
   press(device, "SUBSCRIBE");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
   wait(100);
-  device.client->frame.leaveScreen();  // the store is slow, and the answer to what he has bought gets lost
+  device.client->frame.leaveScreen();  // the store is slow, and the answer to the purchase gets lost
   press(device, "BUY");
   const std::string player = user(device).qvuid();
   ASSERT_TRUE(until([&] {
@@ -329,7 +329,7 @@ TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
   EXPECT_TRUE(goesOn);
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   wait(100);
-  // Back on that page he can be led on at once: it asks the server nothing.
+  // On the way back to that page, other screens can be opened at once: it sends no request.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
   EXPECT_FALSE(device.client->frame.locked);

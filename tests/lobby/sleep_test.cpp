@@ -1,4 +1,5 @@
-// A phone sleeps in a pocket, and its line is gone for a while. Who looks at it again sees today.
+// A phone is on standby in a pocket, and loses its connection for a while. Afterwards it must show current
+// data.
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
@@ -14,7 +15,7 @@ namespace {
 using runtime::toUnsigned;
 
 struct SleepTest : ViewsFixture {
-  // Everybody enters from afar.
+  // All devices that start later have this latency, in milliseconds.
   void useSlowConnection(double round_trip) {
     leave();
     connection = std::make_unique<Connection>(port.number);
@@ -30,7 +31,7 @@ struct SleepTest : ViewsFixture {
     for (const auto& phone : devices) phone->application->stage.setActive(false), phone->isStopped = true;
     tells ? connection->cut() : connection->dropSilently();
     for (double left = seconds, step = 0; left > 0; left -= step) {
-      step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions
+      step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions meanwhile
       turn(step * 1000);
     }
     for (const auto& phone : devices) phone->isStopped = false, phone->application->stage.setActive(true);
@@ -46,11 +47,12 @@ struct SleepTest : ViewsFixture {
 
 struct Nap {
   const char* name;
-  double seconds, connection_delay;  // the line, after he has
+  double seconds, connection_delay;  // of standby, and from its end until the connection returns
   double round_trip = 300;
-  double until_right = 6;  // seconds after the line's return, the last one for the totals that count up
-  bool restarts = false;   // the server, meanwhile
-  bool tells = true;       // the line, that it was gone
+  // From the connection's return until the views are right, including a second for totals that count up
+  double until_right = 6;
+  bool restarts = false;  // the server restarts meanwhile
+  bool tells = true;      // the client notices the lost connection
   friend void PrintTo(const Nap& nap, std::ostream* stream) { *stream << nap.name; }
 };
 struct NapTest : SleepTest, testing::WithParamInterface<Nap> {
@@ -88,14 +90,14 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
     view.open(*client);
     wait(300);
   }
-  // While they sleep one of them is expelled, and gets a present.
+  // During standby, one player gets a present, and another one is expelled from the clan.
   change([](server::Player& player) { player.gain("hardcurrency", 100); });
   lookAt(*devices[3]);
   change([&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
   nap(GetParam().seconds);
 
   std::vector<std::string> shown;
-  std::vector<bool> was_home;  // what has ended meanwhile, or isn't his any more, is closed
+  std::vector<bool> was_home;  // views that no longer apply were closed
   for (const auto& phone : devices) {
     lookAt(*phone);
     EXPECT_FALSE(failureIsShown());
@@ -114,14 +116,14 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
   }
 }
 
-// His first press counts, and is paid once.
+// It is neither lost nor paid twice.
 TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
   useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {
     enter("buyer" + std::to_string(i));
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-    wait(300 + 40 * i);  // nobody knows what the line does when he falls asleep
+    wait(300 + 40 * i);  // so that standby begins at different moments of the polling
   }
   std::map<Device*, std::uint32_t> coins;
   for (const auto& phone : devices) lookAt(*phone), coins[device] = balances()[ResourceType::COINS];
@@ -165,7 +167,7 @@ const Nap naps[] = {{"AMinute", 60, 0},
 INSTANTIATE_TEST_SUITE_P(Sleep, NapTest, testing::ValuesIn(naps),
                          [](const auto& nap) { return std::string(nap.param.name); });
 
-// Three evenings and mornings
+// For three days
 TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
   useSlowConnection(300);
   enter("anna");
@@ -215,9 +217,9 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
       until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
 }
 
-// A subscriber pays for the next month, and nobody else is asked about it again.
+// A subscription continues with the next month. Without one, the client doesn't ask again.
 TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
-  client->loop.clock.advance(0.9);  // nobody corrects so little
+  client->loop.clock.advance(0.9);  // too little to be corrected
   for (const bool is_subscribed : {true, false}) {
     change([&](server::Player& player) {
       const double end = player.now + 3000;
@@ -296,7 +298,7 @@ TEST_F(SleepTest, WhoWaitsForTheEndOfHisBanIsLetIn) {
   EXPECT_FALSE(failureIsShown());
 }
 
-// Nothing has ended his session since the last week.
+// The session has been running since last week.
 TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
@@ -329,7 +331,7 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
     wait(100);
     return text;
   };
-  // Whether he has opened the chat since the game's start or not
+  // Whether the chat was opened since the start of the game or not
   for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
     sleep(news[0] == 'W' ? 20 : 8 * 3600.);
     say(leader, news);
@@ -348,7 +350,8 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
   EXPECT_FALSE(client->session->unread_chat_message) << "nobody has said anything";
 }
 
-// At home and in a lesson, where nothing else is renewed, whether the line says that it was gone or not
+// On the home screen and in a lesson, where nothing else is renewed, whether the client notices the lost
+// connection or not
 TEST_F(SleepTest, TheClockIsRightAfterTenNaps) {
   useSlowConnection(300);
   enter("anna");
@@ -422,7 +425,8 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
   EXPECT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
 }
 
-// He was told that there is no answer, and tries again: it was done, and the renewal has shown that.
+// The player was told that there is no answer, and retries. But the purchase succeeded, as the renewal has
+// shown.
 TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
   useSlowConnection(100);
   enter("anna");
@@ -457,7 +461,7 @@ TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views point at it";
 }
 
-// Far from the server a player feels each round trip.
+// On a slow connection, players notice each round trip.
 TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
   useSlowConnection(800);
   const auto roundTrips = [this] {
@@ -472,7 +476,7 @@ TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
   struct Nap {
     double seconds, round_trips;
   };
-  // The line comes first, and after a minute a new login on the server's side.
+  // First the client reconnects, and after a minute the server also needs a new login.
   for (const Nap& nap : {Nap{20, 2}, Nap{600, 4}}) {
     wait(1000);
     sleep(nap.seconds);

@@ -65,7 +65,7 @@ TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   EXPECT_TRUE(until([&] { return findText(anna.application->stage, "The game needs an update."); }));
-  checksNextLogin = false;  // she may have had something to tell
+  checksNextLogin = false;  // reports may be pending
 }
 
 TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
@@ -88,7 +88,8 @@ TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
   EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new game of the device itself";
 }
 
-// A double click on the icon, phone and tablet, or a second window while the first one comes back
+// Such as by a double click on the icon, on a phone and a tablet, or in a second window while the first one
+// reconnects
 TEST_F(StartTest, tellsWhoStartsTheGameTwiceAtOnce) {
   const auto isTold = [](const Device& device) {
     return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
@@ -150,7 +151,7 @@ TEST_F(StartTest, buildsTheLobbyAnewAfterAFault) {
       EXPECT_TRUE(until([&] { return anna.application->isReady; }));
     }
     EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
-    devices.clear();  // he may also give up
+    devices.clear();  // the player may also give up
   }
 }
 
@@ -202,7 +203,7 @@ TEST_F(StartTest, changesTheAccountAndComesBack) {
   EXPECT_TRUE(first.expired());
 
   changed.reset();
-  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });  // Facebook refuses
+  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });  // Facebook rejects
   ASSERT_TRUE(until([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
@@ -231,7 +232,7 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
 }
 
 TEST_F(StartTest, staysWithWhoTheServerLetsIn) {
-  Device& phone =  // Google knows her, but proves nothing to the server.
+  Device& phone =  // Google knows her, but gives the server no proof.
       start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string own = phone.client->session->user.qvuid();

@@ -1,4 +1,4 @@
-// A new player's first minute: what he is shown, what he can do, and what he gets for it.
+// A new player's first lessons: what is shown, what can be tapped, and the rewards.
 #include "lobby/lessons/tutorial.h"
 
 #include <set>
@@ -19,7 +19,7 @@ namespace lobby {
 namespace {
 
 struct TutorialTest : LobbyFixture {
-  const bool hasFingers;  // they slip off a control before they press it, and lie unsteadily
+  const bool hasFingers;  // they slip off a control before they tap it, and don't hold still
   Device& device = start("anna", hasFingers ? "Android" : "Linux");
   Client& client = *device.client;
   runtime::Stage& stage = device.application->stage;
@@ -49,7 +49,7 @@ struct TutorialTest : LobbyFixture {
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
-  // Where the arrow points, or the tip: one of them lies above the cards that it tells about.
+  // Where the arrow points, or else the tip, which is above or below the cards that it is about.
   runtime::Point whatComesNext() {
     const auto spot = client.tutorial.spot();
     return spot ? spot->center() : runtime::Point{640, client.tutorial.speaksAbove() ? 100.0 : 650.0};
@@ -61,7 +61,7 @@ struct TutorialTest : LobbyFixture {
     pass(1);
     press(onStage(dialog.btn_close));
   }
-  // With the prices of server.json. Missions are given up, which counts as well.
+  // With the prices of server.json. The missions are left by retreating, which counts, too.
   void playLongLesson() {
     unsigned missions = 0;
     for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
@@ -97,7 +97,7 @@ void TutorialTest::playFirstDuel() {
     pass(hasFingers ? 0.6 : 3);  // hasty, or reads each tip
     if (!hasFingers && client.tutorial.steps_done() != step) continue;
     read.insert(step);
-    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // it asks to hold
+    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // asks for a long press
   }
   if (!hasFingers) {
     EXPECT_THAT(read, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15)) << "10 is a pause";
@@ -131,11 +131,11 @@ void TutorialTest::learn() {
   EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");
 }
 
-// A server that speaks the protocol and nothing more: its answers hold no other fields, and whoever asks for
-// what it doesn't know has lost his session.
+// A server that implements the protocol and nothing more: its answers contain no other fields, and a request
+// that it doesn't know ends the session.
 struct PlainServerTest : TutorialTest {
   PlainServerTest() {
-    checksNextLogin = false;  // its victory is a moment older than the lobby's
+    checksNextLogin = false;  // server and lobby time the victory slightly differently
     server->sessions.sendAnswer = [](const auto& exchange, const std::string& answer) {
       static const std::vector<std::string> results = runtime::split(
           "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
@@ -149,7 +149,7 @@ struct PlainServerTest : TutorialTest {
         if (!message.contains("data")) continue;
         Record& data = message["data"];
         if (data.value("__error", "") == "unknown_request") data.erase("__noncritical");
-        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // a lesson's
+        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // from a lesson
         for (const Record all = data; const auto& [name, value] : all.items()) {
           if (all.contains("rating_gain") && !runtime::holds(results, name)) data.erase(name);
         }

@@ -1,4 +1,4 @@
-// Ways through the lobby that nobody has planned: screens over screens, and another account in between.
+// Unusual ways through the lobby: screens above screens, with a change of the account in between.
 #include "lobby/cards/fusing.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_settings.h"
@@ -72,7 +72,7 @@ TEST_F(WaysTest, EachShowingOfAScreenHasItsOwnWayBack) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-// What speeds up the forge for emeralds lies beneath BACK.
+// BACK covers a button of the home screen that speeds up the forge for emeralds.
 TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
   const std::string me = client->session->user.qvuid();
   device->client.reset();
@@ -103,7 +103,7 @@ TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
     EXPECT_FALSE(client->frame.modalDialog());
     EXPECT_EQ(client->session->user.hardCurrency(), emeralds);
   }
-  // He knows his way: each tap in another place is heard.
+  // Quick taps in different places all count.
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->navigator.showBank({}, {});
   for (int i = 0; i < 3; ++i) {
@@ -117,7 +117,7 @@ TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
   }
 }
 
-// The new card's button lies beneath FUSE, and beneath that one what improves it for coins.
+// In the place of FUSE, the new card's button appears, and then one that upgrades the card for coins.
 TEST_F(WaysTest, AFingerThatGoesOnTappingFusesAndBuysNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
   const std::uint32_t coins = client->session->user.softCurrency(),
@@ -141,7 +141,7 @@ TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
   client->session->user.adjustSoftCurrency(0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(*shop.booster_for_tutorial);
-  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // to the chests of coins
+  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // leads to the chests of coins
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
   changeAccount();
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
@@ -157,7 +157,7 @@ TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
 }
 
 TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
-  checksNextLogin = false;  // the server never hears of these coins
+  checksNextLogin = false;  // the server doesn't know of these coins
   client->session->user.adjustSoftCurrency(0);
   int bought = 0;
   const auto buy = [&](bool paid, const Requests::Price&) {
@@ -201,7 +201,7 @@ TEST_F(WaysTest, WhoCantChangeHisAccountIsToldSo) {
   const std::string me = client->session->user.qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google refuses
+  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google rejects it
   EXPECT_TRUE(until([&] { return findText(device->application->stage, "FAILURE") != nullptr; }));
   EXPECT_EQ(client->session->user.qvuid(), me);
 }
@@ -222,7 +222,7 @@ TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
 }
 
 TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
-  checksNextLogin = false;  // the server never hears of these gifts
+  checksNextLogin = false;  // the server doesn't know of these gifts
   User& user = client->session->user;
   client->navigator.showLibrary();
   user.adjustScrolls(7);

@@ -1,4 +1,4 @@
-// A player's visits to his own world, and the bosses whom he meets there.
+// A player's visits to the world map, and the bosses there.
 #include <atomic>
 #include <thread>
 
@@ -41,7 +41,7 @@ struct WorldMapTest : WithAdverts {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
-  // What he has found already, at the price of a point each
+  // Stores discovered cells on the server, at the price of a point each.
   void sendDiscoveries(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
     std::string queue;
     for (const auto& [place, cell] : cells) {
@@ -71,12 +71,12 @@ struct WorldMapTest : WithAdverts {
   }
   void closeFinds() {
     pass(1);
-    while (client.frame.modalDialog()) {  // a miner may come along
+    while (client.frame.modalDialog()) {  // a miner may be found, too
       click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
       pass(1);
     }
   }
-  void touch(OffsetCoord cell) {  // while the castle lies in the middle
+  void touch(OffsetCoord cell) {  // with the castle in the middle
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     click(middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device.application).scale());
@@ -112,13 +112,13 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   touch(north);
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
-  touch(south);  // where something may lie by chance
+  touch(south);  // which may contain something
   pass(1);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
 TEST_F(WorldMapTest, takesNoImpatientTapForAVisit) {
-  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // a boss is due
+  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
   enter();
   const runtime::Stage& stage = device.application->stage;
   const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -215,7 +215,7 @@ TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   touch(north);
   closeFailure();
-  touch(north);  // he tries it again
+  touch(north);  // retries
   serverIsSilentUntil = 0;
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   closeFinds();
@@ -236,7 +236,7 @@ TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
 }
 
 TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
-  checksNextLogin = false;  // the server still has his points
+  checksNextLogin = false;  // the server still has these points
   enter();
   user().consumeExplorationPoints(user().explorationPoints());
   touch(south);
@@ -252,16 +252,16 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // it waits for that, and then he needn't touch him again
+  client.requests.renew();  // the tap waits for that, and isn't needed again
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
-  // Nobody touches anything. The board fills up, and so near the castle a boss has less health than he.
+  // Nobody taps anything. The board fills up, and so near the castle a boss has less health than the player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
   pass(1);
   const InventoryItem* shards =
-      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId("c_yellow_wyvern"));  // he lives in sand
+      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId("c_yellow_wyvern"));  // the boss in sand
   ASSERT_TRUE(shards);
   EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
@@ -291,7 +291,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
   server::Game& game = server->game();
   game.change([&] {
     const std::string id = user().qvuid();
-    game.clan("WOLVES")->add(id);  // whose fountain revives
+    game.clan("WOLVES")->add(id);  // whose fountain can revive bosses
     game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", 2}});
   });
   client.requests.renew();
@@ -312,7 +312,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
   ASSERT_TRUE(until([&] { return mapIsShown(); }));
   pass(1);
 
-  // He can be revived. Whoever hears no answer doesn't pay for it again.
+  // The boss can be revived. If the answer is lost, the second attempt isn't paid again.
   const std::uint32_t points = user().ressurectionPoints();
   for (const bool isSilent : {true, false}) {
     serverIsSilentUntil = isSilent ? std::numeric_limits<double>::infinity() : 0;
@@ -329,7 +329,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
   ASSERT_TRUE(until([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), points - 1);
 
-  // Nothing is paid to whoever fights too often, and nothing taken from him.
+  // Players who fight too often get no reward, but don't lose anything.
   game.change([&] {
     server::Player& player = game.player(user().qvuid());
     player.user()["bonus_hp"] = 1;
@@ -342,7 +342,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
   EXPECT_TRUE(until([&] { return user().hasBonusHP(); }));
 }
 
-// The same tier always has the same cards; chance decides the rest.
+// A tier always has the same cards; the rest is random.
 TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
   const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {
     runtime::PRNG chance(seed);
@@ -368,7 +368,7 @@ TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
   EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "he brings what he trained";
-  unit.setLevel(0);  // the server knows nothing of it
+  unit.setLevel(0);  // the server doesn't know of it
 
   const std::uint32_t health = strongest.players[0].hp;
   user().setBonusHP();
