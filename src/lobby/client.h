@@ -1,5 +1,5 @@
-// The lobby client, from its first picture on. What belongs to the run lies here, in the order in which it is
-// made; what belongs to a login lies in the session. Two of them, and a game server, fit into one process.
+// The lobby client. What lives as long as the program is a member here, in the order of its construction;
+// what belongs to one login is in the session. Two clients and a game server can share a process.
 #pragma once
 
 #include <filesystem>
@@ -47,14 +47,15 @@ class RewardedVideos;
 class Tutorial;
 
 class Client : public PlayerNews, public net::AnswerNews {
-  std::unique_ptr<platform::LocalExtension> extension_;  // the device answers before anything else starts
+  // Constructed first, since the others query the device.
+  std::unique_ptr<platform::LocalExtension> extension_;
 
  public:
   struct Options {
-    std::string server;                    // the address that names nodes; "": as the build says
-    std::filesystem::path analytics = {};  // each report as a line of JSON; "": nothing is kept
-    std::filesystem::path replay = {};     // a finished duel, for whoever may choose one; "": none
-    bool test_adverts = false, test_subscriptions = false;  // in place of none
+    std::string server;  // URL at which clients are assigned a game server; "": the build's own
+    std::filesystem::path analytics = {};  // log of analytics reports, one JSON line each; "": none
+    std::filesystem::path replay = {};     // a recorded duel that developers can watch; "": none
+    bool test_adverts = false, test_subscriptions = false;  // simulated ones
   };
   Client(runtime::Application& application, Options options);
   ~Client();
@@ -67,14 +68,14 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // The device
   platform::NativeAppBackend device;
-  const bool started;  // false: the device refuses, and nothing else happens
+  const bool started;  // false if the device rejects the game; nothing else starts then
   const core::Language language;
   platform::OptionsManager options;
   platform::Track track;
   platform::MainFunnel funnel;
   platform::NativeExtension& extension() { return *extension_; }
 
-  // Time, and what waits for it
+  // Time and scheduled tasks
   core::FrameLoop loop;
 
   // The server
@@ -82,7 +83,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // What the player sees
   gui::Gui gui;
-  std::shared_ptr<PreloaderScreen> preloader;  // none as soon as the lobby is there
+  std::shared_ptr<PreloaderScreen> preloader;  // null once the lobby is shown
   ItemIcons icons{gui};
   ModalDialogs dialogs{gui};
   ScreensAndPanels screens{gui};
@@ -90,27 +91,28 @@ class Client : public PlayerNews, public net::AnswerNews {
   Requests requests{*this};
   Purchases purchases{*this};
 
-  // What each capability of the lobby offers the others
+  // Operations that the parts of the lobby offer each other
   Navigator navigator;
-  // A completion that runs once, and never after the login's end. Nobody may forget it.
+  // A completion that runs at most once, and never after this login has ended. It must be called or dropped
+  // with `drop()`; forgetting it is reported as an error.
   runtime::Done done(std::function<void()> call) { return {completions_, std::move(call)}; }
 
-  // Logins. A session ends with the next one: whoever waits for something holds it weakly.
+  // Logins. Each one replaces the session, so code that waits for something holds only a weak_ptr to it.
   AllItemsDatabase items;
-  std::shared_ptr<GameSession> session;  // none before the first login
+  std::shared_ptr<GameSession> session;  // null before the first login
   void replaceSession(std::shared_ptr<GameSession> next);
-  runtime::RecordPtr store_prices;                       // null: the server's hold
+  runtime::RecordPtr store_prices;  // the store's price list; JSON null: the server's applies
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
 
-  // Advertisements; both are none where the device shows none
+  // Advertisements; both are null on devices without them
   std::unique_ptr<platform::IAdsManagerAPI> adverts;
   std::unique_ptr<RewardedVideos> videos;  // of this login
 
   // Battles
  private:
   struct Parts;
-  const std::unique_ptr<Parts> parts_;  // owns what the next references name
+  const std::unique_ptr<Parts> parts_;  // owns the objects behind the references below
 
  public:
   BattleHost& battles;
@@ -123,14 +125,14 @@ class Client : public PlayerNews, public net::AnswerNews {
   Tutorial& tutorial;
   FirstDuelTutorial& first_duel;
 
-  // The player's own data, after an answer got lost or only time has passed
+  // Updates the session from the server's data, after an answer got lost or time has changed something.
   void renew(const runtime::Record& data);
-  runtime::Signal<> renewed;    // the session knows it
-  void stopPlaying();           // ends lesson and battle: the session is over
-  bool isInForeground() const;  // otherwise the player has put the game away, or is closing it
+  runtime::Signal<> renewed;    // after `renew` has updated the session
+  void stopPlaying();           // ends the lesson and the battle, because the session is over
+  bool isInForeground() const;  // false also while the game is closing
 
-  void setSoundOn(bool on);  // effects and music, also in the settings
-  // Ends the program, where a program may end itself.
+  void setSoundOn(bool on);  // effects and music; also changes the settings
+  // Quits the program if the system allows that.
   void exit();
   bool canExit() const { return device.os() != platform::OS::IOS; }
 
@@ -147,8 +149,8 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
 
   std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
-  std::unique_ptr<Preparation> preparation_;           // of the first login
-  std::unique_ptr<Controller> controller_;             // none before it
+  std::unique_ptr<Preparation> preparation_;           // null after the first login
+  std::unique_ptr<Controller> controller_;             // null before the first login
   int errors_to_report_ = 2;
   bool closes_ = false;
   std::vector<runtime::Listener> listeners_;

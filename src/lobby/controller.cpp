@@ -53,14 +53,15 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
   if (!has_gui_) initGUI();
-  has_gui_ = true;  // also for the next attempt, if what follows fails
+  // Another attempt doesn't repeat this if what follows fails.
+  has_gui_ = true;
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
-  client_.server.transport->sendTogether([&] {  // his first press waits behind it
+  client_.server.transport->sendTogether([&] {  // the player's first request waits for these
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
   });
@@ -69,7 +70,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
-    checklist_.dealWithStartupParams();  // after a change of the account it waits for that one's end
+    checklist_.dealWithStartupParams();  // after a switch of the account `account_` does this
   }
 }
 
@@ -82,13 +83,13 @@ void Controller::renew(const Record& data) {
   home_.refillNotifications();
   client_.renewed.dispatch(client_.application.errors);
   client_.frame.refill();
-  // If his bonus is still there: the server may have given it.
+  // A bonus whose answer got lost is offered again, unless the server has credited it.
   const bool has_missed_bonus = std::exchange(client_.session->dailybonus_unanswered, false);
   if (is_new_day || has_missed_bonus) checklist_.greetNewDay();
 }
 
 void Controller::initGUI() {
-  // The first lesson switches music on. Who has had it on another device hears music here, too.
+  // The first lesson switches music on. Players who have passed it on another device hear music here, too.
   if (!client_.options.music_on.isSet() &&
       client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL)) {
     client_.options.music_on = client_.options.sound_on.get();
@@ -125,7 +126,8 @@ void Controller::tick() {
   client_.frame.update();
 }
 
-// A subscriber has paid for more. The server's clock may be a second behind.
+// When VIP expires, asks the server whether a subscription has extended it. The server's clock may be a
+// second behind.
 void Controller::renewAfterVip() {
   const double now = client_.loop.clock.now();
   if (client_.session->user.vipAccountActive()) {
@@ -136,7 +138,7 @@ void Controller::renewAfterVip() {
   }
 }
 
-// It waits for the server a second at most.
+// Waits for the server for a second at most.
 void Controller::quit() {
   const Frame& frame = client_.frame;
   bool isAsked = false;
@@ -145,13 +147,14 @@ void Controller::quit() {
       isAsked = true;
       client_.frame.backTo(client_.screens.get<Screen_Lobby>());
     }
-    if (isAsked && !frame.locked && client_.requests.trySettle()) break;  // he may have been kept on his way
+    // The player may still be in a screen that couldn't be saved.
+    if (isAsked && !frame.locked && client_.requests.trySettle()) break;
     client_.application.network.wait(10);
     client_.application.turn();
   }
 }
 
-// Three numbers with points between them
+// Converts "1.2.3" to a number, for comparisons.
 static std::uint32_t versionNumber(const std::string& version) {
   std::uint32_t number = 0;
   for (const std::string& part : runtime::split(version, ".")) {
@@ -175,7 +178,7 @@ void Controller::offerUpdate() {
       language.tr("Не сейчас", "Not now"), language.tr("Да", "Yes"));
 }
 
-// Until the player has chosen a name himself, the server takes over what his network says.
+// Until the player has chosen a name, the server gets name and picture from the social network.
 void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   User& user = client_.session->user;
   if (client_.session->login->last_pdata_set_time) return;

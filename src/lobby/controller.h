@@ -1,4 +1,4 @@
-// What the player does once he is in: starts with each login, and once in every frame.
+// Owns the parts of the lobby, sets them up at each login and updates them in every frame.
 #pragma once
 
 #include <optional>
@@ -53,12 +53,12 @@ class Controller {
  public:
   explicit Controller(Client& client);
 
-  // Begins a session; after a change of the account it only takes over the new player. Throws if the record
-  // can't be used, and then everything is as before.
+  // Begins a session. `relog`: the player has switched to another account, so the startup checks are left
+  // out. Throws if the record can't be used; then nothing has changed.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
-  void renew(const runtime::Record& data);  // the same session knows what the server holds by now
+  void renew(const runtime::Record& data);  // updates the current session from the server's data
   void tick();
-  void quit();  // the player closes the game: saves what isn't saved yet
+  void quit();  // saves what isn't saved yet, when the player closes the game
 
  private:
   void offerUpdate();
@@ -69,7 +69,8 @@ class Controller {
 
   Client& client_;
   bool has_gui_ = false;
-  std::optional<double> had_vip_at_;  // on the game clock, until the server is asked what follows
+  // When VIP was last active (game clock). Not set once the server has been asked whether it was extended.
+  std::optional<double> had_vip_at_;
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};

@@ -1,4 +1,4 @@
-// A question of the device, above everything else. Only its answer ends it.
+// An alert of the device, shown above everything else until the player answers it.
 #pragma once
 
 #include "gui/button.h"
@@ -12,7 +12,7 @@ namespace lobby {
 class DeviceAlert : public runtime::Container {
  public:
   DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert);
-  static bool isOpen(const runtime::Stage& stage);  // any of them
+  static bool isOpen(const runtime::Stage& stage);  // whether any alert is open
 
  private:
   void listen(gui::Button& button, int number);

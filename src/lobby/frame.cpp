@@ -76,7 +76,7 @@ void Frame::initGUI() {
 }
 
 void Frame::update() {
-  if (needs_refill_) refill();  // first: it may hide what the views then show
+  if (needs_refill_) refill();  // first, since it may close a view that is updated below
   dialogs_stack_->update();
   runChanges();
   screen_stack_->update();
@@ -90,7 +90,7 @@ void Frame::refill() {
   runChanges();
 }
 
-// A battle, a view that comes or goes, a wheel that turns
+// During a battle or a transition, and while input is blocked, by an animation for instance
 bool Frame::isBusy() const {
   return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
@@ -128,13 +128,14 @@ Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
   return clicks;
 }
 
-// A phone's back key presses the button that leads back.
+// A phone's back key clicks the view's button for closing it or going back.
 void Frame::onBackKey() {
   const runtime::Stage& stage = client_.application.stage;
   const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
   if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) {
-    constexpr double oneTooMany = 1000;  // milliseconds after what led him here
+    // Milliseconds. Another press right after a useful one doesn't quit the game.
+    constexpr double oneTooMany = 1000;
     if (!tutorialRuns() && now - last >= oneTooMany) return client_.exit();
     client_.gui.sounds.Play("gui_cancel");
     return;
@@ -309,7 +310,7 @@ void Frame::endScreens() {
 runtime::Done Frame::takeWaiting(const Screen& screen) {
   struct Waiting {
     std::vector<runtime::Done> all;
-    ~Waiting() {  // those who have been told don't mind
+    ~Waiting() {  // does nothing to those that have been called
       for (const runtime::Done& done : all) done.drop();
     }
   };
@@ -332,7 +333,7 @@ Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->obje
 
 // The display
 
-// Screens are at most as wide as 16:9; whatever the display has beyond stays background.
+// Screens are 16:9 at most; on wider displays the background fills the sides.
 void Frame::recomputeVirtualViewport(int width, int height) {
   safe_area_insets = client_.device.safeAreaInsets().value_or(std::array<unsigned, 4>{});
   const auto& [left, top, right, bottom] = safe_area_insets;

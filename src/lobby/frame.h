@@ -1,5 +1,5 @@
-// The frame in which all of the lobby hangs: dialogs over the panel over the screens, how they follow the
-// display, and what a press does.
+// The lobby's views: dialogs above the top panel above the screens. Lays them out for the display and handles
+// their clicks.
 #pragma once
 
 #include <array>
@@ -34,45 +34,47 @@ class Frame {
 
   explicit Frame(Client& client);
   ~Frame();
-  void initGUI();  // after the first login, and again if what follows fails
+  void initGUI();  // after the first login, and again if building the rest of the lobby fails
   void update();   // once a frame
 
-  // Screens and dialogs alike: what belongs to one showing of it.
+  // What belongs to one showing of a screen or a dialog:
   //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
-  // `fill` runs again whenever the view comes back to the top, and when the server has told anew what the
-  // player has. So it asks the server nothing and leaves what he has typed or chosen; and where it has
-  // nothing to offer any more, it closes the view.
+  // `fill` runs again whenever the view comes back to the top, and when the player's data have been updated
+  // from the server. So it sends no requests, keeps what the player has typed or chosen, and closes the view
+  // if it has nothing to offer any more.
   using Showing = Stack::Showing;
-  void refill();  // what lies on top, as soon as nothing moves there
+  void refill();  // fills the top views again, as soon as no battle or transition is running
 
-  // Dialogs. A change waits until the transition before it has ended; all happen in the order of the calls.
-  // A dialog that is closed beneath another one goes when it comes to the top again.
+  // Dialogs. Changes are queued: each waits until the transition before it has ended. A dialog that is closed
+  // while another one covers it disappears when it comes to the top again.
   void showModalDialog(gui::Symbol& dialog, Showing showing = {}, bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
-  // For what must be told: `show` fills and shows this dialog, at once or when it has been closed.
+  // For messages that mustn't replace each other: calls `show`, which fills and shows the dialog, at once or
+  // as soon as the dialog has been closed.
   void showInTurn(gui::Symbol& dialog, Callback show);
-  bool isIdle() const;  // no battle, no dialog, nothing that comes or goes, and no answer that is awaited
-  gui::Symbol* modalDialog() const;  // on top, or none
+  bool isIdle() const;               // no battle, dialog or transition, and no answer is awaited
+  gui::Symbol* modalDialog() const;  // the top one, or null
   // Dialog or screen, on top or covered; a screen also by the name of its layout
   bool isOpen(const gui::Symbol& view) const;
   bool isOpen(std::string_view screen) const;
 
-  // Screens. Each is one object, whoever opens it. Its `fill` may also say what the buttons do. BACK needs no
-  // handler: it does what leaveScreen does. Opened while it is on top, a screen takes the place of its old
-  // showing, and who waits for that one goes on waiting. The lowest one, the kingdom, is never closed.
+  // Screens. Each exists only once. Its `fill` may also set the click handlers. BACK needs none: it calls
+  // leaveScreen. Opening the screen that is already on top replaces its showing, but keeps the completions
+  // that wait for its end. The lowest screen, the kingdom, is never closed.
   void showScreen(Screen& screen, Showing showing);
-  void leaveScreen(Callback then = {});  // the one on top, when it has done what it must before
-  void closeScreen(Screen& screen, Callback then = {});  // at once, also beneath others
-  // Ends all that lies above this one, from the top, each as with its own BACK. Whoever waits for them is
-  // told that it won't happen. One that keeps the player, because it can't be saved, ends the way back, too.
+  void leaveScreen(Callback then = {});  // closes the top one after its `leave` step, such as saving
+  void closeScreen(Screen& screen, Callback then = {});  // at once, even if others cover it
+  // Closes all screens above this one, from the top, each as its BACK button does. Completions that wait for
+  // them are dropped. If one of them stays open because it can't be saved, so do those below it.
   void backTo(Screen& screen, Callback then = {});
-  void endScreens();  // the same without BACK: the session is over
-  // For whoever leads the player on from this screen: who waits for its end waits for that instead.
+  void endScreens();  // closes all but the lowest, without their `leave` steps: the session is over
+  // For a screen that replaces this one: returns a completion that calls those waiting for this one's end.
   runtime::Done takeWaiting(const Screen& screen);
-  Screen* screen() const;  // on top, or none
+  Screen* screen() const;  // the top one, or null
 
-  // What a press of this control does, until the view that holds it is hidden: said anew before each showing.
+  // Sets what a click on this control does until its view is hidden. Must be called again before each
+  // showing.
   void onClick(runtime::DisplayObject& control, Callback handler);
   void closeOnClick(runtime::DisplayObject& control, gui::Symbol& dialog, Callback on_close = {});
 
@@ -81,23 +83,25 @@ class Frame {
   bool isTablet() const;
   double dialogScale() const;
   std::array<unsigned, 4> safe_area_insets{};  // left, top, right, bottom, in pixels of the stage
-  enum class Quality { best, high, medium } quality = Quality::best;  // larger stages get the coarser one
+  enum class Quality { best, high, medium } quality = Quality::best;  // lower on larger stages
   void turnFullscreenOn();
-  std::shared_ptr<gui::DeveloperConsole> dev_console;  // none: he is no developer, or on a phone
+  std::shared_ptr<gui::DeveloperConsole> dev_console;  // null on phones, and if the player isn't a developer
 
-  // The lobby's music, while others play theirs
+  // The lobby's music, muted while a battle, a clan war or a video is heard
   void muteLobbyJukebox();
   void unmuteLobbyJukebox();
 
-  // For lessons: what has just happened, and the control that comes next. Nobody needs to listen.
-  //   frame.moment("the notice is open", box.btn_close);
+  // For lessons: announces what has just happened and which control comes next, whether a lesson is running
+  // or not.
+  //   frame.announce("the notice is open", box.btn_close);
   using Moments = runtime::Signal<std::string_view, runtime::DisplayObject&>;
   Moments moments;
   void announce(std::string_view what, runtime::DisplayObject& control);
-  std::string tutorial;  // the stage that runs ("tut_fd"); "": none
+  std::string tutorial;  // the current lesson's stage ("tut_fd"); "": none
   bool tutorialRuns() const { return !tutorial.empty(); }
 
-  bool locked = false;  // the back key does nothing: an answer or its failure notice is awaited
+  // An answer is awaited, or the notice that there is none is open. The back key does nothing then.
+  bool locked = false;
 
  private:
   struct Close {
@@ -110,7 +114,7 @@ class Frame {
   bool isBusy() const;
   void hide(Close close);
   Stack::Clicks takeClicks(const gui::Symbol& view);
-  void showSurroundings();  // of the screen on top
+  void showSurroundings();  // shows or hides the top panel and the background, as the top screen needs them
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();
@@ -118,14 +122,15 @@ class Frame {
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
-  std::deque<Callback> changes_;                          // of dialogs, until their turn comes
-  std::vector<Close> covered_;                            // to be closed once on top, one for each dialog
-  std::map<gui::Symbol*, std::deque<Callback>> in_turn_;  // an entry for each dialog that tells something
-  bool fills_dialog_ = false;                             // changes wait until it is filled
-  bool needs_refill_ = false;                             // the views on top show what was
+  std::deque<Callback> changes_;  // queued changes of dialogs
+  std::vector<Close> covered_;    // dialogs to be closed once they are on top, one entry each
+  // Messages that wait for their dialog to be closed. It has an entry while it is in use.
+  std::map<gui::Symbol*, std::deque<Callback>> in_turn_;
+  bool fills_dialog_ = false;  // a dialog's `fill` is running; changes wait until it returns
+  bool needs_refill_ = false;
   double last_back_ = -std::numeric_limits<double>::infinity();  // milliseconds
   std::shared_ptr<runtime::DisplayObject> wg_background_;
-  Stack::Clicks collected_;  // for views that will be shown
+  Stack::Clicks collected_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;

@@ -70,7 +70,7 @@ bool Jukebox::update() {
 
 double Jukebox::currentVolume() { return started_ ? volume_mod_.value() * max_volume_ : 0; }
 
-// Tracks take turns, and so do the loops of one
+// Choosing tracks and loops
 
 Jukebox::Track Jukebox::takeNext() {
   std::ranges::rotate(tracks_, tracks_.begin() + 1);
@@ -88,7 +88,7 @@ void Jukebox::playLoop() {
   const std::size_t loop = chooseLoop();
   ++now_.usage[loop];
   int repeats = max_loop_repeats_ > 0 ? static_cast<int>(random_.Inclusive(max_loop_repeats_)) : 0;
-  // What nothing else can follow goes round in the mixer: begun again here, it would pause for a frame.
+  // The mixer repeats a single loop, since restarting it here would leave a gap of a frame.
   if (tracks_.size() == 1 && now_.loops.size() == 1) repeats = gui::SoundManager::endless;
   active_music_chan_ =
       gui_.sounds.PlayMusic(now_.loops[loop], currentVolume(), repeats, [this] { loopEnded(); });
@@ -104,7 +104,7 @@ void Jukebox::loopEnded() {
   playLoop();
 }
 
-// The less a loop has been heard, the likelier it is.
+// Loops that have been played less are more likely.
 std::size_t Jukebox::chooseLoop() {
   if (now_.usage[0] == 0) return 0;
   const double total = std::accumulate(now_.usage.begin(), now_.usage.end(), 0);

@@ -1,4 +1,4 @@
-// Music that goes on: tracks of one or more loops, which fade when others have to be heard.
+// Background music: tracks of one or more loops. It fades while other music plays.
 #pragma once
 
 #include <memory>
@@ -13,17 +13,17 @@ namespace lobby {
 
 class Jukebox {
  public:
-  using Track = std::vector<runtime::SoundPtr>;  // its loops, the first of which begins it
+  using Track = std::vector<runtime::SoundPtr>;  // its loops; playing begins with the first one
 
   Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume, unsigned max_loop_repeats = 0);
   ~Jukebox();
 
-  // Starts a file of assets/music/. None without that file: then there is no music.
+  // Plays a file of assets/music/. Returns null if the file is missing or broken.
   static std::unique_ptr<Jukebox> play(gui::Gui& gui, const std::string& file, double desired_volume);
 
   void start();
-  void mute(), unmute();  // in two seconds; nothing for one that doesn't play
-  void stop();            // fades out, and never plays again
+  void mute(), unmute();  // fade within two seconds; do nothing if no music is playing
+  void stop();            // fades out and ends
   bool playing() const { return started_; }
 
  private:

@@ -18,7 +18,7 @@ using runtime::Record;
 // All in milliseconds
 static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000, untilPushId = 10000,
                         patience = 5000;
-static constexpr int mostAttempts = 10;  // to hear of a network who the player is
+static constexpr int mostAttempts = 10;  // to get the player's profile from a network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
     : client_(client), enter_lobby_(std::move(entered)), later_(client.application.timers) {}
@@ -48,7 +48,7 @@ void Launcher::makeAccounts() {
   if (client_.device.appPlatform() == ApplicationPlatform::STEAM) {
     login = LoginPlatform::STEAM;
     network = steamNetwork();
-    proof = runtime::member(client_.device.loggedIn(), "proof");  // he plays on several computers
+    proof = runtime::member(client_.device.loggedIn(), "proof");  // players also use other computers
   } else {
     network = std::make_shared<platform::DummySocialAPI>(
         platform::deviceUser(source, std::string(language.tr("Игрок", "Player"))));
@@ -78,7 +78,7 @@ std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
                                          .precache = precache});
 }
 
-// In which order accounts are tried. The device's own is the last, because it never refuses.
+// The order in which accounts are tried. The device's own is the last, because it never rejects the player.
 std::vector<const UserAccountBundle*> Launcher::candidates() const {
   std::vector<const UserAccountBundle*> order;
   const auto add = [&](std::uint32_t platform, bool onlyIfRemembered) {
@@ -105,12 +105,12 @@ std::vector<const UserAccountBundle*> Launcher::candidates() const {
 void Launcher::nextLoginAttempt() {
   later_.after(nextAttempt, [this] {
     const UserAccountBundle& account = *candidates_.front();
-    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last one is tried without end
+    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last one is retried for ever
     tryToLogin(account, [this, &account](const std::optional<User>& user) {
       if (!user) return nextLoginAttempt();
       client_.device.setFallbackPayload(
           platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
-      client_.options.setAccountId(user->uid);  // with what a former run couldn't report
+      client_.options.setAccountId(user->uid);  // these options contain the last run's reports
       push_id_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
       fetchOwnData(*user, false, {});
     });
@@ -120,7 +120,7 @@ void Launcher::nextLoginAttempt() {
 void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
   tryToLogin(account, [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
     if (!user) {
-      account.login_api->logout();  // it may have let him in, and the next start would begin there
+      account.login_api->logout();  // otherwise the next start might try this account first
       return answer(false);
     }
     fetchOwnData(*user, true, [answer] { answer(true); });
@@ -136,7 +136,7 @@ void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer
   });
 }
 
-// Only the device's own account never gives up.
+// Gives up after some attempts, unless it is the device's own account.
 void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof,
                               LoginCallback answer, int attempt) {
   account.social_api->requestUserLoggedIn([=, this, &account](const std::optional<User>& user) {
@@ -163,7 +163,7 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   config.BALANCER_URL = client_.config.BALANCER_BASE + config.SERVER_PROTOCOL + "/selector/";
   config.LOGIN_PLATFORM_ID = LoginPlatform::shortcodes[login];
   config.STAGING_APP = client_.config.STAGING_APP;
-  // The numbers of two lists that have nothing to do with each other: the server is used to it.
+  // These are ids from two unrelated lists, but the server expects this comparison.
   if (login != native) {
     config.NATIVE_PLATFORM_ID = ApplicationPlatform::shortcodes[native];
     if (config.STAGING_APP) *config.NATIVE_PLATFORM_ID += "_dev";
@@ -176,7 +176,7 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
 
   auto& transport = client_.server.transport;
   if (transport) transport->stop();
-  client_.application.release(std::move(transport));  // the switch may have been asked for inside its answer
+  client_.application.release(std::move(transport));  // it may be calling back right now
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
   transport->isFighting = [this] { return client_.battles.running(); };
@@ -213,10 +213,10 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
       });
 }
 
-// The device's own account waits until the server thinks better of it, and every account does if only the
-// moment is bad. After a change of the account the former one comes back.
+// At the start, the device's own account is retried until the server accepts it; so is every account if the
+// rejection is temporary. After a switch of the account, the previous one is logged in again.
 void Launcher::handleRejection(const std::string& error, const Login& former, const LoginCallback& answer) {
-  const bool isForNow = error == "later";  // the connection asks again by itself
+  const bool isForNow = error == "later";  // the connection retries by itself
   if (!former.account && (isForNow || login_.account == &accounts_.front())) {
     explain(isForNow ? core::Text{"Сервер пока не может вас впустить. Игра спросит его снова.",
                                   "The server can't let you in right now. The game will ask again."}
@@ -253,7 +253,7 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
   return "default_" + language;
 }
 
-// Wherever the player is by now
+// Tells the player why the session is over, on any screen.
 void Launcher::endSession(const std::string& cmd, const Record& push) {
   const core::Language& language = client_.language;
   const bool isFault = cmd == "server.error", isConflict = cmd == "session.conflict";
@@ -278,7 +278,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (client_.preloader) {
-    client_.server.transport->stop();  // it might still let him in
+    client_.server.transport->stop();  // otherwise it might still log in
     return insist(title, text, [this](bool isTold) {
       if (isTold) client_.exit();
     });
@@ -295,11 +295,11 @@ void Launcher::askForUpdate() {
          [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
 }
 
-// There is nothing else that he could do.
+// Shows an alert again and again, because the player can do nothing else.
 void Launcher::insist(std::string title, std::string text, std::function<void(bool isTold)> act) {
   client_.device.alertDialog(
       [=, this](int button) {
-        const bool isTold = button >= 0;  // some devices show nothing
+        const bool isTold = button >= 0;  // negative on devices that can't show alerts
         act(isTold);
         if (isTold) later_.after(nextRequest, [=, this] { insist(title, text, act); });
       },

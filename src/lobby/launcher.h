@@ -1,4 +1,5 @@
-// Brings a player in: the login accounts of this device, the login itself, and the player's own data.
+// Logs the player in: chooses one of the device's login accounts, connects to the game server and fetches the
+// player's data.
 #pragma once
 
 #include <functional>
@@ -24,16 +25,16 @@ struct UserAccountBundle {
   std::string title;
   std::shared_ptr<platform::ILoginPlatformAPI> login_api;
   std::shared_ptr<platform::ISocialNetworkAPI> social_api;
-  std::string community_uri;  // of the game on that network; "": none
+  std::string community_uri;  // the game's page in that network; "": none
 };
 
-// Nothing here gives up: what fails is tried again, and the preloader stays meanwhile and says why. Only the
-// server can end a session for good.
+// Failed steps are retried until the login succeeds; meanwhile the loading screen stays open and shows the
+// reason. Only the server can end a session for good.
 class Launcher {
  public:
   using User = platform::SocialNetworkUser;
-  // What the player's own data are handed to: once at the start and after each change of the account. False:
-  // they can't be used, and the player is asked whether to try again.
+  // Called with the player's data after the first login and after each switch to another account. Returns
+  // false if they can't be used; then the player is asked to try again.
   using EnterLobby = std::function<bool(const User& me, const runtime::RecordPtr& data, bool relog)>;
 
   Launcher(Client& client, EnterLobby entered);
@@ -43,12 +44,12 @@ class Launcher {
 
   // Accounts, the device's own first
   const std::vector<UserAccountBundle>& accounts() const { return accounts_; }
-  const UserAccountBundle* currentAccount() const { return login_.account; }  // none before the first login
-  // False: refused, and everything is as before.
+  const UserAccountBundle* currentAccount() const { return login_.account; }  // null before the first login
+  // `answer` gets false if the login was rejected; then the previous account stays in use.
   void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
 
  private:
-  using LoginCallback = std::function<void(const std::optional<User>&)>;  // none: refused
+  using LoginCallback = std::function<void(const std::optional<User>&)>;  // not set: rejected
   void makeAccounts();
   std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
   std::vector<const UserAccountBundle*> candidates() const;
@@ -62,7 +63,7 @@ class Launcher {
     User user = {};
   };
   void connect(const Login& login, const LoginCallback& answer);
-  void explain(core::Text delay);  // on the loading picture
+  void explain(core::Text delay);  // shows the reason for a delay on the loading screen
   void handleRejection(const std::string& error, const Login& former, const LoginCallback& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> done);
   void sendPushId();

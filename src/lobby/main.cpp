@@ -1,4 +1,4 @@
-// morvane: the game. `./run --help` tells its options.
+// morvane, the game's program. `./run --help` lists its options.
 #include <cstdio>
 #include <map>
 

@@ -1,5 +1,5 @@
-// The loading screen of the player's world and of clan wars' fields. It stays open below the map until he
-// leaves.
+// The loading screen of the world map and of clan war maps. It stays open below the map until the player
+// leaves it.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,8 @@ namespace lobby {
 
 class Client;
 
-void showMapLoading(Client& client, std::function<void()> on_tick = {});  // while no map lies above it
+// `on_tick` runs while no map covers the screen.
+void showMapLoading(Client& client, std::function<void()> on_tick = {});
 void closeMapLoading(Client& client);
 
 }  // namespace lobby

@@ -1,4 +1,4 @@
-// How one capability of the lobby opens another, without knowing it.
+// Lets the parts of the lobby open each other without depending on each other.
 #pragma once
 
 #include <functional>
@@ -21,12 +21,12 @@ struct InventorySKU;
 class InventoryUnitCard;
 class User;
 
-// What analytics hears when a player who was short of emeralds leaves the bank
+// Events that are reported to analytics when a player who was short of emeralds leaves the bank
 struct BankEvents {
   std::optional<platform::Metric::Id> purchased = {}, skipped = {};
 };
 
-// Whoever builds an operation puts it here:
+// Each operation is set by the class that implements it:
 //   client.navigator.showSettings = [this] { showSettings(); };
 struct Navigator {
   using Done = runtime::Done;
@@ -38,7 +38,7 @@ struct Navigator {
   Operation<DeckCategory, Done /*on_close*/> showDeck;
   struct CardInfo {
     const InventorySKU* sku;
-    const InventoryItem* item = nullptr;  // none: he doesn't own it
+    const InventoryItem* item = nullptr;  // null if the player doesn't own it
     Done on_close = {};
     bool close_instantly = false, disable_dissipation = false, disable_upgrade = false;
   };
@@ -65,7 +65,7 @@ struct Navigator {
   Operation<ClanShopItemType, Done /*on_close*/> showClanShop;
   Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar;
   Operation<const std::string& /*tag*/> fetchAndShowClanInfo;
-  Operation<const std::string& /*tag*/> actuallyJoinClan;  // the server has taken him in
+  Operation<const std::string& /*tag*/> actuallyJoinClan;  // after the server has accepted the player
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember;
   Operation<> showClanWarsList;
   Operation<const std::string& /*war_id*/> showClanWar;
@@ -85,7 +85,7 @@ struct Navigator {
 
   // Lessons
   Operation<const std::string& /*stage*/> tryToLaunchTutorial;
-  Operation<> endTutorials;  // all are passed
+  Operation<> endTutorials;  // ends the current lesson and skips the others
 
   // Battles
   Operation<> launchTutorialDuel, showGameModeSelection, showPortal;

@@ -1,4 +1,4 @@
-// What reaches the lobby unasked: pushes of the server, and the player's friends.
+// Handles the server's pushes, and loads the player's friends from the social network.
 #pragma once
 
 #include <functional>
@@ -16,24 +16,25 @@ class News {
  public:
   explicit News(Client& client);
 
-  // At each login, which has its own connection and its own friends
+  // To be called at each login, since it has its own connection and friends
   void initServerCallbacks();
   void loadSocialUsermaps();
 
   void processServerNotification(const std::string& cmd, const runtime::Record& data);
   void onNewClanWarNotification(const std::string& id);
-  runtime::Signal<> wars_change;  // his own begins or ends
+  runtime::Signal<> wars_change;  // the player's own war has begun or ended
   void onActiveClanWarFinished(const std::string& raw_clan_json);
   void onVipAccountStatusFetched(const runtime::Record& answer);
 
-  // Sees to it that the session knows these profiles; false: the network doesn't tell.
+  // Loads these profiles into the session, unless it has them. `on_end` gets false if the network didn't
+  // answer.
   void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
 
  private:
   void syncTime();
 
   Client& client_;
-  double asked_at_ = 0;  // for the time; Unix time
+  double asked_at_ = 0;  // when the server was last asked for its time; Unix time
   runtime::Listener notifications_, reconnections_, activate_listener_, resume_listener_;
 };
 

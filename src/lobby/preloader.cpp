@@ -6,7 +6,7 @@ namespace lobby {
 
 static constexpr double designHeight = 621;
 
-// Stays where it is, and turns and grows around its middle from now on.
+// Moves the pivot to the object's middle, but not the object.
 static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
   object.x += object.pivotX = object.width() / 2;
   object.y += object.pivotY = object.height() / 2;
@@ -23,7 +23,7 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
   const bool russian = gui.language.index() == core::Language::russian;
   displayObject("wg_title_ru").visible = russian;
   displayObject("wg_title_en").visible = !russian;
-  gears_[2].wheel.rotation = 0.35;  // its teeth meet the gaps of the next one
+  gears_[2].wheel.rotation = 0.35;  // its teeth fit into the gaps of the next one
   frame_ = gui.application.stage.frame.add([this](double seconds) { animate(seconds); });
   resized_ = gui.application.stage.resized.add([this] { layout(); });
   layout();
@@ -46,7 +46,7 @@ void PreloaderScreen::setLoadingProgress(double progress) {
   progress_->rectangle({anchor.x - width, anchor.y - height / 2, 2 * width, height}, 0xFFFFFF, 0.1);
 }
 
-// The lantern flickers as one does: differently with each frame.
+// The lantern flickers at random.
 void PreloaderScreen::animate(double seconds) {
   const double now = gui.application.clock->unixTime() / 1000;
   glow_.alpha = 0.75 + 0.25 * std::sin(now * (5 + gui.application.random.next() * 0.5));
@@ -58,7 +58,7 @@ void PreloaderScreen::layout() {
   const double scale = stage.stageHeight() / designHeight;
   setScale(scale);
   x = (stage.stageWidth() - bounds().width * scale) / 2;
-  // The seal stays in the corner, in its own size.
+  // The logo stays in the corner, in its own size.
   logo_.setScale(1 / scale);
   logo_.setPosition({(stage.stageWidth() * 0.97 - logo_.pivotX - x) / scale,
                      (stage.stageHeight() * 0.97 - logo_.pivotY) / scale});

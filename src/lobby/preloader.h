@@ -1,4 +1,4 @@
-// What the player sees until the lobby is there.
+// The loading screen, shown until the lobby is ready.
 #pragma once
 
 #include "gui/gui.h"
@@ -11,10 +11,10 @@ namespace lobby {
 class PreloaderScreen : public gui::Symbol {
  public:
   explicit PreloaderScreen(gui::Gui& gui);
-  ~PreloaderScreen() override;  // with its pictures
+  ~PreloaderScreen() override;  // also frees its pictures
 
-  void setLoadingProgress(double progress);                       // 0 to 1: light gathers on the title
-  void say(std::string_view text) { lbl_notice_.setText(text); }  // why it takes long; "": nothing
+  void setLoadingProgress(double progress);  // 0 to 1, shown as light that gathers on the title
+  void say(std::string_view text) { lbl_notice_.setText(text); }  // the reason for a delay; "": none
 
  private:
   void animate(double seconds);
@@ -22,12 +22,13 @@ class PreloaderScreen : public gui::Symbol {
 
   struct Gear {
     runtime::DisplayObject& wheel;
-    double teeth;  // a wheel with more of them turns more slowly; next to each other they turn opposite ways
+    // Wheels with more teeth turn more slowly. Negative: turns the other way, as wheels that touch do.
+    double teeth;
   };
   const std::array<Gear, 3> gears_;
   runtime::DisplayObject &glow_, &logo_;
   gui::TextField& lbl_notice_ = child("lbl_notice");
-  std::shared_ptr<runtime::Shape> progress_;  // none until there is something to tell
+  std::shared_ptr<runtime::Shape> progress_;  // null until there is progress to show
   runtime::Listener frame_, resized_;
 };
 

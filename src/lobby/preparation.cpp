@@ -13,7 +13,7 @@ Preparation::Preparation(Client& client) : client_(client) {
   runtime::Application& application = client.application;
   if (!application.draws()) return;
   frame_ = application.stage.frame.add([this, &application](double) {
-    if (application.framesDrawn() > 0) goOn();  // the preloader comes first
+    if (application.framesDrawn() > 0) goOn();  // the loading screen comes first
   });
 }
 
@@ -21,8 +21,8 @@ static int sizeOf(const runtime::TexturePtr& texture) {
   return texture->picture()->width() * texture->picture()->height();
 }
 
-// Many small ones may turn out to be hidden, and take no time. But all together would make the way home from
-// a battle long, if they had given their room to its pictures.
+// All pictures stay in memory, since loading them again would delay the return from a battle. Only large ones
+// are loaded in advance: small ones take no time, and many of them are hidden.
 void Preparation::collect() {
   constexpr int large = 200 * 200;
   gui::Gui& gui = client_.gui;
@@ -38,14 +38,14 @@ void Preparation::collect() {
   std::ranges::sort(pictures_, {}, sizeOf);
 }
 
-// A player who is let in at once hardly waits for it: he would have waited for the same pictures later.
+// This hardly delays a fast login, because the same pictures would have to be loaded after it.
 void Preparation::goOn() {
-  constexpr double atOnce = 4;  // milliseconds
+  constexpr double atOnce = 4;  // milliseconds a frame
   runtime::Application& application = client_.application;
   if (pictures_.empty()) collect();
   const double start = application.clock->milliseconds();
   while (!pictures_.empty() && application.clock->milliseconds() - start < atOnce) {
-    // Whatever is drawn, however small, lies in the graphics memory from then on.
+    // Drawing a picture in any size loads it into graphics memory.
     const runtime::Image image(pictures_.back());
     application.draw(image, 1, 1);
     pictures_.pop_back();

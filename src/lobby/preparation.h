@@ -1,5 +1,5 @@
-// While the login waits for its answers, the pictures of the first screen are made ready, a few in each
-// frame.
+// Loads the pictures of the first screen into graphics memory while the login waits for answers, a few in
+// each frame.
 #pragma once
 
 #include <vector>
@@ -20,7 +20,7 @@ class Preparation {
   void collect();
 
   Client& client_;
-  std::vector<runtime::TexturePtr> pictures_;  // those that are left, the largest at the end
+  std::vector<runtime::TexturePtr> pictures_;  // still to be loaded, the largest at the end
   runtime::Listener frame_;
 };
 

@@ -14,7 +14,7 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-// Several purchases may wait for the same shop to be left, and each asks the server.
+// Runs purchases one after another, since several may wait for the player to leave the same shop.
 static std::function<void()> inTurn(Client& client, std::function<void()> purchase) {
   return [&client, purchase = std::move(purchase)] {
     if (client.frame.isIdle()) return purchase();

@@ -1,4 +1,4 @@
-// What the player pays for.
+// Checks whether the player can pay a price, and offers more coins or emeralds if not.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,9 @@ class Purchases {
   // `agreed` is the price for the request that makes the purchase.
   using Callback = std::function<void(bool may_go_on, const Requests::Price& agreed)>;
 
-  // Whether the player can pay so much of a CurrencyType. When he can't, he is told, and offered a way to get
-  // coins or emeralds. For the other currencies the call-back doesn't come then, so nobody may wait for it.
+  // Checks whether the player can pay this much of a CurrencyType. If not, offers a way to get coins or
+  // emeralds, and calls back when the player is done with that. For other currencies it only shows a notice
+  // and never calls back, so nothing may depend on the callback.
   void showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                 BankEvents events = {});
 

@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Preparation
 
-// "c_red_monk:2;d_red_arrow:1", as the battle module wants it
+// Converts "c_red_monk:2;d_red_arrow:1" to the form that the battle module reads.
 static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed) {
   if (packed.is_object()) return packed;
   const Record none = Record::object();
@@ -70,10 +70,10 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
   const auto fail = [](const std::string& key) {
     throw std::runtime_error("replay: \"" + key + "\" is missing or wrong");
   };
-  // The module builds the real decks from the record.
+  // These decks only list all cards that occur. The battle module reads the real ones from the record.
   std::set<std::string> logged;
   const auto note = [&](std::set<std::string>& cards, const std::string& card, const std::string& key) {
-    if (card.empty()) return;  // none was left to draw
+    if (card.empty()) return;  // no card was left to draw
     if (!items.find<InventoryCardSKU>(card)) fail(key);
     cards.insert(card);
   };

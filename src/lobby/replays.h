@@ -1,4 +1,4 @@
-// Finished duels, watched again.
+// Replays of finished duels.
 #pragma once
 
 #include <filesystem>
@@ -11,14 +11,14 @@ namespace lobby {
 
 class Client;
 
-// Completes the server's record of a duel as the battle module reads it. What is complete stays as it is.
-// Throws what names the fault of a broken one.
+// Converts the server's record of a duel to the form that the battle module reads. Fields that have it
+// already stay as they are. Throws an error that says what is wrong with a broken record.
 runtime::RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
                                                 const std::string& duel_json);
 BattleData replayOf(const AllItemsDatabase& items, const runtime::RecordPtr& replay_content);
 
 void launchReplay(Client& client, const runtime::RecordPtr& replay_content);
-// The file may hold the server's answer, too. A broken one is noted in the log.
+// The file may also contain the server's whole answer. A broken file is only logged.
 void launchReplay(Client& client, const std::filesystem::path& file);
 
 }  // namespace lobby

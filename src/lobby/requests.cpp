@@ -20,7 +20,7 @@ using gui::LAYER, gui::Symbol;
 // Seconds
 static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenAttempts = 0.2;
 
-// One request, from its sending until its sender has been called.
+// A request that the player waits for, until its callback has been called.
 class Requests::Running : public std::enable_shared_from_this<Running> {
  public:
   Running(Requests& requests, AnswerCallback callback)
@@ -64,15 +64,15 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     frames_ = client_.loop.enterFrame.add([this] { watch(); });
   }
 
-  // Only to a server that has told all it knows. While the line is bad or the game logs in again, more than
-  // once: the number sees to it that it is done once.
+  // Sends the decision as soon as all reports are answered and the session is up to date. Connection errors
+  // and new logins repeat it; by its number the server executes it only once.
   void sendPress() {
     if (!press_ || request_.sent() || waited_ < next_attempt_) return;
     next_attempt_ = waited_ + betweenAttempts;
     unanswered_.sendPending();
     if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
     const bool has_waited = renewals_at_start_ != unanswered_.renewals();
-    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // it may be done: the lesson knows
+    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // the lesson checks if it was done
     runtime::Record sent = press_->numbered();
     if (has_waited || unanswered_.isRenewalScheduled()) sent["__price"] = price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
@@ -92,9 +92,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       hear(answer, refused);
     });
     if (request_.sent()) {
-      unanswered_.markMissed(*press_);  // also if the game ends before the answer
+      unanswered_.markMissed(*press_);  // now, in case the game is closed before the answer
     } else {
-      request_.withdraw();  // perhaps in the next frame
+      request_.withdraw();  // the next frame tries again
       client_.server.transport->retryNow();
     }
   }
@@ -109,7 +109,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     }
   }
 
-  // Time passes only while frames do: he doesn't wait while the device sleeps.
+  // Counts a second per frame at most, so that standby isn't taken for waiting.
   void watch() {
     const double now = client_.application.clock->milliseconds();
     waited_ += std::min(now - std::exchange(watched_at_, now), 1000.) / 1000;
@@ -129,7 +129,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     frames_.remove();
     again_.remove();
     block_.reset();
-    if (dialog_) dialog_->touchableChildren = false;  // it may have been on its way
+    if (dialog_) dialog_->touchableChildren = false;  // a transition may have changed it
     box_.onFailure(refused);
     shade();
     show();
@@ -138,9 +138,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       const auto holds = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      const Symbol* dialog = client_.frame.modalDialog();  // one that has come since may cover the notice
+      const Symbol* dialog = client_.frame.modalDialog();  // a newer one may cover the notice
       if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
-      if (dialog == dialog_ || !holds(dialog)) event.stop();  // also what lies above, such as the chat
+      if (dialog == dialog_ || !holds(dialog)) event.stop();  // even for views above it, such as the chat
     });
     resized_ = stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
@@ -174,7 +174,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
-    if (failed_ && client_.frame.tutorialRuns()) {  // the lesson waits for what came of it
+    if (failed_ && client_.frame.tutorialRuns()) {  // the lesson needs to know whether it was executed
       unanswered_.giveUp();
       unanswered_.markStale();
     }
@@ -190,7 +190,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
   bool isShown() const { return client_.gui.displayList.has(box_); }
-  void show() {  // also anew, in a window that has changed meanwhile
+  void show() {  // also again, after the window has changed
     if (isShown()) client_.gui.displayList.remove(box_);
     box_.rescale(client_.frame.dialogScale());
     client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
@@ -204,15 +204,16 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Unanswered& unanswered_;
   Requests& requests_;
   Client& client_;
-  AnswerCallback callback_;  // none: it has been called
-  Symbol* const dialog_;     // none: it was asked from a screen
+  AnswerCallback callback_;  // null after the call
+  Symbol* const dialog_;     // null if a screen has sent the request
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
-  std::optional<Unanswered::Request> press_;              // none: it is a report
-  Price price_;                                           // agreed by the player
-  const int renewals_at_start_ = unanswered_.renewals();  // what he knew then
+  std::optional<Unanswered::Request> press_;  // not set for reports
+  Price price_;                               // agreed by the player
+  const int renewals_at_start_ = unanswered_.renewals();
   net::SentRequest request_;
-  runtime::RecordPtr late_;  // the answer to a report, behind the notice that there is none
+  // An answer that has arrived behind the notice that there is none.
+  runtime::RecordPtr late_;
   bool failed_ = false, is_grey_ = false;
   double watched_at_ = client_.application.clock->milliseconds();
   double waited_ = 0, next_attempt_ = 0;  // seconds
@@ -337,7 +338,7 @@ void Requests::showConfirmationBox(std::optional<std::string_view> title, std::s
 }
 
 void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
-  client_.stopPlaying();  // it would keep the player from the notice
+  client_.stopPlaying();  // otherwise a battle or a lesson would cover the notice
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;

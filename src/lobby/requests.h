@@ -1,4 +1,4 @@
-// What the player waits for, is told and is asked.
+// Requests that the player waits for, reports to the server, notices and questions.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ namespace lobby {
 class Client;
 class Unanswered;
 
-// What many boxes are headed with
+// Titles that many boxes share
 namespace captions {
 constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
     error{"ОШИБКА", "ERROR"}, failure{"НЕЗАДАЧА", "FAILURE"}, help{"СПРАВКА", "HELP"},
@@ -27,7 +27,8 @@ constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОД
 class Requests {
  public:
   using Callback = std::function<void()>;
-  // Null: there is none, and the player has been told. What a command itself refuses stands in the answer.
+  // `answer` is null if there was none; the player has been notified then. If the command itself has failed,
+  // `answer` says why.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
   // Amounts by resource: {{ResourceType::COINS, 150}}
@@ -36,8 +37,9 @@ class Requests {
   explicit Requests(Client& client);
   ~Requests();
 
-  // What the player decides: he can do nothing until the answer is there, which is told once. One at a time.
-  // If none comes he may press again, and it is done once all the same.
+  // For decisions of the player. Input is blocked until the answer is there, so only one can run at a time.
+  // The callback is called once. If there is no answer, the player can try again, and the server still
+  // executes the request only once.
   // `price` is what the player has agreed to pay. On a bad connection it may change before the request
   // arrives: the server then rejects the request, and the player sees the new price. Requests without `price`
   // must be free, otherwise the server rejects them on a bad connection.
@@ -50,36 +52,40 @@ class Requests {
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                     const Price& price, AnswerCallback callback);
 
-  // What has happened already, such as a battle's end: the server is asked until it has heard of it. So after
-  // none, the answer may still come.
+  // For what has already happened, such as a battle's end: the request is repeated until the server answers.
+  // So the callback may get null first, and the answer later.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                    AnswerCallback callback);
-  void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});  // nobody waits
-  runtime::Record storedReports(
-      const std::string& cmd) const;  // such reports that the server hasn't answered yet
-  // True: it hasn't heard of everything. The player waits until it has. Then comes `next`; without it he may
-  // press again. `anyway`: it is asked even so, and a session that has ended meanwhile begins anew.
+  // The same in the background.
+  void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
+  runtime::Record storedReports(const std::string& cmd) const;  // parameters of reports without an answer
+  // Returns false if all reports have been answered and the session is up to date. Otherwise the player waits
+  // for that, and `next` is called; without `next` the player has to click again. `anyway` sends a request in
+  // any case, which also renews an expired session.
   bool catchUp(Callback next = {}, bool anyway = false);
-  bool trySettle();                 // it has, and the player's data are what it holds
-  bool isRenewalScheduled() const;  // time has passed them by, and they will be renewed
-  void giveUp();                    // a press that found no answer: the next one is another
-  void renew();                     // the server holds what the session doesn't, and tells it
-  // The same for what time has changed, within so many seconds and once no press, battle or lesson is under
-  // way
+  bool trySettle();  // sends what is pending; true if all is answered and the session up to date
+  bool isRenewalScheduled() const;  // by renewWhenFree
+  void giveUp();  // drops the decision without an answer: deciding the same again is a new request
+  void renew();   // fetches the player's data, because the session differs from them
+  // The same for changes that come with time: within so many seconds, and once no request, battle or lesson
+  // is running
   void renewWhenFree(double within = 0);
-  // In the answer to a press that pays for a battle: until `battleIsOver`, closing the game gives it up, too.
+  // To be called in the answer to a request that has paid for a battle. If the game is closed before
+  // `markBattleEnded`, the server returns what the player paid.
   void markBattleStarted();
   void markBattleEnded();
 
   // Sets the balances whose totals the answer carries, and no others.
   void applyTotals(const runtime::Record& answer);
 
-  // Boxes. One that is open already waits for its next turn; the call-back comes when it is gone.
+  // Boxes. If the same box is open already, the message is shown after it. The callback is called when the
+  // box has closed.
   void showNoticeBox(std::string_view title, std::string_view msg, Callback callback = {});
   void showDefaultBox(std::string_view title, std::string_view msg, Callback callback = {});
   void showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
                            std::function<void(bool yes)> on_result);
-  // The session is over. The box lies above all others and stays for good; `on_close` none: without a button.
+  // For the end of the session: the box is above all others and stays open. Without `on_close` it has no
+  // button.
   void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);
 
  private:

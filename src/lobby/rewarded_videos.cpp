@@ -65,7 +65,7 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
   client_.frame.showModalDialog(dialog);
 }
 
-// A login that comes meanwhile makes another of these.
+// The callbacks don't use `this`, because a login during the video replaces this object.
 void RewardedVideos::play(const std::function<void(bool)>& on_result) {
   client_.frame.muteLobbyJukebox();
   consumePoints(1);

@@ -16,13 +16,14 @@ class RewardedVideos {
  public:
   RewardedVideos(Client& client, StorePurchases& store);
 
-  // Whether one may be offered now: to whoever hasn't paid for a while, and has points left
+  // Whether a video may be offered now: only players who haven't paid for a while and have points left get
+  // one.
   bool ready() const;
-  std::optional<double> nextPointRegenTime() const;  // seconds; none: the points are full
+  std::optional<double> nextPointRegenTime() const;  // seconds; not set if the points are full
   void consumePoints(std::uint32_t amount);
 
-  // Asks the player and shows him the video. The type is a RewardedVideoType, the resource what the offer
-  // shows. Where the server refuses, the call-back doesn't come, so nobody may wait for it.
+  // Offers the player a video and plays it. `type` is a RewardedVideoType, `resource` what the offer shows.
+  // If the server rejects the request, `on_result` is never called, so nothing may depend on it.
   void showRewardedVideo(const std::string& type, const std::string& resource, std::uint32_t amount,
                          std::function<void(bool rewarded)> on_result = {});
 

@@ -22,8 +22,7 @@ namespace lobby {
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 using Callback = std::function<void()>;
 
-// Several may come at once, and follow each other. One that can't be filled isn't shown, and whoever waits
-// for it goes on.
+// Shows a dialog, after earlier ones of the same kind. If it can't be filled, `on_close` is called at once.
 template <class Dialog>
 static void pop(Client& client, Dialog& dialog, Callback on_close, Callback fill, Callback on_open = {}) {
   client.frame.showInTurn(dialog, [=, &client, &dialog] {
@@ -69,7 +68,7 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
   const Record& chest = member(answer, "trophy_chest");
   const std::string place = toText(member(answer, "trophy_sku_id"));
   if (!chest.is_object() || place.empty()) return;
-  if (client.session->user.inventoryTrophy(place)) return;  // a duel's results are told again after a login
+  if (client.session->user.inventoryTrophy(place)) return;  // a login repeats the last duel's results
   const auto* kind = client.items.find<InventoryTrophySKU>(place);
   ASSERT(kind, place.c_str());
   auto trophy = std::make_unique<InventoryTrophy>(*kind);
@@ -188,7 +187,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
     if (std::exchange(lieOpen, true)) return screen.showAll();
     client.gui.sounds.Play("booster");
   };
-  // A lesson's words lie where the headline is: one after the other.
+  // A lesson's tip covers the headline, which is hidden meanwhile.
   const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };
   client.frame.showScreen(screen, {.fill = fill,
                                    .on_tick = tick,
@@ -254,7 +253,7 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
        new_league_name] { dialog.fillup(title, text, amount, type, rating, new_league_name); });
 }
 
-// Rewards that he hasn't seen
+// Rewards that the player hasn't seen
 
 using Boxes = std::deque<std::function<void(Callback next)>>;
 
@@ -286,7 +285,7 @@ static void addUnseenResources(Client& client, const Record& report, const Recor
 }
 
 void showUnseenRewards(Client& client, const Record& report, const Record& answer) {
-  // It may have been opened since, on another device.
+  // The chest may have been opened since, on another device.
   const bool hasChest = client.session->user.inventoryTrophy(toText(member(answer, "trophy_sku_id")));
   if (answer.contains("rating_gain")) {
     Record results = answer;
@@ -296,7 +295,7 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
   Boxes boxes;
   addUnseenResources(client, report, answer, boxes);
   const Record cards[] = {member(answer, "card_id"), member(answer, "reward_card_id"),
-                          member(report, "reward")};  // a boss's answer names only a whole card
+                          member(report, "reward")};  // a boss's answer only names a complete card
   const auto card = std::ranges::find_if(
       cards, [&](const Record& id) { return client.items.find<InventoryUnitCardSKU>(toText(id)); });
   if (card != std::end(cards)) {

@@ -1,5 +1,5 @@
-// What an answer has brought. It is the player's at once, whatever he has to close or to watch before a
-// pop-up tells him so. `on_close` runs once that is gone.
+// Dialogs for what the player has got. It is added to the player's record at once, even if other dialogs or
+// an animation come first. `on_close` is called after the dialog has closed.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ struct InventoryBoosterSKU;
 struct InventoryCardSKU;
 struct InventorySKU;
 
-// One kind of what is earned. The balance is the caller's; no title: "INCOME"
+// Shows an amount of one resource. The caller updates the balance. Without `title` it is "INCOME".
 //   showCollectedResources(client, text, ResourceType::COINS, toUnsigned(member(answer,
 //   "softcurrency_gain")));
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
@@ -34,29 +34,29 @@ void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amoun
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text,
                            std::function<void()> on_close = {});
 
-// The "trophy_chest" of any answer goes into the warehouse, which `Requests` sees to before anybody else
-// hears of the answer. False: there is none, or no place for it.
+// Puts the "trophy_chest" of an answer into the warehouse. `Requests` does this with every answer before it
+// calls back. The second function also shows the chest, and returns false if there is none or no room for it.
 void storeNewTrophyChest(Client& client, const runtime::Record& answer);
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
-// Shards of a conquest card go to the player's; the last ones make the card, which can be pressed.
+// Adds shards of a conquest card and shows them. The last ones complete the card, which can then be clicked.
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
-const InventoryItem* shardsOf(const Client& client, const std::string& card_id);  // none: he has the card
+const InventoryItem* shardsOf(const Client& client, const std::string& card_id);  // null for owned cards
 
-// Golden cards by their ids; others are skipped. They turn over one by one out of the booster that held them,
-// or follow each other.
+// Golden cards by id; other ids are skipped. With a `booster` they turn over on its screen, otherwise they
+// are shown one after another.
 void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                             const std::vector<std::string>& cards, std::function<void()> on_close = {});
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                       const std::vector<std::string>& cards, std::function<void()> on_close = {});
-// What has come in place of those that he has in black; nothing is said of no scrolls
+// Shows the scrolls that replace copies of the player's black cards; nothing for 0
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<void()> on_close = {});
 
-// What an attempt to upgrade a card has made of it
+// Shows a card whose level has changed
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, std::function<void()> on_close = {});
 
@@ -64,8 +64,8 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
 
-// What has happened before the game was closed, and was paid without his knowing. `report` told the server of
-// it. The player's record has it all by now.
+// Shows rewards that the player missed because the game was closed. `report` are the parameters of the
+// request that brought them. The player's record contains them already.
 void showUnseenRewards(Client& client, const runtime::Record& report, const runtime::Record& answer);
 
 }  // namespace lobby

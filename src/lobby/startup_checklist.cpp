@@ -34,7 +34,8 @@ void StartupChecklist::next() {
   (this->*check)();
 }
 
-// The notice comes back until the ban is over. The server's clock, which decides, may be a second behind.
+// Repeats the notice until the ban has expired. The server decides that, and its clock may be a second
+// behind.
 void StartupChecklist::checkBan() {
   const auto& ban = client_.session->ban;
   const double time_left = ban ? ban->endtime + 1000 - client_.session->serverTime() : 0;
@@ -187,7 +188,7 @@ void StartupChecklist::checkStoreTransaction() {
   store_.applyAndShowInappTransactionResult(txn, [this] { next(); });
 }
 
-// What the last run has left unheard may be a lesson's end, or what a lesson has bought.
+// Lessons wait for the last run's reports, which may contain the end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
   const auto launch = [this] {
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);

@@ -16,9 +16,9 @@ class StartupChecklist {
   StartupChecklist(Client& client, News& news, StorePurchases& store)
       : client_(client), news_(news), store_(store) {}
 
-  // What finds something shows it, and the next thing comes when the player has dealt with that.
+  // Each check shows what it finds, and the next one follows when the player has dealt with it.
   void dealWithStartupParams();
-  // For who never closes the game: the bonus of the new day, once he does nothing in his kingdom
+  // Shows the bonus of a new day to players who keep the game open, once they are idle in the kingdom.
   void greetNewDay();
 
  private:

@@ -1,4 +1,4 @@
-// Stands in for a service of advertisements, so that what depends on one can be tried on a computer.
+// Simulates an advertisement service, so that videos and banners can be tried on a computer.
 #pragma once
 
 #include <memory>
@@ -29,10 +29,11 @@ class TestAdverts : public platform::IAdsManagerAPI {
   void end(bool watched);
 
   Client& client_;
-  platform::TestStore& store_;  // tells the server what was watched, as it tells what was paid for
+  // Reports watched videos to the server, as it reports payments.
+  platform::TestStore& store_;
   std::shared_ptr<runtime::Container> video_;
   std::shared_ptr<gui::Symbol> screen_, banner_;
-  double end_ = 0;  // of the video, in milliseconds of the device's clock
+  double end_ = 0;  // of the video; milliseconds on the device's clock
   std::function<void(bool)> callback_;
   runtime::Listener frames_, resized_, close_;
 };

@@ -13,7 +13,7 @@
 namespace lobby {
 
 void TopPanel::wireButtons() {
-  listeners_.clear();  // the lobby may be built anew after a fault
+  listeners_.clear();  // the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& go = client_.navigator;
   // A screen that is open already, even beneath others, isn't opened again.

@@ -1,4 +1,4 @@
-// What the panel above all screens does: it opens what stands on it, and the player names himself there.
+// The panel above all screens: what its buttons open, and the dialog in which players name themselves.
 #pragma once
 
 #include <string>

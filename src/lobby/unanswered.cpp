@@ -32,7 +32,7 @@ Unanswered::Unanswered(Client& client)
       })),
       wakes_(client.loop.resumed.add([this] { woke_at_ = client_.application.clock->milliseconds(); })) {}
 
-// The time tells the runs of the program apart.
+// The time keeps numbers unique across runs of the program.
 Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) {
   const double now = client_.application.clock->unixTime();
   return {cmd, std::move(params),
@@ -40,7 +40,7 @@ Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) 
               std::to_string(static_cast<int>(random_.next() * 1e9))};
 }
 
-// A session begins with what the server holds, and with what the device has kept of this player.
+// In a new session, reads the requests that the device has stored for this player.
 void Unanswered::enterSession() {
   if (session_.lock() == client_.session) return;
   session_ = client_.session;
@@ -68,13 +68,13 @@ void Unanswered::enterSession() {
       reports_.push_back({{request.at(0), request.at(1), request.at(2)}, {}, 0});
     }
   }
-  // The server takes no more at a time.
+  // The server accepts no more at a time.
   constexpr std::size_t most = 20;
   if (given_up_.size() > most) given_up_.erase(given_up_.begin(), given_up_.end() - most);
   if (!given_up_.empty()) markStale();
 }
 
-// Reports whole; of what the player has decided the numbers, since the next run of the program gives it up.
+// Stores whole reports, but only the numbers of decisions, since the next run of the program gives these up.
 void Unanswered::save() {
   Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
@@ -98,7 +98,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
       if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }
-  constexpr std::ptrdiff_t most = 800;  // names of fields: a server refuses a request with a thousand
+  constexpr std::ptrdiff_t most = 800;  // field names: the server rejects requests with a thousand
   std::ptrdiff_t names = 0;
   for (auto next = reports.end(); next != reports.begin();) {
     names += std::ranges::count((--next)->dump(), ':');
@@ -107,7 +107,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
   return reports;
 }
 
-// What the player decides
+// Decisions of the player
 
 Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record params) {
   enterSession();
@@ -133,7 +133,7 @@ void Unanswered::markFound() {
   found_ = missed_->number;
   missed_.reset();
   save();
-  if (missed_renewals_ != renewals_) markStale();  // the session may hold already what the answer brings
+  if (missed_renewals_ != renewals_) markStale();  // the session may already contain what the answer adds
 }
 
 void Unanswered::markBattleStarted() {
@@ -166,17 +166,17 @@ void Unanswered::renewWhenFree(double within) {
   renew_at_ = std::min(renew_at_, now + within * (0.05 + 0.95 * random_.next()));
 }
 
-// Nothing is taken out from under his finger.
+// Whether the session can be updated without disturbing the player
 bool Unanswered::isFree() const {
   const runtime::Stage& stage = client_.application.stage;
   return !client_.battles.running() && !client_.frame.tutorialRuns() && !client_.frame.locked &&
          !stage.isInputBlocked() && stage.touches().empty();
 }
 
-// What has happened
+// Reports
 
-// Everything else is told as often as it has happened. What lies on a field of the map is taken once, however
-// often the player touches it until he hears of that.
+// Commands that take effect only once, so that repetitions aren't reported again. For instance, players may
+// tap a find on the map several times before the answer arrives.
 static bool isSameTwice(const Unanswered::Request& report) {
   static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results",
                                                "consume_encounter"};
@@ -205,11 +205,11 @@ void Unanswered::reportNoAnswer() {
   Report& first = reports_.front();
   if (first.is_missed || !first.answered) return;
   first.is_missed = true;
-  const AnswerCallback answered = first.answered;  // which may bring another report
+  const AnswerCallback answered = first.answered;  // a copy, because the call may add reports
   answered(nullptr, false);
 }
 
-// At home, where it covers nothing
+// Only in the kingdom, where the dialogs cover nothing
 void Unanswered::tellUnseen() {
   if (unseen_.empty() || !client_.isInForeground()) return;
   if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
@@ -220,21 +220,21 @@ void Unanswered::tellUnseen() {
   showUnseenRewards(client_, first.request.params, *first.answer);
 }
 
-// Asking, one at a time
+// Sending, one request at a time
 
 void Unanswered::sendPending() {
   if (!client_.session) return;
   enterSession();
   const double now = client_.application.clock->milliseconds();
   if (isAsking() || now < not_before_) return;
-  if (transport_.lock() != client_.server.transport) return;  // he is changing his account
+  if (transport_.lock() != client_.server.transport) return;  // the player is switching to another account
   if (!reports_.empty()) {
-    // What comes late is shown, and mustn't disturb a battle.
+    // Late answers open dialogs, which mustn't disturb a battle.
     if (!reports_.front().is_missed || !client_.battles.running()) askFirstReport();
   } else if (is_stale_ && !missed_) {
     fetchOwnData();
   } else if (now >= renew_at_ && isFree()) {
-    // He may still press again what found no answer. After a while that is another press.
+    // The player may still repeat a decision without an answer. After a while that is a new one.
     if (client_.application.clock->unixTime() > missed_at_ + untilForgotten) giveUp();
     fetchOwnData();
   }
@@ -262,7 +262,7 @@ void Unanswered::ask(const std::string& cmd, Record params, AnswerCallback answe
   pause();
 }
 
-// Of what was asked, not only the time and the like
+// Whether there is more in the answer than the time and the like
 static bool tellsSomething(const Record& answer) {
   return std::ranges::any_of(std::views::keys(answer.get_ref<const Record::object_t&>()),
                              [](const std::string& name) { return !name.starts_with("__"); });
@@ -290,7 +290,7 @@ void Unanswered::fetchOwnData() {
   const bool was_stale = std::exchange(is_stale_, false);
   const auto again = [this, was_stale] { is_stale_ |= was_stale; };
   ask("users.fetch_own_data", Record::object(), [=, this](const RecordPtr& answer, bool refused) {
-    const bool isOld = !reports_.empty();  // something has happened since
+    const bool isOld = !reports_.empty();  // the answer doesn't contain these yet
     if (isOld || (!answer && !refused)) return again();
     if (!was_stale && !isFree()) {
       renew_at_ = client_.application.clock->milliseconds() + betweenAttempts;

@@ -1,5 +1,5 @@
-// Requests that haven't found their answer. Each has a number, by which the server does it once, however
-// often it is asked.
+// Requests without an answer. Each has a number, so that the server executes it only once, however often it
+// is sent.
 #pragma once
 
 #include <deque>
@@ -30,46 +30,49 @@ class Unanswered {
     std::string number;
 
     bool isLike(const Request& other) const { return cmd == other.cmd && params == other.params; }
-    runtime::Record numbered() const;  // what is sent
+    runtime::Record numbered() const;  // the parameters with the number
   };
 
-  // What the player decides. If it finds no answer he may press again, and it keeps its number; by anything
-  // else that he does he gives it up, also by closing the game.
+  // Decisions of the player. One without an answer keeps its number if the player repeats it. Any other
+  // decision gives it up, and so does closing the game.
   Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markMissed(Request press);  // by now; it may still be found
+  void markMissed(Request press);  // from its sending until its answer
   void markFound();
-  void markBattleStarted();  // what was found is a battle that he has paid for: closing the game in it gives it up, too
+  // The answered request has paid for a battle. It is given up, too, if the game is closed before the
+  // battle's end.
+  void markBattleStarted();
   void markBattleEnded();
   void giveUp();
 
-  // What has happened already. The server is asked until it answers, in the next run of the program if need
-  // be. `answered` hears what it says, and before that none, once, if it doesn't come at the first attempt.
+  // For what has already happened: the request is repeated until the server answers, if necessary in the next
+  // run of the program. If the first attempt fails, the callback is called with null first.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   void report(const std::string& cmd, runtime::Record params, AnswerCallback answered);
 
-  // The parameters of such reports: the newest, as many as fit into a request
+  // Parameters of unanswered reports: the newest, as many as fit into a request
   runtime::Record storedReports(const std::string& cmd) const;
 
-  // Whether the session holds what the server does. If not, `goOn` asks.
+  // Whether all reports are answered and the session is up to date. If not, `sendPending` sends requests.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  bool isWaking() const;  // the device has slept: its line is about to come back
-  void markStale() { is_stale_ = true; }  // the session holds something else
-  // Time has passed it by. It is renewed at a moment within so many milliseconds, once no press, battle or
-  // lesson is under way. What the player presses until then doesn't wait for it.
+  bool isWaking() const;  // after standby, when a broken connection is about to be restored
+  void markStale() { is_stale_ = true; }  // the session differs from the server's data
+  // For changes that come with time: updates the session after a random part of so many milliseconds, once no
+  // request, battle or lesson is running. Requests of the player don't wait for it.
   void renewWhenFree(double within);
   bool isRenewalScheduled() const { return renew_at_ < never; }
-  void sendPending();                                // in every frame, and when somebody waits
-  // Priority of whoever has something new to say as the line is back: it leaves in the same request.
+  void sendPending();  // in every frame, and when the player waits
+  // Priority for listeners to reconnections that send something new: they are called last, and all goes out
+  // in one request.
   static constexpr int afterResentMessages = -1;
-  int renewals() const { return renewals_; }  // how often the session has been renewed
+  int renewals() const { return renewals_; }  // how often the session has been updated
 
  private:
   struct Report {
     Request request;
-    AnswerCallback answered;       // none: of an earlier run
+    AnswerCallback answered;  // empty: of an earlier run
     double since;            // milliseconds
-    bool is_missed = false;  // it has heard "none"
+    bool is_missed = false;  // the callback has been called with null
   };
   Request numbered(const std::string& cmd, runtime::Record params);
   void enterSession();
@@ -86,20 +89,20 @@ class Unanswered {
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
   std::optional<Request> missed_;
-  std::string found_, battle_number_;          // numbers, or none
+  std::string found_, battle_number_;  // numbers of requests, or ""
   double missed_at_ = 0;               // Unix time
-  int missed_renewals_ = 0;            // before it
-  std::vector<std::string> given_up_;  // numbers, until the server knows it with the next question
+  int missed_renewals_ = 0;  // `renewals_` when it was sent
+  std::vector<std::string> given_up_;  // numbers to be sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;
   double renew_at_ = never;  // milliseconds
   int renewals_ = 0;
   std::deque<Report> reports_;  // in the order in which things happened
-  // The server has paid for these, and the player hasn't seen it yet. If the game ends before he has, its
-  // next run asks again.
+  // Rewards that the player hasn't seen yet. If the game is closed before, the next run asks for them again.
   struct Unseen {
     Request request;
-    runtime::RecordPtr answer;  // of an earlier run; none: what belongs to it in this one will show it
+    // Null: this run has sent the request, and its sender shows the reward.
+    runtime::RecordPtr answer;
   };
   std::deque<Unseen> unseen_;
   net::SentRequest asked_;

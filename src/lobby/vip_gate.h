@@ -7,7 +7,7 @@ namespace lobby {
 
 class Client;
 
-// Only players with a VIP account manage a clan. The others are offered one first.
+// Calls `answer(true)` if the player has a VIP account. Otherwise offers one first.
 void checkVipStatusForClanManagement(Client& client, std::function<void(bool may)> answer);
 
 }  // namespace lobby
