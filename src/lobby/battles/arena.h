@@ -17,11 +17,11 @@ class Arena {
  public:
   explicit Arena(Client& client);
   void showArena();
-  // Tells players of the top league of each new offer, for as long as this login lasts.
+  // Notifies players of the top league of each new offer, during this login.
   void subscribeToArenaOffers();
 
  private:
-  void enterRoom();  // hears every change of it
+  void enterRoom();  // subscribes to changes of the offers
   void readRoom(const std::string& text);
   void createOffer();
   void acceptOffer(std::size_t place);
@@ -30,9 +30,9 @@ class Arena {
     const char *command, *field;
     std::uint32_t value;
     core::Text refused;
-    std::uint32_t success_metric;  // a metric
+    std::uint32_t success_metric;
   };
-  void pledge(const Bet& bet);  // if he has the coins, and waits for the opponent
+  void pledge(const Bet& bet);  // if the player has the coins; then waits for the opponent
   void tellWhy(const Bet& bet, const runtime::Record& refusal);
   void withdraw();
   void wait();

@@ -67,7 +67,7 @@ bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& c
   return session;
 }
 
-// The matchmaker's word
+// The matchmaker's duel message
 
 static std::vector<std::string> texts(const runtime::Record& list) {
   std::vector<std::string> all;
@@ -167,7 +167,8 @@ std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
 }
 
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  constexpr std::size_t least = 4;  // different cards of a kind; where there are fewer, copies
+  // Units and other cards to draw from. If the deck has fewer different ones, copies are added.
+  constexpr std::size_t least = 4;
   std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
   for (auto* cards : {&units, &supports}) {
     while (!cards->empty() && cards->size() < least) {

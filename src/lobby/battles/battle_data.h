@@ -13,7 +13,7 @@
 #include "runtime/prng.h"
 
 namespace bridge {
-enum class BattleKind : unsigned;  // who names a kind includes its header, which changes with each new one
+enum class BattleKind : unsigned;  // only declared, because its header changes with each new kind
 }
 
 namespace lobby {
@@ -23,7 +23,7 @@ using bridge::BattleKind;
 
 struct BattleData {
   struct Player {
-    std::string id;  // across all platforms, or a word for a computer's side
+    std::string id;  // across all platforms, or a word such as "ai" for the computer's side
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
     std::string deck = {};          // "c_red_monk:2;d_red_arrow:1"
@@ -35,30 +35,30 @@ struct BattleData {
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
-  std::uint32_t turn_timeout = 0;    // seconds; 0: as the kind or the login says
+  std::uint32_t turn_timeout = 0;    // seconds; 0: that of the kind or the login
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
   std::string session_uuid, salt;  // of a duel that the server referees
   runtime::RecordPtr replay_content, dungeon_config;
 
   const char* mode() const;  // as the battle module names it
-  // Which side is the player's own. Throws runtime::AssertionError if he is none of them.
+  // Index of the player's own side. Throws runtime::AssertionError if the player isn't in this battle.
   unsigned myIndex(const std::string& qvuid) const;
 
-  // What the battle module is told, but for pictures and sounds
+  // The input of the battle module, without pictures and sounds
   bridge::Session session(const GameSession& session, runtime::PRNG& chance, bool onSteam) const;
 };
 
-// The matchmaker's word for a battle. Throws std::runtime_error that names what is wrong with it.
+// Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
 BattleData readDuel(const runtime::Record& push);
 
 // Shared by the launchers
-// The player against the computer, as the row of the kind has it; the cards are missing.
+// A battle of the player against the computer, with the values of its kind. The cards are missing.
 BattleData battleOf(BattleKind kind, const GameSession& session);
-// The player's own deck with what its cards have learned, and a hand of it
+// Adds the player's deck with the levels and skills of its cards, and draws a hand.
 void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // levels
-std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // which it then lacks
+std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // removes it from `from`
 constexpr std::size_t handSize = 6;
 // Three or four units, the rest spells and weapons, no card twice while the deck has others
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);

@@ -21,7 +21,7 @@ namespace lobby {
 using platform::StaticConfig::GAMEPLAY_FRAMERATE;
 using platform::StaticConfig::LOBBY_FRAMERATE;
 
-// From the press to the close function. Whatever completes later holds it weakly.
+// One battle, from the click until `on_close` is called. Callbacks that may come later hold a weak_ptr.
 class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shared_from_this<Battle> {
  public:
   Battle(Client& client, BattleHost& host, BattleData data, CloseCallback on_close)
@@ -46,13 +46,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (console_) console_->info("Battle", data_.session_uuid);
     if (data_.kind == BattleKind::TUTORIAL) {
       lesson_ = client_.loop.enterFrame.add([this] {
-        if (!client_.frame.tutorialRuns()) end({});  // he has skipped it
+        if (!client_.frame.tutorialRuns()) end({});  // the lesson was skipped
       });
     }
-    calls_.inNextTurn([this] { open(); });  // after the dialog's first picture
+    calls_.inNextTurn([this] { open(); });  // after the dialog has been drawn
   }
 
-  // What goes wrong on the way ends the battle as its cancel button does.
+  // Errors end the battle as the cancel button does.
   void open() {
     try {
       session_ = host_.withFiles(data_.session(
@@ -100,7 +100,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (console_) takeConsoleBack();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
-    client_.application.release(self);  // with the session, which the module needs until the turn's end
+    client_.application.release(self);  // owns the session, which the module needs until the turn's end
     client_.application.release(host_.assets_);
     client_.frame.closeModalDialog(
         dialog_,
@@ -189,13 +189,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool isEmulation() const override { return false; }
 
  private:
-  // The battle begins with both, but doesn't wait for them for long.
+  // The battle waits for both avatars, but not for long.
   void loadAvatars() {
     constexpr double patience = 4000;
     const std::string own = client_.session->user.qvuid();
     const unsigned me = data_.myIndex(own);
     const auto load = [&](runtime::PicturePtr bridge::Session::*avatar, const BattleData::Player& player) {
-      const bool isKnown = player.id.find('@') != std::string::npos;  // otherwise the computer's
+      const bool isKnown = player.id.find('@') != std::string::npos;  // otherwise a computer opponent
       avatars_.push_back(createTriangleAvatarWidget(
           client_.gui, player.avatar, User::LoginPlatformFromQVUID(isKnown ? player.id : own),
           avatar == &bridge::Session::enemy_avatar,
@@ -233,7 +233,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                                 : "dungeon.mp3";
   }
 
-  // On the strip's part that isn't slanted. The opponent's is mirrored: the battle shows that side mirrored.
+  // The text stays on the part of the strip that isn't slanted. The opponent's name is mirrored, because the
+  // battle mirrors that side.
   runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
     constexpr double width = 538, height = 70, free = 470;
     runtime::TextField text(client_.gui.font, runtime::toUpper(name),
@@ -248,14 +249,14 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   const BattleData data_;
   CloseCallback on_close_;
   Dialog_MapLoading& dialog_;
-  const std::shared_ptr<gui::DeveloperConsole> console_;  // none: he is no developer
-  std::vector<std::string> commands_;                     // that the battle has added to it
+  const std::shared_ptr<gui::DeveloperConsole> console_;  // null if the player isn't a developer
+  std::vector<std::string> commands_;                     // added to the console by the battle
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
   bridge::Session session_;
   std::shared_ptr<runtime::Container> display_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
-  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // which load while they live
+  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // load as long as they exist
   bool has_waited_ = false;
   runtime::Listener waiting_;
   runtime::Listener lesson_;

@@ -1,4 +1,4 @@
-// Plays battles out of the lobby: opens the battle module, answers it, and brings the lobby back.
+// Runs battles: starts the battle module, handles its calls, and shows the lobby again afterwards.
 #pragma once
 
 #include <functional>
@@ -14,8 +14,8 @@ class Jukebox;
 
 struct BattleEnd {
   bool retreat = false, victory = false;
-  runtime::RecordPtr extra = {};  // what the battle hands back; its form belongs to the kind
-  bool was_seen = false;          // otherwise it ended while loading
+  runtime::RecordPtr extra = {};  // the battle's result; its format depends on the kind of battle
+  bool was_seen = false;          // false if it ended while loading
 };
 
 class BattleHost {
@@ -25,15 +25,15 @@ class BattleHost {
   explicit BattleHost(Client& client);
   ~BattleHost();
 
-  // Shows how the battle loads, plays it and calls `on_close` once, when the lobby is back.
+  // Shows the loading dialog, runs the battle, and calls `on_close` once the lobby is shown again.
   void bootstrapGameplayModule(BattleData data, CloseCallback on_close);
   bool running() const { return battle_ != nullptr; }
-  void end(const BattleEnd& how);  // as if the battle that runs had ended so
-  void stop();                     // as a retreat that nobody hears of: the session is over
+  void end(const BattleEnd& how);  // ends the current battle with this result
+  void stop();                     // ends it without calling `on_close`: the session is over
 
  private:
   class Battle;
-  bridge::Session withFiles(bridge::Session session);  // pictures and sounds, loaded once
+  bridge::Session withFiles(bridge::Session session);  // adds pictures and sounds, which are loaded once
 
   Client& client_;
   std::shared_ptr<Battle> battle_;

@@ -15,12 +15,12 @@ namespace {
 
 struct Tier {
   std::uint32_t health;
-  std::uint32_t cards_league;  // his cards are of the tiers up to the next one
+  std::uint32_t cards_league;  // cards are from the tiers 1 to cards_league + 1
   std::int32_t min_level, max_level;
   bool fused_units;
   std::span<const std::string_view> maps;
-  std::int32_t ressurected_level;  // of all his cards
-  int specials;                    // so many of these
+  std::int32_t ressurected_level;  // of all cards of a resurrected boss
+  int specials;                    // number of cards from special_variants
   const char* special_variants;
 };
 
@@ -28,7 +28,7 @@ constexpr std::string_view near[]{"mode_boss1"}, between[]{"mode_boss1", "mode_b
     far[]{"mode_boss3", "mode_boss4"};
 
 constexpr std::array<Tier, 10> boss_tiers{{
-    // health, league, levels, fused units, maps, level of the risen, specials
+    // health, league, levels, fused units, maps, level if resurrected, specials
     {2, 0, 0, 0, false, near, 1, 0, ""},
     {2, 1, 0, 1, false, near, 2, 1, "red_smash"},
     {3, 1, 1, 2, false, between, 2, 2, "red_smash green_toxin"},
@@ -51,7 +51,7 @@ constexpr std::array<Tier, 10> boss_tiers{{
 constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
 static_assert(healthByLeague.back() > 0);
 
-// Puts a boss's deck together. Which levels his cards have is the same for all bosses of a tier.
+// Builds a boss's deck. The levels of the cards are the same for all bosses of a tier.
 class BossDeck {
  public:
   BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& levels)

@@ -11,15 +11,15 @@ namespace lobby {
 class Client;
 
 struct Boss {
-  std::string id;  // his picture, "c_red_monk.png"
+  std::string id;  // file name of the boss's picture, "c_red_monk.png"
   std::string name;
   double power = 0;
-  std::string map_setting;  // the land where he stands
+  std::string map_setting;  // element of the land around the boss
   bool ressurected = false;
 };
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance);
 
-// Only a battle that was won tells of a victory.
+// `victory` is only true if the player won without retreating.
 void launchBossFight(Client& client, const Boss& boss, std::function<void(bool victory)> on_result);
 
 }  // namespace lobby

@@ -1,4 +1,4 @@
-// The gate before every battle with the player's own deck.
+// The check before every battle with the player's own deck.
 #pragma once
 
 #include <functional>
@@ -7,8 +7,8 @@ namespace lobby {
 
 class Client;
 
-// False: cards are missing, and the player has been asked whether to open the deck editor. Some have to leave
-// their place first.
+// Returns false if cards are missing; then the player is asked whether to open the deck editor. `open_editor`
+// is for callers that have to close a screen before that.
 bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor = {});
 
 }  // namespace lobby

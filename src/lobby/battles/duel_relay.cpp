@@ -39,7 +39,8 @@ Record DuelRelay::command(const char* name, const Fields& fields, const Fields& 
 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
-// A lost answer doesn't say whether the server has heard. It does everything once, however often it comes.
+// Without an answer, the server may still have executed the command. It does so only once, however often the
+// command is sent.
 void DuelRelay::sendUntilAnswered(Record command, AnswerCallback heard) {
   pending_.push_back({std::move(command), std::move(heard)});
   if (pending_.size() == 1) sendFirstPending();
@@ -80,8 +81,8 @@ void DuelRelay::listen() {
   pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });
-  // A server that was started anew may not have told all moves. Or it doesn't know the duel any more, and
-  // says so to whoever speaks of it.
+  // A restarted server may not have sent all moves, or may not know the duel any more. This command makes it
+  // send the missing moves or the duel's end.
   again_ = client_.server.transport->reconnections.add([this] {
     send(command("anim_done", {}, {{"heard", received_moves_}}));
   });
@@ -119,9 +120,9 @@ void DuelRelay::opponentLoaded() {
 // The opponent and the server
 
 void DuelRelay::handlePush(const Record& push) {
-  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the last duel, whose end came late
+  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the previous duel, whose end arrived late
   const std::string event = toText(member(push, "event"));
-  const bool isOwn = push.contains("skips");  // his own turn, which has lasted too long
+  const bool isOwn = push.contains("skips");  // the player's own turn has timed out
   if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++received_moves_;
   if (event == "opponent_bootstrapped") {
     opponentLoaded();
@@ -142,7 +143,7 @@ void DuelRelay::handlePush(const Record& push) {
   } else if (event == "chat") {
     tell(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
-    // Of one's own turn the server says which skip it was.
+    // For the player's own turns, the server sends the number of the skip.
     skips_ = std::max(skips_, runtime::toUnsigned(member(push, "skips")));
     tell(bridge::EnemySkip{toInteger(member(push, "turn"))});
   }
@@ -154,7 +155,7 @@ void DuelRelay::handleEnd(const std::string& code) {
     client_.application.log.write("unknown result of a duel: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
     std::exchange(on_not_started_, [] {})();
-  } else if (!std::exchange(over_, true)) {  // whoever speaks of an ended duel hears it again
+  } else if (!std::exchange(over_, true)) {  // the server repeats it for every later command
     tell(bridge::Endgame{result});
   }
 }
@@ -175,7 +176,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
   sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
-    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move stays open
+    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move gets no answer
     if (!alive.expired() && given->contains("result")) handleEnd(toText(member(*given, "result")));
   });
 }
@@ -203,7 +204,7 @@ void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer ans
   sendUntilAnswered(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
                     [this, answer](const runtime::RecordPtr& given) {
                       if (given && toText(member(*given, "error")) == "limit_exceeded")
-                        return;  // the turn runs out by itself
+                        return;  // the turn will time out
                       if (given && given->contains("quest_update"))
                         client_.session->updateQuest((*given)["quest_update"]);
                       answer(given != nullptr);
@@ -218,7 +219,7 @@ void DuelRelay::chat(int emote) {
 }
 
 void DuelRelay::retreat() {
-  client_.requests.report("duel.commands", command("retreat"));  // the duel doesn't live on to insist
+  client_.requests.report("duel.commands", command("retreat"));  // the relay won't exist long enough to retry
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 

@@ -1,4 +1,4 @@
-// Between one end of a duel and the game server: signed moves go out, the opponent's come in.
+// Connects one side of a duel to the game server: sends signed moves, and receives the opponent's.
 #pragma once
 
 #include <deque>
@@ -23,16 +23,17 @@ class DuelRelay {
   using Move = bridge::LobbyConnection::Move;
   using PassedTurn = bridge::LobbyConnection::PassedTurn;
 
-  // `on_not_started` hears that the duel is called off. The relay may end inside it.
+  // `on_not_started` is called if the duel is called off. It may destroy the relay.
   DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started);
 
   // Loading
-  void listen();                                                   // to the opponent, from here on
-  void takeEvents(bridge::LobbyConnection::EventCallback events);  // what has come meanwhile follows at once
+  void listen();  // subscribes to the duel's messages
+  // From now on, passes all messages to `events`, beginning with those that have already arrived.
+  void takeEvents(bridge::LobbyConnection::EventCallback events);
   void bootstrapFinished();
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
-  // The battle's moves. In a duel against the computer nobody waits for answers.
+  // The battle's moves. In a duel against a bot, moves get no answer.
   void move(const Move& move, Answer answer);
   void pass(const PassedTurn& pass, Answer answer);
   void skipTurn(Answer answer);
@@ -40,15 +41,16 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
-  // When it's over: of a battle with the computer the server knows only what it is told.
+  // After a duel against a bot: reports the commands without an answer, since the server knows no others.
   void reportPending();
 
  private:
-  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of their signature
+  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of signing
   runtime::Record command(const char* name, const Fields& fields = {},
                           const Fields& unsignedFields = {}) const;
-  void send(runtime::Record command);  // once
-  // Until the server has heard it, as long as the duel lives. `heard` gets none if it refuses.
+  void send(runtime::Record command);  // without retrying
+  // Repeats the command until the server answers, while the relay exists. The callback gets null if the
+  // server rejects the command.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   void sendUntilAnswered(runtime::Record command, AnswerCallback heard = {});
   void sendFirstPending();
@@ -64,18 +66,18 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
-  unsigned received_moves_ = 0;  // of the opponent's moves
-  unsigned skips_ = 0;           // numbers them: the server counts one that is sent twice only once
+  unsigned received_moves_ = 0;  // from the opponent
+  unsigned skips_ = 0;           // numbers the skips, so that the server counts a repeated one only once
   struct PendingCommand {
     runtime::Record command;
     AnswerCallback heard;
   };
-  std::deque<PendingCommand> pending_;  // in their order; the first one is on its way
+  std::deque<PendingCommand> pending_;  // in order; the first one has been sent
   net::SentRequest asked_;
   runtime::DelayedCall next_attempt_;
   bridge::LobbyConnection::EventCallback events_;
-  std::vector<bridge::Event> waiting_;                      // until the battle stands
-  std::shared_ptr<char> alive_ = std::make_shared<char>();  // answers may come after the duel
+  std::vector<bridge::Event> waiting_;                      // until the battle has loaded
+  std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay: answers may come later
 };
 
 }  // namespace lobby

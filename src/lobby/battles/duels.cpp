@@ -16,7 +16,7 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-// Asking
+// Fetching the results
 
 void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                     const runtime::RecordPtr& extra) {
@@ -42,13 +42,13 @@ static core::Text whyNobodyHasWon(const Record& answer) {
 }
 
 void Duels::showUnseen(const std::string& uuid, const runtime::RecordPtr& answer) {
-  if (std::exchange(shown_, uuid) == uuid) return;  // the start has told it already
+  if (std::exchange(shown_, uuid) == uuid) return;  // already shown after the login
   show(answer, DuelResults(*answer), [] {});
 }
 
 void Duels::fetch(Fetch what, std::function<void()> on_close) {
   const auto closed = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
-    if (const auto call = std::exchange(*on_close, nullptr)) call();  // not again when the results come late
+    if (const auto call = std::exchange(*on_close, nullptr)) call();  // once, even if the results come late
   };
   const auto on_answer = [this, closed, what](const runtime::RecordPtr& answer) {
     if (!answer) return closed();
@@ -58,7 +58,7 @@ void Duels::fetch(Fetch what, std::function<void()> on_close) {
                                             client_.language.tr(whyNobodyHasWon(*answer)), closed);
     }
     const bool isKnown = std::exchange(shown_, what.uuid) == what.uuid;
-    if (what.is_recorded && isKnown) return closed();  // told while the start took its time
+    if (what.is_recorded && isKnown) return closed();  // already shown during the startup checks
     const DuelResults results(*answer);
     if (!what.is_recorded) applyChanges(results);
     setTotals(*answer, results);
@@ -102,7 +102,7 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
     session.login->next_firstvictoryreward_time = secondsIn(answer, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
-// What the player sees: his new league, the bonuses, the results, a chest, and whether he likes the game
+// What the player sees: a new league, the bonuses, the results, a chest, and the question for a rating
 
 void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
                  std::function<void()> on_close) {

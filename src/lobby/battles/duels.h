@@ -1,4 +1,4 @@
-// What the server says when a duel is over: applied to the player's record, and shown.
+// Fetches the results of duels, adds them to the player's record and shows them.
 #pragma once
 
 #include <functional>
@@ -22,26 +22,27 @@ class Duels {
   // The same for a duel that ended while the program wasn't running. The player's record has its gains
   // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
-  // Results that have come for an earlier run. The server tells those of the last duel alone, and he may have
-  // fought another since.
+  // Shows results that belong to an earlier run of the program. The server only repeats those of the last
+  // duel, and the player may have fought another one since.
   void showUnseen(const std::string& uuid, const runtime::RecordPtr& answer);
 
  private:
   struct Fetch {
     std::string uuid;
     runtime::RecordPtr extra;
-    bool is_recorded;  // in the player's record, as the login brought it
+    bool is_recorded;  // the player's record from the login contains it already
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
-  void applyChanges(const DuelResults& results);  // what has no total in the answer: bonuses, victories
+  // Applies what the answer has no totals for, such as bonuses and victories.
+  void applyChanges(const DuelResults& results);
   void show(const runtime::RecordPtr& answer, const DuelResults& results, std::function<void()> on_close);
-  // `next` follows when the player closes the results, `on_close` if he leaves them for the shop.
+  // `next` is called when the player closes the results, `on_close` after a detour to the shop.
   void showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close);
   void showResults(const DuelResults& results, std::function<void()> next, std::function<void()> on_close);
 
   Client& client_;
-  std::string shown_;  // the last duel whose results he has seen
+  std::string shown_;  // the last duel whose results were shown
 };
 
 }  // namespace lobby

@@ -22,7 +22,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 static constexpr char heroes[] =
     "c_red_knight_hero:1;c_blue_mage_hero:1;c_green_ranger_hero:1;c_yellow_assassin_hero:1";
-// Whose faces monsters and bosses wear
+// Units whose pictures the monsters and bosses have
 static constexpr char monsters[] =
     "c_red_dwarf:1;c_blue_naga:1;c_green_golem:1;c_yellow_revenant:1;c_red_goblin:1;c_blue_sprite:1;"
     "c_green_druid:1;c_yellow_posessed:1;c_red_pirate:1;c_blue_titan:1;c_green_kentaur:1;c_yellow_lich:1;"
@@ -39,7 +39,7 @@ DungeonEntry::DungeonEntry(const Record& answer)
       target_recipe(toText(member(answer, "target_recipe"))),
       difficulty(toNumber(member(answer, "difficulty"))) {}
 
-// What the player's units of each element are worth, but for those above his league
+// The power of the player's units by element, without cards above the player's league
 static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(const GameSession& session) {
   std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> power{};
   for (const std::string& id : session.items.unit_cards) {
@@ -50,7 +50,7 @@ static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(c
   return power;
 }
 
-// That of his clan, then those that he has hired
+// The element of the player's clan, then those of the heroes that were bought
 static std::vector<std::string> heroesOf(const GameSession& session) {
   const Clan* clan = session.user_clan();
   ASSERT(clan, "only for members of a clan");
@@ -84,17 +84,18 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   return data;
 }
 
-// The way in
+// Entering
 
-// What the device knows of the last one. Whoever closes the game in it may enter again for free, once.
-enum LastRun { hasEnded, runs, wasLost };  // lost: the player knows that he may
+// The device's state of the last run. If the game is closed during a run, the player may enter again for
+// free, once.
+enum LastRun { hasEnded, runs, wasLost };  // wasLost: the player knows about the free entry
 
 DungeonRuns::DungeonRuns(Client& client)
     : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
   client.navigator.enterDungeon = [this] { enterDungeon(); };
 }
 
-// As soon as the server knows, too
+// Waits until the server knows about the free entry, too.
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
   if (client_.options.dungeon_run != runs || !client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
@@ -134,7 +135,7 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
         const bool isSecondTry =
             client_.session->login->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
         client_.session->login->dungeon_is_paid = false;
-        client_.frame.refill();  // the next one isn't free
+        client_.frame.refill();  // the next entry isn't free
         if (!isSecondTry) {
           client_.requests.markBattleStarted();
           client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
@@ -161,7 +162,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
       });
 }
 
-// And back. A hero who has fallen reports a victory, too: only the run's record counts.
+// Leaving. The battle reports a victory even if the hero has fallen; only the run's record counts.
 
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
@@ -196,7 +197,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
   }
   if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
   SpecialCards cards;
-  if (chest == ResourceType::SPECIALCARDS) {  // his, whether he opens the chest or not
+  if (chest == ResourceType::SPECIALCARDS) {  // owned even if the player doesn't open the chest
     for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
       if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) {
         user.putInventorySpecialCard(*card);

@@ -1,4 +1,4 @@
-// The way into the dungeon, and what a run brings back.
+// Entering the dungeon, and the results of a run.
 #pragma once
 
 #include <functional>
@@ -15,12 +15,12 @@ class Client;
 struct BattleEnd;
 struct InventorySpecialCardSKU;
 
-// What the server says of a run before it begins
+// What the server has decided about a run before it begins
 struct DungeonEntry {
   explicit DungeonEntry(const runtime::Record& answer);
 
   int boss_encounter_room = -1, chest_encounter_room = -1;  // -1: there is none
-  std::string boss_reward, target_recipe;                   // a card: the boss, and whose recipe he holds
+  std::string boss_reward, target_recipe;  // target_recipe: the boss's card, whose recipe can be won
   double difficulty = 1;
 };
 BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry);

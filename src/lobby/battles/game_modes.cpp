@@ -51,7 +51,7 @@ void GameModes::updateMarks() {
   }
   User& user = client_.session->user;
   const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
-  if (is_rewarded && !screen.wg_reward.visible) fill();  // it has come back while he looks
+  if (is_rewarded && !screen.wg_reward.visible) fill();  // available again since the screen was opened
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = is_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;

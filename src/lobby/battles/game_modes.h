@@ -1,4 +1,4 @@
-// The choice of a battle.
+// The screen on which the player chooses a kind of battle.
 #pragma once
 
 namespace lobby {

@@ -14,9 +14,9 @@ class LocalBattles {
   void launchTutorialDuel();
   void launchPractice();  // against the player's own deck, when it is complete
 
-  // Missions, while the lesson runs that consists of them. One that is lost counts as one that is won.
+  // Missions, which exist only during the long lesson. A defeat counts like a victory.
   void launchMission();
-  int campaign_stage() const;  // the next one; -1: there is none now
+  int campaign_stage() const;  // the next mission; -1: there is none now
 
  private:
   void showPracticeVictory(const runtime::Record& answer);

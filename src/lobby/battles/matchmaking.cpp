@@ -115,7 +115,7 @@ void Matchmaking::enqueue() {
   client_.requests.modalServerRequest(
       "matchmaker.enqueue", requestParams(false), [this](const runtime::RecordPtr& answer) {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
-        if (!answer) {  // he may stand there all the same
+        if (!answer) {  // the server may have queued the player all the same
           client_.requests.giveUp();
           leave();
         }
@@ -131,7 +131,7 @@ void Matchmaking::enqueue() {
 void Matchmaking::leave() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
 void Matchmaking::wait() {
-  static constexpr double untilAskedAgain = 10;  // seconds: the line may have lost the question
+  static constexpr double untilAskedAgain = 10;  // seconds, in case the request got lost
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
@@ -162,7 +162,7 @@ void Matchmaking::wait() {
            }});
 }
 
-// Only while somebody waits who plays for nothing, and has done so for a while
+// Only for players who have never paid, and not in their first days
 bool Matchmaking::showBanner() {
   static constexpr double day = 24 * 3600;
   const GameSession& session = *client_.session;

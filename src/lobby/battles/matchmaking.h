@@ -19,7 +19,7 @@ class Matchmaking {
 
  private:
   bool requireAllUnits();
-  // Whether to take along more golden cards. False: there is nothing to offer.
+  // Offers to add golden cards to the deck. Returns false if there are none to offer.
   bool offerGoldenCards();
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
   runtime::Record requestParams(bool bot) const;
@@ -29,7 +29,7 @@ class Matchmaking {
   bool showBanner();
 
   Client& client_;
-  double bot_due_at_ = 0;  // when it is asked to stand in
+  double bot_due_at_ = 0;  // when the server is asked for a bot
   bool accepts_bot_ = false;
 };
 

@@ -1,4 +1,4 @@
-// The three fights with the boss that a lesson consists of.
+// The three fights against bosses in the long lesson.
 #pragma once
 
 #include "lobby/battles/battle_data.h"

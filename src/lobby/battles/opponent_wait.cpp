@@ -20,7 +20,7 @@ void OpponentWait::begin(Kind kind) {
   auto& transport = *client_.server.transport;
   pushes_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
   again_ = transport.reconnections.add([this] {
-    // If the server has forgotten him, it says that the duel is over.
+    // If the server no longer knows the duel, it reports the duel's end.
     found_ ? sendReady() : std::shared_ptr(kind_)->on_reconnected();
   });
   leaveIfPutAway();
@@ -29,14 +29,14 @@ void OpponentWait::begin(Kind kind) {
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
   const auto tick = [this, &dialog] {
     dialog.update();
-    const auto kept = kind_;  // the dialog closes after the wait
+    const auto kept = kind_;  // null once the wait is over, while the dialog closes
     if (kept && kept->on_tick) kept->on_tick();
   };
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);
 }
 
 void OpponentWait::leaveIfPutAway() {
-  // Whoever puts the game away is no opponent. On a desktop the search goes on behind other windows.
+  // Players who leave the game can't be opponents. On a desktop, the search continues behind other windows.
   const auto leave = [this, must_stay = kind_->must_stay] {
     cancel();
     client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(must_stay));
@@ -50,7 +50,7 @@ void OpponentWait::leaveIfPutAway() {
   }
 }
 
-// He has answered too late.
+// Continues the search, because the duel was called off before it began.
 void OpponentWait::searchAgain() {
   next_attempt_.cancel();
   found_.reset();
@@ -70,7 +70,7 @@ void OpponentWait::handlePush(const Record& push) {
   if (what == "matchmaker.group_has_complete") {
     try {
       found_ = readDuel(push);
-    } catch (const std::exception& error) {  // the opponent mustn't wait for us
+    } catch (const std::exception& error) {  // ends the duel, so that the opponent doesn't wait
       client_.application.log.write(error.what());
       client_.frame.closeModalDialog(end()->dialog);
       return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
@@ -92,7 +92,7 @@ void OpponentWait::sendReady() {
   const auto again = [this] {
     next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendReady(); });
   };
-  ready_request_.withdraw();  // for an opponent who didn't come
+  ready_request_.withdraw();  // for an earlier opponent, who didn't come
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
                                           [this, again](const runtime::RecordPtr& answer) {
                                             if (found_ && !answer && !ready_request_.refused()) again();

@@ -1,4 +1,4 @@
-// The wait for an opponent whom the server has been asked for, and the way through the duel to its results.
+// Waits until the server has found an opponent, runs the duel and shows its results.
 #pragma once
 
 #include <functional>
@@ -20,13 +20,13 @@ class OpponentWait {
  public:
   struct Kind {
     Dialog_LFGProgress& dialog;
-    core::Text must_stay;                  // why it ends when the game is put away
-    std::function<void()> give_up;         // tells the server so
+    core::Text must_stay;                  // shown if the wait ends because the player has left the game
+    std::function<void()> give_up;         // tells the server that the player no longer waits
     std::function<void()> on_reconnected;  // the server may have forgotten the player meanwhile
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
-    std::function<void()> on_end = {};  // of the wait, whatever ends it
-    bool instantly = false;             // the dialog comes and goes without its transition
+    std::function<void()> on_end = {};  // after the wait, whatever has ended it
+    bool instantly = false;             // shows and hides the dialog without a transition
   };
 
   explicit OpponentWait(Client& client) : client_(client) {}
@@ -40,13 +40,13 @@ class OpponentWait {
   void handlePush(const runtime::Record& push);
   void sendReady();
   void play(BattleData data);
-  std::shared_ptr<const Kind> end();  // whose call-backs may be running
+  std::shared_ptr<const Kind> end();  // returned because its callbacks may be running
 
   Client& client_;
-  std::shared_ptr<const Kind> kind_;  // none: nobody waits
+  std::shared_ptr<const Kind> kind_;  // null if the player isn't waiting
   runtime::Listener pushes_, again_, left_;
   std::optional<BattleData> found_;
-  net::SentRequest ready_request_;  // that he comes
+  net::SentRequest ready_request_;
   runtime::DelayedCall next_attempt_;
 };
 

@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 static constexpr std::uint32_t numTrials = 3;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
-  const char *seal, *prize;  // items: what it uses up, and a piece of what a victory brings
+  const char *seal, *prize;  // items: the seal that it uses up, and the one of which a victory brings a piece
   std::uint32_t tried, won;
   core::Text help;
 } trials[numTrials] = {
@@ -120,7 +120,7 @@ void Portal::launch(std::uint32_t trial) {
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
                                           [this, trial](const BattleEnd& end) {
                                             if (end.was_seen)
-                                              report(trial, end);  // otherwise the seal stays whole
+                                              report(trial, end);  // otherwise it doesn't use up the seal
                                           });
 }
 
@@ -201,7 +201,7 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
                               "These shards are required to collect a Portal Card."));
     });
     std::function<void()> showCard;
-    if (!shards) {  // the card is his now: that was the last one, or he has got it whole
+    if (!shards) {  // the player owns the card: it was complete, or these were the last shards
       showCard = [this, card] {
         client_.gui.sounds.Play("prize_mystery");
         client_.navigator.showCardInfo({.sku = card,

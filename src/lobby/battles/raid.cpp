@@ -39,7 +39,7 @@ void Raid::modalQueryAndShowRaid() {
 }
 
 void Raid::showRaid(const Record& found) {
-  // One that can't be read leaves its place empty.
+  // The place of a candidate that can't be read stays empty.
   Screen_Raid::Candidates candidates;
   bool any = false;
   for (std::size_t i = 0; i < std::min(found.size(), candidates.size()); ++i) {

@@ -1,4 +1,4 @@
-// Raids: the player robs somebody of about his strength, whose cards the computer plays.
+// Raids: the player robs another one of similar strength, whose cards the computer plays.
 #pragma once
 
 #include <cstddef>
@@ -20,7 +20,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
 class Raid {
  public:
   explicit Raid(Client& client);
-  void modalQueryAndShowRaid();  // finds whom to rob, and lets the player choose
+  void modalQueryAndShowRaid();  // finds candidates, and lets the player choose one
 
  private:
   void showRaid(const runtime::Record& candidates);

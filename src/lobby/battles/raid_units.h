@@ -1,4 +1,4 @@
-// The six units that a side of a raid fields: its best ones, whatever its deck holds.
+// The six units of one side in a raid: its best ones, whether they are in its deck or not.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@
 
 namespace lobby {
 
-// In the order of the hand: three that are strong to the sides, three that are strong up and down
+// In the order of the hand: three that are strong at the left and right, three at the top and bottom
 std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::uint32_t league,
                                             const RaidForces& forces, runtime::PRNG& chance,
                                             bool toss_whole_hand = false);

@@ -15,7 +15,7 @@ static bool isDue(Client& client) {
          (!last || now - *last >= again) && client.device.canRedirectToStore();
 }
 
-// Each store has its own way. In the others nobody can rate.
+// Each store has its own way to rate games; unknown ones have none.
 static void rate(Client& client, const std::function<void()>& on_close) {
   const core::Language& language = client.language;
   const auto accept = [&client] { client.options.rate_proposal_accepted = true; };

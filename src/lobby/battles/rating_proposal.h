@@ -1,4 +1,4 @@
-// Asks a player who has just won to rate the game in its store, from time to time and until he has done it.
+// Sometimes asks the player after a victory to rate the game in its store, until that has happened.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@ namespace lobby {
 
 class Client;
 
-// `on_close` runs once: also when it isn't time to ask.
+// `on_close` is called once, even if it isn't time to ask.
 void tryProposeToRateApp(Client& client, std::function<void()> on_close);
 
 }  // namespace lobby

@@ -1,4 +1,4 @@
-// What the player meets on his map: chests and mines that he empties, and bosses whom he fights.
+// Encounters on the player's world map: chests and mines to empty, and bosses to fight.
 #pragma once
 
 #include <functional>
@@ -20,7 +20,7 @@ struct Encounter {
   core::Cell cell;
   int x = 0, y = 0;
   std::uint32_t slot = 0;         // in the server's storage
-  std::shared_ptr<WorldMap> map;  // is needed after its view, which ends when a fight begins
+  std::shared_ptr<WorldMap> map;  // outlives its view, which is destroyed when a fight begins
 };
 
 class WorldMapEncounters {
@@ -28,8 +28,9 @@ class WorldMapEncounters {
   WorldMapEncounters(Client& client, WorldMapVisit& visit) : client_(client), visit_(visit) {}
 
   void touched(const Encounter& encounter);
-  void ressurectBoss(const Encounter& dead);  // for a revival point, if the player wants to
-  std::vector<std::uint32_t> revived;  // the words of those who have cost a point, and weren't fought yet
+  void ressurectBoss(const Encounter& dead);  // after a confirmation, for a revival point
+  // The cells of dead bosses whose revival is paid, and who weren't fought yet
+  std::vector<std::uint32_t> revived;
 
  private:
   bool requireCompleteDeck();
@@ -43,13 +44,14 @@ class WorldMapEncounters {
   void fight(const Encounter& encounter, bool ressurected);
   void ressurectedBossBeaten(const Encounter& encounter);
   void bossBeaten(const Encounter& encounter, double power);
-  struct Reward {                                // one of both
-    const InventoryUnitCardSKU* card = nullptr;  // of which he gets a shard
+  struct Reward {                                // either of these
+    const InventoryUnitCardSKU* card = nullptr;  // the player gets a shard of it
     const BossBonus* bonus = nullptr;
   };
   Reward rewardFor(const Encounter& encounter) const;
   void takeReward(const Reward& reward, const runtime::Record& answer);
-  void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});  // then the map
+  // The map is shown again after it.
+  void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});
 
   Client& client_;
   WorldMapVisit& visit_;

@@ -38,7 +38,8 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   if (reenter) return load(true);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // Now, and whenever nothing else is open or awaited any more, however his way elsewhere has ended
+  // Loads the map now, and again whenever the player has returned from elsewhere and nothing else is open or
+  // awaited.
   showMapLoading(client_, [this, isBack = false]() mutable {
     const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
     if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
@@ -61,7 +62,7 @@ void WorldMapVisit::load(bool reenter) {
           encounters_.revived.clear();
           for (const Record& boss : runtime::member(*answer, "revived"))
             encounters_.revived.push_back(runtime::toUnsigned(boss));
-        } catch (const std::runtime_error& error) {  // an empty map would be stored over his own
+        } catch (const std::runtime_error& error) {  // an empty map would overwrite the player's
           client_.application.log.write(std::string("invalid world map: ") + error.what());
           return closeMapLoading(client_);
         }
@@ -101,7 +102,8 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
-  const bool isBack = reenter && !is_old_;  // from elsewhere, and not only to a newer map
+  // The player returns from elsewhere; not if the map was only updated.
+  const bool isBack = reenter && !is_old_;
   may_be_old_ = is_old_ = false;
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
@@ -130,7 +132,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   const auto tick = [this, &screen] {
     User& user = client_.session->user;
     wg_map_->update();
-    // He may go on with another device, which ends this one's session.
+    // Sends changes soon, because the player may continue on another device, which ends this session.
     constexpr double pause = 3000;
     if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
     screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
@@ -164,7 +166,7 @@ void WorldMapVisit::discover(int x, int y) {
   }
 }
 
-// Once nothing is under his finger. The same place is shown then.
+// Waits until the player touches nothing. The map then shows the same place.
 void WorldMapVisit::renewMap() {
   const bool isFree =
       client_.frame.isIdle() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
@@ -204,8 +206,7 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
   if (map != worldmap_ || is_old_) return;
   const auto again = [this, map, next] {
-    may_be_old_ &=
-        client_.requests.isRenewalScheduled();  // otherwise the session has lasted, and nobody else was there
+    may_be_old_ &= client_.requests.isRenewalScheduled();  // if not, no other device was used
     if (may_be_old_) client_.requests.renew();
     catchUp(map, next);
   };
@@ -225,7 +226,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
 
 void WorldMapVisit::putAway() {
   wg_map_->removeFromParent();
-  client_.application.release(std::exchange(wg_map_, nullptr));  // it may be telling of a touch
+  client_.application.release(std::exchange(wg_map_, nullptr));  // it may be calling back right now
   worldmap_.reset();
 }
 

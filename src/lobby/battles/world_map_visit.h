@@ -1,6 +1,5 @@
-// A visit to the player's own world, until he is back where he came from. On the way he may leave the map for
-// a shop, his deck or a boss; its loading screen stays below, and brings him back to what the server has
-// stored.
+// A visit to the player's own world map. The player may leave the map for a shop, the deck or a boss. Its
+// loading screen stays open below, and afterwards loads the map from the server again.
 #pragma once
 
 #include <functional>
@@ -22,18 +21,19 @@ class WorldMapVisit {
   explicit WorldMapVisit(Client& client);
   ~WorldMapVisit();
 
-  void showWorldMap(bool reenter = false);  // the way back to it, if it is open beneath others
-  void enableMouseEvents(bool enable);      // nothing while the map isn't shown
-  void exit_worldmap(Callback on_exited);   // and comes back
-  // Tells the server all that has changed since the last time. False: it doesn't answer, but will hear of it
-  // before anything else.
+  void showWorldMap(bool reenter = false);  // returns to the map if it is open below others
+  void enableMouseEvents(bool enable);      // does nothing while the map isn't shown
+  // Closes the map for a while: it opens again after what follows.
+  void exit_worldmap(Callback on_exited);
+  // Sends all changes since the last time to the server. `done` is false if there is no answer; then they are
+  // sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
-  void report_queue(WorldMap& map);  // the same, and nobody waits
-  // Goes on when the server has heard of everything, unless it turns out to hold another map.
+  void report_queue(WorldMap& map);  // the same in the background
+  // Calls `next` as soon as the server has received all changes, unless it has another map.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
-  void deductUnsentPoints();  // those of which the server hasn't heard: the player's record has been renewed
+  void deductUnsentPoints();  // again, after the player's record was updated from the server
 
-  // Somebody may stand on the map when a visit begins, until he is touched.
+  // A figure that may be on the map when a visit begins, until the player touches it.
   struct Guest {
     std::function<std::optional<CustomObject>(std::span<const std::uint32_t> storage)> find;
     std::function<void(const CustomObject& guest, Callback leave)> touched;
@@ -48,13 +48,13 @@ class WorldMapVisit {
   void putAway();
 
   Client& client_;
-  runtime::Listener deactivated_;  // a phone may end the game there
+  runtime::Listener deactivated_;  // saves the changes, since a phone may end the game then
   runtime::Listener resumed_, renewed_;
-  std::shared_ptr<WorldMapWidget> wg_map_;  // none while he is elsewhere
+  std::shared_ptr<WorldMapWidget> wg_map_;  // null while the player is elsewhere
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // milliseconds
-  // The server may hold another one: he has been there with another device while this one slept, or what he
-  // has explored was refused.
+  // The server may have another map: the player may have used another device while this one was in standby,
+  // or the server has rejected changes.
   bool may_be_old_ = false, is_old_ = false;
   WorldMapEncounters encounters_{client_, *this};
 };
