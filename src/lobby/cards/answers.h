@@ -1,4 +1,4 @@
-// What the server answers about cards
+// Checks the server's answers to requests about cards
 #pragma once
 
 #include <initializer_list>
@@ -7,8 +7,7 @@
 
 namespace lobby {
 
-// Whether the request has been fulfilled. Fields that are missing then give a line in the log; the others
-// hold.
+// Whether the request has succeeded. Missing fields are only logged.
 inline bool succeeded(Client& client, const char* request, const runtime::RecordPtr& answer,
                       std::initializer_list<const char*> fields) {
   if (!answer || answer->contains("error")) return false;

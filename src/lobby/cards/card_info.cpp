@@ -17,7 +17,7 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::toUnsigned;
 
-// What a card is called, and how one is obtained
+// The name of a kind of card, and how to obtain one
 struct Family {
   core::Text title, tip;
 };
@@ -127,7 +127,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     if (card) client_.navigator.showClanAltar(*card, {});
   });
 
-  fillup(card);  // at once: the item may be gone by the time the dialog comes
+  fillup(card);  // now, because the item may be destroyed before the dialog opens
   std::function<void()> fill;
   if (card.item && card.item == client_.session->user.inventoryCard(sku.id)) {
     fill = [this, his = card]() mutable {

@@ -1,4 +1,4 @@
-// A look at any card, and from there everything that can be done with the player's own.
+// Shows any card, and everything that can be done with the player's own.
 #pragma once
 
 #include "lobby/navigator.h"
@@ -19,7 +19,7 @@ class CardInfo {
 
  private:
   void fillup(const Navigator::CardInfo& card);
-  void refill(const InventoryCardSKU& sku);  // after the player's own has changed
+  void refill(const InventoryCardSKU& sku);  // after the player's card has changed
   void dissipate(const InventoryCardSKU& sku, bool all);
   void raiseLimit(const InventoryCardSKU& sku);
   void offerRunes(std::uint32_t missing);

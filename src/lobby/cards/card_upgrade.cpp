@@ -16,7 +16,7 @@ using runtime::Record, runtime::toUnsigned;
 
 namespace {
 
-// Goes on after a while in which the player can do nothing. Both end with the session.
+// Calls `then` after a delay in which input is blocked. The end of the session cancels both.
 void pause(Client& client, double seconds, std::function<void()> then) {
   client.loop.task.thread([&client, then = std::move(then), due = client.loop.clock.now() + seconds,
                            session = std::weak_ptr(client.session),
@@ -29,13 +29,13 @@ void pause(Client& client, double seconds, std::function<void()> then) {
   });
 }
 
-// One showing of the screen. Its clicks keep it alive.
+// One showing of the screen, owned by its click handlers.
 class Workshop : public std::enable_shared_from_this<Workshop> {
  public:
   Workshop(Client& client, std::string id) : client_(client), id_(std::move(id)) {}
 
   void open(const runtime::Done& on_close) {
-    refill();  // also tells which of the two it is
+    refill();  // also sets `unit_mode`
     const bool is_unit = screen_.unit_mode;
     client_.track.CustomEvent(is_unit ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
     client_.track.ScreenView("card_upgrade");
@@ -74,7 +74,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
-  // A catalyst that he has put down stays there while he looks for more.
+  // A catalyst that was put down stays there while the player buys more of them elsewhere.
   void comeBack() {
     if (!client_.session->user.inventoryCard(id_)) return client_.frame.closeScreen(screen_);
     const bool catalysed = std::exchange(catalysed_, false);
@@ -223,7 +223,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   const std::string id_;
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   CardUpgrade upgrade_;
-  bool catalysed_ = false;  // a catalyst lies there
+  bool catalysed_ = false;  // a catalyst was put down
 };
 
 }  // namespace

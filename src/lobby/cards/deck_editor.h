@@ -1,5 +1,5 @@
-// The player puts his decks together. What he has changed is saved when he leaves, or when the game leaves
-// the front: a phone may end it there.
+// The deck editor. Changes are saved when the player leaves it, and when the game goes to the background,
+// where a phone may end it.
 #pragma once
 
 #include "lobby/navigator.h"

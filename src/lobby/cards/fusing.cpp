@@ -12,7 +12,7 @@ namespace lobby {
 
 using platform::Metric;
 
-// Where the network takes pictures: the new card on a ground of its own
+// Offers to post a picture of the new card, if the social network accepts pictures.
 static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
   const auto network = client.launcher.currentAccount()->social_api;
   const bool takes_pictures =
@@ -93,7 +93,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   });
 
   const auto fill = [&client, &screen, &card, recipe, price, fused] {
-    if (client.session->user.inventoryCard(card.id)) *fused = true;  // also without an answer
+    if (client.session->user.inventoryCard(card.id)) *fused = true;  // also if the answer got lost
     InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
     base.setLevel(recipe.base_level);
     InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));

@@ -9,7 +9,8 @@ namespace lobby {
 
 class Client;
 
-// Reached from the recipe. The call-back comes on leaving, and only if the card has been made.
+// Opened from the recipe. `on_card_fused` is called when the player leaves the screen, and only if the card
+// has been made.
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused);
 

@@ -1,4 +1,4 @@
-// What a fused card takes, and the way to the place where it is fused.
+// Shows what a fused card is made of, and leads to the screen where it is made.
 #pragma once
 
 #include <functional>

@@ -40,7 +40,7 @@ void ClanHall::wire() {
   Screen_Clanhall& screen = client_.screens.get<Screen_Clanhall>();
   Frame& frame = client_.frame;
   const Navigator& go = client_.navigator;
-  // Others may have gone to war or joined since he entered the hall.
+  // Fetches the clan again, because others may have joined or gone to war since the player entered the hall.
   const auto withNews = [this](std::function<void(const Clan&)> then) {
     return [this, then = std::move(then)] {
       fetchFullClan(client_, client_.session->user.clanTag.value_or(""), then);
@@ -104,7 +104,7 @@ void ClanHall::tick() {
 
 // Buildings
 
-// Every answer tells what others have given by now.
+// Every answer contains the treasury's balance, which others may have changed.
 void ClanHall::refreshTreasury() {
   client_.server.Request("time.sync", Record::object(), [](const auto&) {});
 }

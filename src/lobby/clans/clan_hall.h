@@ -1,4 +1,4 @@
-// The clan's hall: what stands there, what the leader builds, and the treasury that pays for it.
+// The clan hall: its buildings, which the leader builds, and the treasury that pays for them.
 #pragma once
 
 #include <functional>
@@ -31,7 +31,7 @@ class ClanHall {
   void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);
-  // The treasury can pay that. If not, the player is told.
+  // Checks whether the treasury can pay the price. If not, the player is notified before the callback.
   void showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback);
 
   // The treasury

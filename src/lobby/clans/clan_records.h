@@ -1,4 +1,4 @@
-// The server's records of clans, as the whole area takes them over.
+// Reads the server's records of clans and clan wars.
 #pragma once
 
 #include <functional>
@@ -13,12 +13,12 @@ class Clan;
 class ClanWar;
 class Client;
 
-// Takes the "clan" of an answer over into the session. Null: it can't be read; the player is told so, and
-// what was known of the clan stays. Players whom somebody looked up earlier are asked for again if they have
-// joined or left the clan since.
+// Reads the "clan" of an answer into the session. Returns null if that fails; then the player is notified,
+// and the clan's previous data stay. Removes cached players who have joined or left the clan since, so that
+// they are fetched again.
 Clan* takeClan(Client& client, const runtime::Record& answer);
 
-// Asks the server for the clan with its members, and calls `then`, or `otherwise` if it can't be had.
+// Fetches the clan with its members and calls `then`, or `otherwise` if that fails.
 void fetchFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});
@@ -27,7 +27,7 @@ void needFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});
 
-// Asks for a war with its map, players and history. If it can't be had, the player is told so.
+// Fetches a war with its map, players and history. If that fails, the player is notified.
 void modalFetchFullClanWar(
     Client& client, const std::string& war_id, std::function<void(std::shared_ptr<ClanWar> clanwar)> then,
     std::function<void()> otherwise = [] {});

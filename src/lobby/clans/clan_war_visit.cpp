@@ -57,7 +57,7 @@ void ClanWarVisit::loadingFailed() {
   closeMapLoading(client_);
 }
 
-// The map opens with the last picture. In place of one that can't be had comes the default one.
+// The map opens as soon as all pictures are loaded. The default one replaces missing ones.
 void ClanWarVisit::load_avatars() {
   const std::size_t count = clanwar_->players.size();
   avatars_ = {client_.application.stage.blockInput(), {}, std::vector<runtime::TexturePtr>(count), count + 1};
@@ -70,13 +70,13 @@ void ClanWarVisit::load_avatars() {
           avatarArrived();
         }));
   }
-  avatarArrived();  // there may have been none to wait for
+  avatarArrived();  // also needed if there are no pictures
 }
 
 void ClanWarVisit::avatarArrived() {
   if (--avatars_.missing > 0) return;
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
-  client_.application.release(avatars);  // the last loader is telling of it
+  client_.application.release(avatars);  // the last loader is calling back right now
   client_.application.errors.guard([&] {
     if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
     const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, avatars->pictures);
@@ -152,7 +152,8 @@ void ClanWarVisit::update() {
   awaitNextTurn(now);
 }
 
-// The server is asked now and then, and whoever has nothing else open goes on with what it tells.
+// Asks the server every few seconds whether the next turn has begun. If so, opens it, unless something else
+// is open.
 void ClanWarVisit::awaitNextTurn(double now) {
   static constexpr double pause = 2000;
   if (!client_.frame.isIdle() || now < asks_next_) return;
@@ -176,7 +177,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
 void ClanWarVisit::putAway() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
-  // One of them may be telling of a touch.
+  // One of them may be calling back right now.
   client_.application.release(std::exchange(wg_map_, nullptr));
   client_.application.release(std::exchange(clanwar_, nullptr));
   map_.reset();
@@ -189,7 +190,7 @@ void ClanWarVisit::endMusic() {
   client_.frame.unmuteLobbyJukebox();
 }
 
-// What has happened
+// Past turns
 
 void ClanWarVisit::beginHistory() {
   const std::uint32_t last = clanwar_->turns_data_available;
@@ -247,9 +248,9 @@ void ClanWarVisit::enterPresent() {
 
 // Orders
 
-// Those that he hasn't given in this turn, if there is a cell or a player left for them
+// Orders that the player hasn't given in this turn, if there is a cell or a player for them
 Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
-  set_turn_time(clanwar_->turns_data_available);  // as everybody stands now
+  set_turn_time(clanwar_->turns_data_available);  // positions of the current turn
   Screen_WorldMap_ClanWar::Actions available{};
   for (std::uint32_t action = 0; action < available.size(); ++action) {
     available[action] = !(self_->act & 1u << action) &&
@@ -263,7 +264,7 @@ void ClanWarVisit::choose(ClanWar::State action) {
   withdrawOffers();
   screen().setState(action);
   wg_map_->marks.choosing_target = screen().state() != ClanWar::CLANWAR_STATE_NONE;
-  if (!wg_map_->marks.choosing_target) return;  // he has thought better of it
+  if (!wg_map_->marks.choosing_target) return;  // the player has cancelled it
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
   offerCells(action);
 }
@@ -274,7 +275,7 @@ bool ClanWarVisit::offerCells(ClanWar::State action) {
 
 void ClanWarVisit::offer(int x, int y) {
   const std::uint32_t cell = map_->storageCell(x, y);
-  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) | 1));  // as it is shown
+  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) | 1));  // highlights it
 }
 
 bool ClanWarVisit::offerNeighbors() {

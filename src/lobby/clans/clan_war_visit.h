@@ -1,5 +1,5 @@
-// A visit to the field of a clan war. It begins with the turns that have passed; then whoever fights there,
-// and lives, gives his orders for the present one.
+// A visit to the map of a clan war. It begins with past turns. Then players who take part, and are alive,
+// give their orders for the current one.
 #pragma once
 
 #include <functional>
@@ -23,8 +23,8 @@ class ClanWarVisit {
 
  private:
   void showClanWar(const std::string& war_id);
-  void load_avatars();   // of all players; each picture then calls
-  void avatarArrived();  // and the last one opens the map
+  void load_avatars();  // of all players; each picture calls avatarArrived
+  void avatarArrived();  // the last one opens the map
   void loadingFailed();
   void launch();
   void update();  // once a frame
@@ -32,14 +32,14 @@ class ClanWarVisit {
   void putAway();
   void endMusic();
 
-  // What has happened
+  // Past turns
   void beginHistory();
   void showTurn(std::uint32_t turn);
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
   void set_turn_time(double t);
   void enterPresent();
 
-  // His orders
+  // The player's orders
   Screen_WorldMap_ClanWar::Actions availableActions();
   void choose(ClanWar::State action);
   bool offerCells(ClanWar::State action);  // false: there is nothing to choose
@@ -54,11 +54,12 @@ class ClanWarVisit {
   Screen_WorldMap_ClanWar& screen() const;
 
   Client& client_;
-  std::unique_ptr<Jukebox> music_;  // goes on for a moment when he has left
-  bool plays_on_ = false;            // from one turn into the next
+  std::unique_ptr<Jukebox> music_;  // fades out after the visit
+  bool plays_on_ = false;  // the map is about to open again for the next turn
 
   struct Avatars {
-    std::shared_ptr<void> block;  // he could open something else over the loading screen
+    // Blocks input, since the player could open something over the loading screen.
+    std::shared_ptr<void> block;
     std::vector<std::shared_ptr<runtime::DisplayObject>> loaders;
     std::vector<runtime::TexturePtr> pictures;  // in the order of the players
     std::size_t missing = 0;
@@ -66,12 +67,12 @@ class ClanWarVisit {
 
   // During a visit
   std::shared_ptr<ClanWar> clanwar_;
-  ClanWarPlayer* self_ = nullptr;  // none: he only watches
+  ClanWarPlayer* self_ = nullptr;  // null if the player only watches
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
-  std::uint32_t turn_ = 0;  // the one that is shown
-  std::uint32_t seen_ = 0;  // turns that he has been there for
-  double asks_next_ = 0;    // when the server is asked for the next one, by its own time
+  std::uint32_t turn_ = 0;  // the turn that is shown
+  std::uint32_t seen_ = 0;  // turns that the player has already watched
+  double asks_next_ = 0;  // when to ask for the next turn, in server time
 };
 
 }  // namespace lobby

@@ -33,7 +33,7 @@ void ClanWars::showClanWarsList() {
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
-// His own war comes first, or in its place the way into the next one.
+// The player's own war comes first; if there is none, the slot for joining the next one.
 void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
@@ -57,7 +57,7 @@ void ClanWars::act(const Slot& slot) {
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
     client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
-  } else if (client_.session->user.activeClanWar) {  // it has begun meanwhile
+  } else if (client_.session->user.activeClanWar) {  // the war has begun meanwhile
     fillList();
   } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
     client_.requests.modalCommand("clanwar", "query_queue_size", Record::object(),

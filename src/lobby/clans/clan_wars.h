@@ -1,5 +1,4 @@
-// The wars of the player's clan: their list, where he registers for the next one, and how each of them
-// stands.
+// The wars of the player's clan: the list where players register for the next one, and the state of each war.
 #pragma once
 
 #include <memory>

@@ -29,7 +29,8 @@ static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
   return price * (100 - std::min(percents, 100u)) / 100;
 }
 
-// The treasury sells more. Both screens show how much there is.
+// Wires the button for more honor, which opens the treasury. The result shows the player's honor in every
+// frame.
 template <class ScreenWithHonor>
 static Frame::Callback showHonor(Client& client, ScreenWithHonor& screen) {
   client.frame.onClick(screen.btn_add_honor, [&client] { client.navigator.showClanTreasury({}); });
@@ -51,7 +52,7 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  const auto shown = std::make_shared<ClanShopItemType>(category);  // where he was when he comes back
+  const auto shown = std::make_shared<ClanShopItemType>(category);  // shown when the player comes back
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
       *shown = static_cast<ClanShopItemType>(i);
@@ -82,7 +83,7 @@ void HonorTrade::activateCategory(ClanShopItemType category) {
 }
 
 void HonorTrade::restock() {
-  if (!client_.session->user_clan()) return;  // coming back to the shop closes it
+  if (!client_.session->user_clan()) return;  // the shop closes itself when it is shown again
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   stock(screen.activeCategory().value());
   screen.refreshActivePage();
@@ -212,7 +213,7 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
                            {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
 }
 
-// The card can rise by one of the same kind, which loses its level.
+// The card can rise a level by sacrificing another one of its kind, which loses its own.
 void HonorTrade::fillAltar(const std::string& id) {
   const GameSession& session = *client_.session;
   Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();

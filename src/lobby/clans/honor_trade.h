@@ -1,4 +1,4 @@
-// What honour is spent on: the clan's shop and its altar.
+// The screens where honor is spent: the clan's shop and its altar.
 #pragma once
 
 #include <array>
@@ -23,7 +23,7 @@ class HonorTrade {
   // The shop
   void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
   void activateCategory(ClanShopItemType category);
-  void stock(ClanShopItemType category);  // what this player can buy of it
+  void stock(ClanShopItemType category);  // sets what the player can buy there
   void restock();
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot);
   void receive(const InventorySKU& sku, const runtime::Record& answer);

@@ -58,7 +58,7 @@ void ClanMembership::showClanSearch() {
   frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
-// He has come into one without hearing of it.
+// The player may already be in a clan, without having been notified.
 void ClanMembership::closeIfMember(Screen& screen) {
   if (client_.session->user.clanTag) client_.frame.closeScreen(screen);
 }
@@ -89,7 +89,7 @@ void ClanMembership::offer(const Record& answer) {
   Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   if (answer.contains("softcurrency")) {
     client_.gui.sounds.Play("gui_purchase_complete");
-    client_.gui.pauseTaps();  // a second one would pay again
+    client_.gui.pauseTaps();  // a second click would pay again
     session.user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
   }
   std::optional<Screen_ClanSearch::Clans> clans;
@@ -237,7 +237,7 @@ void ClanMembership::create() {
       });
 }
 
-// His own
+// The player's own clan
 
 void ClanMembership::showClanManagement() {
   if (!client_.session->user_clan()) return;
@@ -300,7 +300,7 @@ void ClanMembership::leaveClan() {
     user.clanTag.reset();
     user.activeClanWarRegistration.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
-    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());  // and with it the hall
+    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());  // this also closes the hall
   });
 }
 
@@ -346,7 +346,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
         const auto known = client_.session->cached_users.find(qvuid);
         const std::string name =
             known == client_.session->cached_users.end() ? "" : known->second->personalData().name;
-        if (!takeClan(client_, *answer)) return on_close();  // forgets him, too
+        if (!takeClan(client_, *answer)) return on_close();  // also removes the cached player
         client_.requests.showNoticeBox(
             language.tr("ВЫПОЛНЕНО", "COMPLETE"),
             language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),

@@ -1,4 +1,4 @@
-// How a player finds a clan, founds one, looks at his own and leaves it.
+// Finding, founding, viewing and leaving a clan.
 #pragma once
 
 #include <string>
@@ -28,16 +28,16 @@ class ClanMembership {
   void create();
   void actuallyJoinClan(const std::string& tag);
 
-  // His own clan
+  // The player's own clan
   void showClanManagement();
   void fillupManagement();
   void leaveClan();
   void takeLeadership();
   void kickClanMember(const std::string& qvuid, const runtime::Done& on_close);
-  void showMemberHasLeft(const runtime::Done& on_close);  // before he could be expelled
+  void showMemberHasLeft(const runtime::Done& on_close);  // before being expelled
   void showClanLog(const runtime::Record& entries, const runtime::Done& on_close);
 
-  void showClanInfo(const Clan& clan);  // of anybody
+  void showClanInfo(const Clan& clan);  // of any clan
 
   Client& client_;
 };

@@ -11,7 +11,7 @@ class DailyQuests {
  public:
   explicit DailyQuests(Client& client);
 
-  // Collects the reward of a complete quest; otherwise tells what it asks for.
+  // Collects the reward of a complete quest; otherwise shows what it requires.
   void showQuestTracker(const std::string& type);
 
  private:

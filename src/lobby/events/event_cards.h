@@ -1,4 +1,4 @@
-// What events offer: a card that the player lacks, another one every hour.
+// Events offer a card that the player lacks, and a different one every hour.
 #pragma once
 
 #include <cmath>

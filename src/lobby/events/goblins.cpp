@@ -59,7 +59,7 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const GameSession& session = *client_.session;
   if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
 
-  std::map<std::uint32_t, std::uint32_t> known;  // of several words for a cell the last one counts
+  std::map<std::uint32_t, std::uint32_t> known;  // if a cell has several words, the last one counts
   for (const std::uint32_t word : storage) known[word & CellWord::COORD_BITS_MASK] = word;
   if (known.size() < leastKnownCells) return {};
   std::vector<std::uint32_t> empty;
@@ -116,7 +116,7 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   client_.frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
-// Tells him for a while, then closes the riddle.
+// Shows the verdict for a while, then closes the riddle.
 void Goblins::showVerdict(bool correct, std::function<void()> next) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   dialog.onAnswer(correct, [this, &dialog, next = std::move(next)] {
@@ -124,7 +124,7 @@ void Goblins::showVerdict(bool correct, std::function<void()> next) {
   });
 }
 
-// It is his before he has read that he was right.
+// The prize is credited before the verdict is shown.
 void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
@@ -143,7 +143,7 @@ void Goblins::collectPrize(std::uint32_t element) {
           client_.gui.sounds.Play("victory");
           showShards(client_, card);
         };
-        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // the answer may come late
+        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // again if the answer is late
       });
 }
 

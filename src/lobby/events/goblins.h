@@ -1,4 +1,4 @@
-// Goblins who stand on the world map during their weeks, and pay for the answers to their riddles.
+// Goblins who are on the world map in some weeks, and reward answers to their riddles.
 #pragma once
 
 #include <functional>
@@ -18,11 +18,12 @@ class Goblins {
  public:
   explicit Goblins(Client& client);
 
-  // Who stands on the map when a visit begins; none where little is known yet, or nothing is left to win.
+  // The goblin for a new visit to the map. Not set if little of the map is known yet, or nothing is left to
+  // win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
   void touched(const CustomObject& goblin, std::function<void()> leave);
 
-  // Broken riddles are left out, with a line in the log.
+  // Broken riddles are left out and logged.
   static std::vector<Riddle> readRiddles(const runtime::Record& list, runtime::Log& log);
 
  private:

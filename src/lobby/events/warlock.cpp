@@ -39,7 +39,7 @@ void Warlock::refill_attempt() {
   }
 }
 
-// No countdown to a time at which he won't come.
+// Shows no countdown if there won't be another attempt.
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next = session.user.nextWeeklyEventAttemptTime();
@@ -77,7 +77,7 @@ void Warlock::bet() {
         client_.requests.modalCommand(
             "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}}, agreed,
             [this](const runtime::RecordPtr& answer) {
-              if (!answer) return refill_attempt();  // asked again, the server gives an answer that got lost
+              if (!answer) return refill_attempt();  // the server repeats a lost answer
               User& user = client_.session->user;
               user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
               user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
@@ -90,7 +90,7 @@ void Warlock::bet() {
       });
 }
 
-// Once more for who has looked elsewhere before he chose a cup
+// Runs again if the player leaves the screen before choosing a cup.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   screen.fillup({}, client_.items.find<InventoryUnitCardSKU>(target_), price());

@@ -26,7 +26,8 @@ class Warlock {
 
   Client& client_;
   std::string target_;
-  std::optional<std::string> prize_;  // from a bet until he chooses a cup: the card, or "" for nothing
+  // Set between the bet and the choice of a cup: the card, or "" for nothing.
+  std::optional<std::string> prize_;
 };
 
 }  // namespace lobby
