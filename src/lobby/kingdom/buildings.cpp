@@ -27,7 +27,7 @@ Buildings::Buildings(Client& client, Home& home) : client_(client), home_(home) 
   client.navigator.speedUpBuilding = [this](const std::string& type) { speedUp(type); };
 }
 
-// Purchase. Whichever way it ends, on_close runs.
+// Purchases. on_close is called in any case.
 
 void Buildings::showMissingBuilding(const std::string& type, const Navigator::Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_MISSING_BUILDING);
@@ -40,7 +40,7 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
     const auto& prices = client_.session->server_vars.shop_pricelist;
     const auto entry = prices.find(kind->id);
     dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
-    if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // nobody sells it
+    if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // not for sale
   };
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
@@ -79,7 +79,7 @@ void Buildings::build(const std::string& type, const Requests::Price& price,
       });
 }
 
-// The next level
+// Upgrades
 
 void Buildings::showBuilding(const std::string& type, const std::function<void()>& on_enter) {
   client_.track.CustomEvent(Metric::VISIT_BUILDING);
@@ -122,7 +122,7 @@ void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
         client_.requests.applyTotals(*answer);
         client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
         home_.updateLobby();
-        // The first minute has just begun. The game's clock may be up to a second behind the server's.
+        // Rounds up to minutes, without the second by which the game's clock may be behind the server's.
         const double minutes = std::ceil((end - client_.loop.clock.now() - 1) / 60);
         client_.requests.showNoticeBox(
             language.tr(captions::success),
@@ -150,7 +150,7 @@ void Buildings::speedUp(const std::string& type) {
           if (!answer || !answer->contains("hardcurrency")) return;
           client_.gui.sounds.Play("gui_purchase_complete");
           InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
-          if (building.upgrading()) building.completeUpgrade();  // it may have ended meanwhile
+          if (building.upgrading()) building.completeUpgrade();  // it may be complete already
           client_.requests.applyTotals(*answer);
           client_.track.Purchase("bld_upgrade_speedup", "emeralds", price);
           client_.requests.showNoticeBox(

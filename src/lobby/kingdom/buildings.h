@@ -1,4 +1,4 @@
-// Buildings: what the player builds, upgrades and hurries.
+// Building, upgrading and speeding up the kingdom's buildings.
 #pragma once
 
 #include <functional>

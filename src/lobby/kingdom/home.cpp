@@ -40,7 +40,7 @@ void Home::showLobbyScreen() {
   screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };
   screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
 
-  constexpr double restingRate = 10;  // enough for countdowns
+  constexpr double restingRate = 10;  // frames per second, enough for countdowns
   const auto rest = std::make_shared<runtime::Rest>(client_.application, restingRate);
   const auto tick = [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
     updateMarks();
@@ -87,7 +87,7 @@ void Home::onBuildingClick(const std::string& type) {
   if (type == BuildingType::CLANHALL)
     return client_.session->user_clan() ? go.showClanHall() : go.showClanSearch();
 
-  // Where its door leads
+  // What the dialog's button for entering opens
   std::function<void()> on_enter;
   if (mine) on_enter = [&go, type] { go.showMine(type); };
   if (type == BuildingType::WAREHOUSE) on_enter = [&go] { go.showTrophies({}); };

@@ -71,7 +71,7 @@ void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Recor
         client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}}, agreed,
                                             [this, callback](const RecordPtr& answer) {
                                               if (!answer || !answer->contains("scrolls")) return;
-                                              client_.gui.pauseTaps();  // a second one would buy another
+                                              client_.gui.pauseTaps();  // a second click would buy another
                                               client_.gui.sounds.Play("gui_purchase_complete");
                                               client_.requests.applyTotals(*answer);
                                               updateScrolls();

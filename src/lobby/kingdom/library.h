@@ -24,7 +24,7 @@ class Library {
   void buyBlackCard();
 
   Client& client_;
-  std::array<bool, 4> explained_{};  // what the goods are, since he came in
+  std::array<bool, 4> explained_{};  // items that were explained during this visit
 };
 
 }  // namespace lobby

@@ -82,7 +82,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
         dialog, [this, type, slot_idx] { assign(type, slot_idx, ""); }, true);
   });
 
-  const platform::SocialNetworkUser* candidate = nullptr;  // the first one without work
+  const platform::SocialNetworkUser* candidate = nullptr;  // the first friend who isn't working yet
   std::uint32_t assigned = 0;
   for (const std::string& uid : session.appfriends) {
     if (session.login->appfriends_used_in_mines.contains(uid)) {
@@ -125,7 +125,7 @@ void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,
       });
 }
 
-// No worker's id: a robot
+// Without the id of a friend, one of the player's miners gets the work.
 void Mine::assign(const std::string& type, std::size_t slot_idx, const std::string& friend_uid) {
   Record params = {{"building_id", type}, {"index", slot_idx}};
   if (!friend_uid.empty()) params["uid"] = friend_uid;

@@ -49,7 +49,7 @@ bool canAskForChestkeys(Client& client) {
   return SocialNetworkCapabilities::canAskForChestkeys(network(client));
 }
 
-// Gives how many he has bought now.
+// Returns how many the player has bought by now.
 std::uint32_t addPlace(Client& client) {
   const char* id = platform::StaticConfig::WAREHOUSE_SLOT_ID;
   User& user = client.session->user;

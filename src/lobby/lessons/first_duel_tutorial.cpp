@@ -15,14 +15,14 @@ namespace {
 struct IngameStep {
   bridge::FirstDuelStep name;
   core::Text text;
-  bool waits = false;  // for the battle, although no arrow asks for anything
+  bool waits = false;  // ends with an action of the battle, although no arrow is shown
   bool press_and_hold = false;
 };
 
 constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждет первая битва.",
                               "Welcome to your kingdom! Press here: your first battle is waiting."};
 
-// One thought each, at the moment when it can be seen
+// Each step explains one thing, at the moment when it can be seen.
 constexpr auto ingame_steps = [] {
   using enum bridge::FirstDuelStep;
   return std::to_array<IngameStep>(
@@ -109,7 +109,8 @@ void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
 void FirstDuelTutorial::finalize() {
   if (!client_.tutorial.StageEnabled(id)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
-  client_.options.lesson_step = 0;  // if he closes the game at the reward, it goes on with the next lesson
+  // If the game is closed at the reward, the next start continues with the next lesson.
+  client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.EnableStage("");
   client_.tutorial.finalizeTutorial(
@@ -154,7 +155,7 @@ void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {
-  if (!client_.tutorial.waitsForBattle()) return;  // he still reads what has happened
+  if (!client_.tutorial.waitsForBattle()) return;  // the player is still reading
   client_.tutorial.completeAction();
   ++gameplay_step_;
   executeNextStep();

@@ -1,5 +1,5 @@
-// The first lesson: a duel whose every move is explained when it is due. The battle plays along and says
-// where the next arrow points.
+// The first lesson: a duel in which every move is explained. The battle module reports where the next arrow
+// points.
 #pragma once
 
 #include <optional>
@@ -20,10 +20,11 @@ class FirstDuelTutorial {
  public:
   explicit FirstDuelTutorial(Client& client);
 
-  void launch();    // for who hasn't passed it
-  void finalize();  // the battle is over, and the next lesson follows; nothing for who has skipped it
+  void launch();  // for players who haven't passed it
+  // After the battle, leads on to the next lesson. Does nothing if this one was skipped.
+  void finalize();
 
-  // What the battle tells
+  // Called by the battle
   void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
   void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
   void gameplayActionComplete();

@@ -29,7 +29,7 @@ void Lesson::begin(unsigned passed) {
   goOn();
 }
 
-// In every frame, since the next one may never come
+// Called in every frame, since the game may be closed at any time.
 void Lesson::keepPlace() {
   const Tutorial& tutorial = client_.tutorial;
   unsigned passed = tutorial.steps_done();
@@ -56,7 +56,7 @@ void Lesson::goOn() {
     if (!way_) return;
     const auto control = way_->lock();
     if (control && canBePressed(*control)) return;
-    tutorial.completeAction();  // he is elsewhere now
+    tutorial.completeAction();  // the player is elsewhere now
   }
   way_.reset();
   const unsigned done = tutorial.steps_done();
@@ -75,8 +75,8 @@ void Lesson::catchUp() {
     return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
   };
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead to what is done
-  if (tutorial.stepRuns()) return;                             // he is where the lesson wants him
+  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead to a step that is done
+  if (tutorial.stepRuns()) return;                             // the player is in the right place
   while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;
 }
@@ -90,8 +90,8 @@ void Lesson::goBack() {
   heard_[moment] = known_[moment];
 }
 
-// He may have left the place where the lesson goes on. The nearest earlier step that he can take from where
-// he is leads there; it doesn't count again.
+// The player may have left the place where the lesson continues. The nearest earlier step whose control can
+// be clicked leads back there; it doesn't count again.
 void Lesson::showWay() {
   const unsigned done = client_.tutorial.steps_done();
   for (unsigned place = done; place-- > 0;) {
@@ -106,7 +106,7 @@ void Lesson::showWay() {
   }
 }
 
-// False: its time hasn't come.
+// Returns false if the step can't begin yet.
 bool Lesson::start(unsigned place) {
   const Step& step = steps_[place];
   const auto heard = heard_.find(step.moment);
@@ -137,7 +137,7 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool at_top =
       step.at_top || control.getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
-  // An arrow without a word is enough only for who has just been told why.
+  // An arrow without a text is only enough for players who have just read the reason.
   static constexpr core::Text goesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
   const Tutorial::Tip tip{is_renewed_ && step.tip.en.empty() ? goesOn : step.tip, at_top};
   if (step.kind == Step::press) {
@@ -147,7 +147,7 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   }
 }
 
-// Not while a view comes or goes, and not beneath another one
+// False during a transition, and if another view covers the control
 bool Lesson::canBePressed(DisplayObject& control) const {
   runtime::Stage& stage = client_.application.stage;
   const DisplayObject* met = stage.hit(control.getBounds(nullptr).center());

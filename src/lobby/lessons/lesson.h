@@ -5,15 +5,16 @@
 //       {.moment = "a site is open", .arrow = 45},
 //   };
 //
-// The first step begins at once: the lobby grows dark but for the control, and the player has to press it.
-// This opens a building's dialog, whose owner says so:
+// The first step begins at once: the lobby is darkened except for the control, and the player has to click
+// it. This opens a building's dialog, whose owner announces the moment:
 //
-//   client.frame.moment("a site is open", dialog.btn_buy);
+//   client.frame.announce("a site is open", dialog.btn_buy);
 //
-// The second step has waited for these words. It points at the button that came with them. Whoever says them
-// needn't know whether a lesson runs.
+// The second step has waited for this moment. It points at the button that came with it. Moments are
+// announced whether a lesson is running or not.
 //
-// Where he is in it is kept on the device. If the game is closed, the next start leads him back there.
+// The device stores how far the player has got. If the game is closed, the next start continues the lesson
+// there.
 #pragma once
 
 #include <algorithm>
@@ -30,35 +31,35 @@ class Lesson {
  public:
   struct Step {
     enum Kind {
-      press,      // the player presses the control
-      highlight,  // he reads about the control, and goes on with a press anywhere
-      read        // he only reads
+      press,      // the player clicks the control
+      highlight,  // the player reads about the control, and continues with a click anywhere
+      read        // the player only reads
     };
-    std::string_view moment = {};  // the words for which the step waits; "": it follows the last one at once
+    std::string_view moment = {};  // the step waits for this moment; "": it follows the previous one at once
     Kind kind = press;
     double arrow = 0;     // the side from which it points at the control: 0 right, 90 above
-    core::Text tip = {};  // lies in the other half of the display than the control
-    bool at_top = false;  // the tip always lies at the top
-    runtime::DisplayObject* (*control)(Client&) = nullptr;  // in place of the one that the moment names
+    core::Text tip = {};  // shown in the half of the display without the control
+    bool at_top = false;  // always shows the tip at the top
+    runtime::DisplayObject* (*control)(Client&) = nullptr;  // replaces the control that comes with the moment
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // It may never come to this step, since an answer got lost: by this it counts as done all the same.
-    // Otherwise the lesson goes back so many steps, to the press that must be made again.
+    // A lost answer may keep the step from beginning. It counts as done if `done` returns true. Otherwise the
+    // lesson goes back by `steps_back`, to the click that has to be repeated.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
-    bool leads_home = false;  // he only leaves the place, as he does by closing the game
-    // Several steps may wait for the same moment. Analytics counts all of them each time it comes, but of
-    // these only the one that is due.
+    bool leads_home = false;  // the player only leaves a screen, which closing the game does as well
+    // Several steps may wait for the same moment. For analytics it counts as all of them each time, but with
+    // `counts_alone` only as the current one.
     bool counts_alone = false;
   };
-  // The id is a stage of Tutorial. With a `funnel`, analytics hears how far players get: "funnel1", "funnel2"
-  // and so on, one for each step whose moment has come; also when the lesson was skipped, or the funnel would
-  // end there.
+  // `id` is a stage of Tutorial. With a `funnel`, analytics gets the players' progress: "funnel1", "funnel2"
+  // and so on, one for each step whose moment has come. It continues after the lesson was skipped, otherwise
+  // the funnel would end there.
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
-  void begin(unsigned passed = 0);  // with so many steps behind him: the game was closed in the middle
+  void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
-  // What analytics counts when the moment of the step comes, and in the whole lesson
+  // How many steps analytics counts at the moment of this step, and in the whole lesson
   static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
@@ -86,12 +87,12 @@ class Lesson {
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
   unsigned counted_ = 0;
-  // The moments since the last step has begun, and the control that came with each
+  // Moments since the last step has begun, each with its control
   using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Heard heard_, known_;  // and all moments so far
-  // The control that leads back to the lesson; none: what is shown is its next step
+  Heard heard_, known_;  // known_: all moments so far
+  // The control that leads back to the lesson. Not set if the lesson's next step is shown.
   std::optional<std::weak_ptr<runtime::DisplayObject>> way_;
-  bool is_renewed_ = false;  // what he has may be less than the steps that are done
+  bool is_renewed_ = false;  // after an update the player may lack what previous steps have brought
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -91,12 +91,12 @@ bool Lessons::goOn() {
   const std::string stage = client_.options.lesson;
   const auto passed = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (stage.empty()) return false;
-  if (client_.session->user.tutorialStagePassed(stage)) {  // on another device
+  if (client_.session->user.tutorialStagePassed(stage)) {  // passed on another device
     client_.tutorial.forgetPlace(stage);
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed);
   } else if (stage == Tutorial::STAGE_COMPLEX && passed == 0) {
-    tryToLaunch(stage);  // it may be the first duel's reward that he has closed
+    tryToLaunch(stage);  // the game may have been closed at the first duel's reward
   } else if (stage == Tutorial::STAGE_COMPLEX && canAffordLongLesson(client_)) {
     long_.begin(passed);
   }

@@ -1,4 +1,4 @@
-// The lessons after the first duel: what a kingdom is good for.
+// The lessons after the first duel, which explain the kingdom.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ class Lessons {
 
  private:
   void tryToLaunch(const std::string& stage);
-  bool goOn();  // with the one in which the game was closed
+  bool goOn();  // continues the lesson in which the game was closed
 
   Client& client_;
   Lesson gold_mine_, long_;

@@ -8,9 +8,10 @@ namespace lobby {
 extern const std::span<const Lesson::Step> longLesson;
 
 inline constexpr unsigned NUM_MISSIONS = 3;
-unsigned missionsOver(unsigned steps);  // within its first steps
+unsigned missionsOver(unsigned steps);  // among its first steps
 
-bool canAffordLongLesson(Client& client);    // he can pay for what is left of it
-bool longLessonIsAvailable(Client& client);  // and has done none of it
+bool canAffordLongLesson(Client& client);  // what is left of it
+// Whether the player can afford all of it, and has done nothing of it yet.
+bool longLessonIsAvailable(Client& client);
 
 }  // namespace lobby

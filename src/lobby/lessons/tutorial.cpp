@@ -20,8 +20,8 @@ namespace lobby {
 
 using runtime::DisplayObject, runtime::Point, runtime::PointerEvent, runtime::Rectangle;
 
-// What lies over everything while a step is shown: in pixels of the stage the dark, above it the rest, which
-// is 1280 wide.
+// The layer above everything while a step is shown. The shade is in pixels of the stage. What is above it is
+// scaled so that the stage is 1280 wide.
 class Tutorial::Overlay : public runtime::Container {
  public:
   static constexpr double width = 1280;
@@ -81,7 +81,8 @@ class Tutorial::Overlay : public runtime::Container {
     const double height = (stage.stageHeight() - bottom) / scale;
     const double free = 1 - double(left + right) / stage.stageWidth();
     constexpr double besideControls = 0.8;
-    wg_tip_.setScale(free * std::min(stick_to_top_ ? besideControls : 1, height / 720));  // a wide one is low
+    // On wide displays, the height limits the tip's size.
+    wg_tip_.setScale(free * std::min(stick_to_top_ ? besideControls : 1, height / 720));
     wg_tip_.x = left / scale;
     wg_tip_.y = stick_to_top_ ? top / scale + wg_tip_.bounds().height * wg_tip_.scaleY : height;
     wg_control_.setPosition({width - right / scale, top / scale});
@@ -96,12 +97,12 @@ class Tutorial::Overlay : public runtime::Container {
     if (wg_arrow_.visible) {
       const Rectangle& spot = *step.spot;
       const double angle = *step.arrow_angle * std::numbers::pi / 180, scale = scaled_.scaleX;
-      const Point from{std::cos(angle), -std::sin(angle)};  // out of the spot
+      const Point from{std::cos(angle), -std::sin(angle)};  // away from the spot
       const double way = std::min(spot.width, spot.height) / 2 / scale +
                          arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * t) + 1) / 2));
       const Point middle{spot.center().x / scale, spot.center().y / scale};
       wg_arrow_.setPosition({middle.x + from.x * way, middle.y + from.y * way});
-      wg_arrow_.rotation = std::atan2(-from.y, -from.x) - std::numbers::pi / 2;  // it is drawn pointing down
+      wg_arrow_.rotation = std::atan2(-from.y, -from.x) - std::numbers::pi / 2;  // the picture points down
       wg_control_notice_.setPosition({middle.x + 50, middle.y});
     }
     if (const auto target = step.target.lock()) glow(*target, t);
@@ -122,11 +123,12 @@ class Tutorial::Overlay : public runtime::Container {
 
  private:
   static constexpr double coinsPerSecond = 500, arrowTravel = 50;
-  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;  // its middle stretches
+  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;  // the middle is stretched
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
-  // Dark everywhere but in a spot around the target, whose corners are as round as leaves all of it lit
+  // Darkens everything except a spot around the target, with corners that are as round as they can be without
+  // covering the target.
   void light(const std::optional<Rectangle>& spot) {
     if (spot == lit_ && stageSize() == lit_for_) return;
     lit_ = spot;
@@ -135,8 +137,9 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    // Something may be going on behind a text. An open box is what the text speaks of, and darkens the rest
-    // itself. And who is only shown the way out may still be looking at what he has got.
+    // Without a spot the shade is lighter, because something may be going on behind the text. An open dialog
+    // is what the text is about, and darkens the rest itself. Without a text, the player may still be looking
+    // at the result of the previous step.
     const double spotted = wg_tip_.visible ? 0.62 : 0.35;
     veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
     if (!spot) {
@@ -147,7 +150,7 @@ class Tutorial::Overlay : public runtime::Container {
     const double unit = scaled_.scaleX, narrow = std::min(spot->width, spot->height);
     const double air = std::clamp(0.15 * narrow, 8 * unit, 24 * unit);
     const double radius = std::min(narrow / 2 + air, 3.4 * air), scale = radius / holeRadius;
-    const double around = air + (holePicture / 2 - holeRadius) * scale;  // the picture's own dark, too
+    const double around = air + (holePicture / 2 - holeRadius) * scale;  // with the picture's dark border
     const double w = std::round(spot->width + 2 * around), h = std::round(spot->height + 2 * around);
     const double x = std::round(spot->center().x - w / 2), y = std::round(spot->center().y - h / 2);
     hole_.setPosition({x, y});
@@ -170,7 +173,7 @@ class Tutorial::Overlay : public runtime::Container {
     return halo;
   }
 
-  // Buttons blink; around anything else a light comes and goes.
+  // Buttons blink; anything else has a pulsing glow.
   void glow(DisplayObject& target, double t) {
     const bool blinks = dynamic_cast<gui::Button*>(&target);
     const bool on = !blinks || std::sin(5 * t) > 0;
@@ -215,7 +218,7 @@ class Tutorial::Overlay : public runtime::Container {
 Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
   client.navigator.endTutorials = [this] {
     EnableStage("");
-    const std::string begun = client_.options.lesson;  // which the next start goes on with
+    const std::string begun = client_.options.lesson;  // continued at the next start
     for (const Stage& stage : ALL_STAGES) {
       if (stage.id != begun) finalizeTutorial(stage.id, -1);
     }
@@ -265,7 +268,7 @@ std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->sp
 
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
-  if (id.empty()) return;  // it has ended while he was asked
+  if (id.empty()) return;  // the lesson has ended during the question
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
   finalizeTutorial(id, -1);
   EnableStage("");
@@ -292,11 +295,11 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
         const std::uint32_t before = client_.session->user.softCurrency();
         if (answer) client_.requests.applyTotals(*answer);
         std::uint32_t gain = std::max(client_.session->user.softCurrency(), before) - before;
-        // He may have won more with another device.
+        // The player may have earned more on another device.
         if (answer && answer->contains("softcurrency_gain"))
           gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
         const bool isBusy =
-            client_.frame.tutorialRuns() && !StageEnabled(id);  // the next lesson may point beneath it
+            client_.frame.tutorialRuns() && !StageEnabled(id);  // the box may cover the next lesson
         showReward(isBusy ? 0 : gain, std::exchange(*next, nullptr));
       });
 }
@@ -395,32 +398,32 @@ void Tutorial::CleanupStage() {
   overlay_->visible = false;
 }
 
-// Only what the lobby shows is kept from the player: a battle knows what he may do there, and a question of
-// the device must be answered.
+// Blocks input only in the lobby: a battle knows what the player may do there, and an alert of the device
+// must be answered.
 void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_ || !overlay_->visible || !event.target) return;
-  // A swipe would carry away what the arrow points at.
+  // A swipe would move the control away from the arrow.
   const bool swipes = event.kind == PointerEvent::move && client_.gui.mobile;
   if (swipes && client_.gui.displayList.container().contains(*event.target)) event.stop();
   const bool counts = event.kind == client_.gui.click;
   if (event.kind != PointerEvent::press && !counts) return;
-  if (client_.frame.locked) return;  // there may be no answer, and he has to read that first
+  if (client_.frame.locked) return;  // the notice that there is no answer must remain usable
   const DisplayObject& met = *event.target;
   if (overlay_->isControl(met)) return;
   const auto target = running_->target.lock();
   const auto* holder = dynamic_cast<const runtime::Container*>(target.get());
-  // A unit's card has buttons of its own: they only take it out of the deck, or add another one.
+  // A unit's card contains buttons that only add another one to the deck or remove it.
   const bool countsCards = target.get() != &met && (met.name == "btn_decrease" || met.name == "btn_increase");
   const bool ofTarget = target && !countsCards && (target.get() == &met || (holder && holder->contains(met)));
   const bool ofTip = overlay_->isTip(met);
   if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
   if (running_->ends_by == EndsBy::click && ofTarget)
-    return counts ? pass() : void();  // and the control does what it does
+    return counts ? pass() : void();  // the control handles the click itself
   event.stop();
   if (!counts) return;
-  const bool inSpot = running_->spot && running_->spot->contains(event.position);  // not all can be met
+  const bool inSpot = running_->spot && running_->spot->contains(event.position);  // some can't be clicked
   if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
-  static constexpr double readingTime = 500;  // nobody has read it before
+  static constexpr double readingTime = 500;  // nobody reads the tip faster
   if (client_.application.clock->milliseconds() - running_->since < readingTime) return;
   client_.gui.sounds.Play("gui_click");
   pass();

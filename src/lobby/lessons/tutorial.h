@@ -1,5 +1,5 @@
-// Lessons: the lobby grows dark but for what comes next, an arrow points there, and nothing else can be
-// pressed.
+// Lessons: the lobby is darkened except for the next control, an arrow points at it, and nothing else can be
+// clicked.
 #pragma once
 
 #include <functional>
@@ -17,9 +17,8 @@ namespace lobby {
 
 class Client;
 
-// What leads through the steps of one stage knows when each is due; here they are only shown. They are
-// counted from 1 as they begin, and a task whose turn it isn't does nothing: whoever reaches its place may
-// simply call.
+// Only shows the steps of a stage; their owner knows when each of them is due. Steps are counted from 1 as
+// they begin. A task that isn't the next one does nothing, so callers needn't check that.
 class Tutorial : public TutorialStages {
  public:
   using Callback = std::function<void()>;
@@ -31,41 +30,41 @@ class Tutorial : public TutorialStages {
   void EnableStage(const std::string& id);  // "": ends the one that runs
   bool StageEnabled(const std::string& id) const;
   unsigned steps_done() const { return step_; }
-  bool stepRuns() const { return running_.has_value(); }  // the last one hasn't been passed
+  bool stepRuns() const { return running_.has_value(); }  // the current one isn't done yet
   std::optional<runtime::Rectangle> spot() const;         // where the arrow points, in pixels of the stage
   void skip();
-  // Notes a stage as passed, and shows what it has brought; -1 steps: it was skipped. One that is passed
-  // already brings nothing more.
+  // Marks a stage as passed and shows its reward; -1 steps: it was skipped. A stage that was already passed
+  // brings nothing more.
   void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
-  void forgetPlace(const std::string& id);  // where he is in this lesson: it won't go on at the next start
+  void forgetPlace(const std::string& id);  // the next start won't continue this lesson
   bool last_tutorial_skipped = false;
 
-  // Steps. What comes next runs once the click that ends a step has been heard by all.
+  // Steps. `proceed` is called after all listeners have got the click that ends the step.
   struct Tip {
-    core::Text text = {};  // none: no tip
+    core::Text text = {};  // empty: no tip
     bool stick_to_top = false;
   };
   // The player clicks the control. The angle says from where the arrow comes: 0 right, 90 above.
   void ClickButtonTask(unsigned step, const std::string& id, runtime::DisplayObject& control,
                        double arrow_angle, Tip tip, Callback proceed = {});
-  // He reads about the object; pressing it only goes on.
+  // The player reads about the object; a click on it only continues.
   void HilightDisplayObjectTask(unsigned step, const std::string& id, runtime::DisplayObject& object, Tip tip,
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
-  // The battle itself says when he has done it, and then `completeAction` is called.
+  // The next two end when the battle reports that the player has done it, by `completeAction`.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
-  void stepAside();  // he has done it, and watches what comes of it
+  void stepAside();  // hides arrow and tip while the player watches the result
   bool waitsForBattle() const { return running_ && running_->ends_by == EndsBy::battle; }
   void completeAction();
-  void setStepsDone(unsigned step);  // whatever was shown: so many are done
+  void setStepsDone(unsigned step);
 
   // The display
-  bool speaksAbove() const;                            // a text lies over the upper part of the screen
-  void SetShadeAllowed(bool allowed);                  // a battle stays bright
-  void showAbove(const runtime::DisplayObject& view);  // a child of the stage
+  bool speaksAbove() const;                            // a tip covers the upper part of the screen
+  void SetShadeAllowed(bool allowed);                  // not during a battle
+  void showAbove(const runtime::DisplayObject& view);  // moves the lesson above this child of the stage
   void CleanupStage();                                 // hides the step
   void PauseForExitConfirmation(bool paused);
 
@@ -89,7 +88,7 @@ class Tutorial : public TutorialStages {
   void IncreaseReward(int steps = 1);
 
   Client& client_;
-  std::shared_ptr<Overlay> overlay_;  // none before the first stage
+  std::shared_ptr<Overlay> overlay_;  // null before the first stage
   unsigned step_ = 0;
   std::optional<Step> running_;
   runtime::DelayedCalls calls_;
