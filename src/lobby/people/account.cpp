@@ -42,7 +42,7 @@ void Account::wireSwitches() {
   Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
   for (const bool on : {true, false}) {
-    // The button shows the state that it ends.
+    // Each button shows the current state, and switches to the other one.
     frame.onClick(on ? dialog.btn_sound_off : dialog.btn_sound_on, [this, &dialog, on] {
       client_.options.sound_on = on;
       client_.gui.sounds.set_master_sound_volume(on ? 1 : 0);
@@ -91,7 +91,7 @@ void Account::showSupport() {
 }
 
 void Account::sendTicket() {
-  constexpr std::size_t shortest = 15;  // characters that can tell anything
+  constexpr std::size_t shortest = 15;  // characters; shorter texts can't explain anything
   Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
   const std::string text = dialog.lbl_text.text();
   bool malformed = runtime::length(text) < shortest;
@@ -165,7 +165,7 @@ void Account::switch_account(std::size_t idx) {
   });
 }
 
-// What he has
+// The player's possessions
 
 void Account::showPlayerInfoScreen(User& user) {
   Screen_PlayerInfo& screen = client_.screens.get<Screen_PlayerInfo>();

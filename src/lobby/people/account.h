@@ -1,4 +1,4 @@
-// The player and his account: settings, a request for help, another account, and what he has.
+// Settings, support tickets, switching to another account, and the player's possessions.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@ class User;
 
 class Account {
  public:
-  // `on_switched` comes once the lobby has told the player about his new account.
+  // `on_switched` is called after the player has read that the account was switched.
   Account(Client& client, std::function<void()> on_switched);
 
   void showSettings();

@@ -61,12 +61,12 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
 
 void Achievements::checkAndPopupLatestAchievements() {
   auto& queue = client_.session->achievement_popup_queue;
-  const bool isSeen = client_.gui.displayList.container().visible;  // no battle lies over it
+  const bool isSeen = client_.gui.displayList.container().visible;  // no battle covers it
   if (isSeen && !queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
   takeOver();
 }
 
-// The server has the last word on what is achieved.
+// The server decides what has been achieved.
 void Achievements::takeOver() {
   GameSession& session = *client_.session;
   const std::uint32_t now = session.latest_server_achmask, before = session.user.achievementsMask();

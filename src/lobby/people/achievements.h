@@ -1,4 +1,4 @@
-// The achievements of any player. The own ones pay emeralds, once.
+// The achievements of any player. The player's own bring emeralds, once each.
 #pragma once
 
 #include <cstdint>

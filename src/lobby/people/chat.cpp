@@ -20,7 +20,7 @@ static constexpr char channels[] = "/chat/";
 struct Chat::Line {
   Tab tab;
   std::string channel, typed;
-  Record data;  // as it leaves; with a number, by which it stands there once
+  Record data;  // as it is sent, with a number that prevents duplicates
 };
 
 Chat::Chat(Client& client, PersonalData& people)
@@ -46,7 +46,7 @@ void Chat::subscribeAndAhowChat(bool only_subscribe) {
   bringUpToDate();
 }
 
-// Listening
+// Receiving
 
 void Chat::bringUpToDate() {
   const std::string clan = client_.session->user.clanTag.value_or("");
@@ -68,8 +68,8 @@ void Chat::subscribe(Tab tab) {
   fetch(tab);
 }
 
-// The history holds what has come before it, too. What the player has missed reaches him as if it were said
-// now; if it is nothing, he goes on reading.
+// The history also contains older lines. Lines that the player has missed are treated like new ones; without
+// any, the dialog doesn't change.
 void Chat::fetch(Tab tab) {
   client_.server.transport->serverPublish(
       channels + channels_[tab].name + "/fetch", Record::object(),
@@ -129,7 +129,7 @@ void Chat::take(Tab tab, const Record& line) {
   if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
 }
 
-// Talking
+// Sending
 
 void Chat::show() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
@@ -189,7 +189,7 @@ void Chat::post() {
                                                       {{"text", filter_->replaceSwearings(typed)},
                                                        {"reply", reply ? Record(*reply) : Record()},
                                                        {"number", numbers_.generateGUID()}}});
-  // What has come back to him may have been said all the same.
+  // A text that has returned to the input field may have been posted all the same.
   const bool is_again = unanswered_ && unanswered_->channel == line->channel && unanswered_->typed == typed &&
                         unanswered_->data["reply"] == line->data["reply"];
   if (!is_again) unanswered_ = line;
@@ -202,8 +202,8 @@ void Chat::post() {
   });
 }
 
-// What finds no answer is said once more. If that doesn't get out either it comes back, unless he writes
-// something else already.
+// A line without an answer is sent once more. If that fails, too, the text returns to the input field, unless
+// the player is writing something else.
 void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
   static constexpr double pause = 1;
   const auto giveBack = [this, line] {
@@ -214,7 +214,7 @@ void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
       if (unanswered_ == line) unanswered_.reset();
-      if (is_again) fetch(line->tab);  // it may stand there since the first time, when he heard nothing
+      if (is_again) fetch(line->tab);  // the first attempt may have posted it, but its answer got lost
     } else if (is_again) {
       giveBack();
     } else {
@@ -275,7 +275,7 @@ void Chat::unban(const std::string& qvuid) {
               client_.session->user.unbanChatUser(qvuid);
               std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
               client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
-              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // what he has said can be read again
+              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // shows the player's lines again
                 channels_[tab].newest.reset();
                 if (!channels_[tab].name.empty()) fetch(tab);
               }

@@ -25,8 +25,8 @@ class Chat {
   Chat(Client& client, PersonalData& people);
   ~Chat();
 
-  // With `only_subscribe`, after each login: leaves the old player's channels and listens to the new one's.
-  // Without, when the chat's button is pressed: shows the chat.
+  // With `only_subscribe`, after each login: replaces the previous player's subscriptions by the new one's.
+  // Without it, after a click on the chat's button: shows the chat.
   void subscribeAndAhowChat(bool only_subscribe);
 
  private:
@@ -34,21 +34,21 @@ class Chat {
   struct Channel {
     std::string name;  // "": none
     net::Subscription subscription = {};
-    // The newest line, as it came; none until its history is known. What has been said while nobody listened
-    // stands behind it.
+    // The newest line as it was received; null until the history is known. Lines that were missed come after
+    // it.
     runtime::RecordPtr newest = {};
-    Dialog_Chat::History history = {};  // the newest lines, until the dialog keeps them itself
+    Dialog_Chat::History history = {};  // the newest lines, until the dialog stores them itself
   };
 
-  // Listening
+  // Receiving
   void bringUpToDate();
   void subscribe(Tab tab);
   void fetch(Tab tab);
   void fill(Tab tab, std::span<const runtime::Record> lines);
   void take(Tab tab, const runtime::Record& line);
-  std::optional<ChatMessage> read(const runtime::Record& line) const;  // none: not to be shown
+  std::optional<ChatMessage> read(const runtime::Record& line) const;  // not set: hidden
 
-  // Talking
+  // Sending
   void show();
   void open(Tab tab);
   void post();
@@ -67,7 +67,7 @@ class Chat {
   std::array<Channel, 3> channels_;
   Dialog_Chat::History banlist_;
   core::Guids numbers_;
-  std::shared_ptr<const Line> unanswered_;  // the last one that he has said, until there is an answer
+  std::shared_ptr<const Line> unanswered_;  // the player's last line, until there is an answer
   bool dlg_chat_exposed_ = false;
   runtime::Listener reconnections_;
 };

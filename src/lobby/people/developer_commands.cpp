@@ -66,7 +66,7 @@ std::string DeveloperCommands::tagOf(const std::string& word) const {
   return own;
 }
 
-// Looking
+// Inspection
 
 void DeveloperCommands::bindInspection() {
   console_->addCommand("me", [this](const auto&) { console_->info(client_.session->user_profile.uid); });
@@ -114,7 +114,7 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
   });
 }
 
-// Giving and taking
+// Changes
 
 void DeveloperCommands::bindChanges() {
   const auto done = [this](const Record&) { console_->info("done"); };

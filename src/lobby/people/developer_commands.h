@@ -1,4 +1,5 @@
-// What developers type into their console. Almost every command asks the server, which looks at who they are.
+// Commands for the developers' console. Almost all are sent to the server, which checks whether the player is
+// a developer.
 #pragma once
 
 #include <functional>
@@ -18,7 +19,8 @@ class Client;
 class DeveloperCommands {
  public:
   explicit DeveloperCommands(Client& client) : client_(client) {}
-  void bindConsoleCommands();  // once the console is there; battles leave them alone
+  // To be called once the console exists. Battles don't remove these commands.
+  void bindConsoleCommands();
 
  private:
   using Words = std::vector<std::string>;
@@ -28,14 +30,15 @@ class DeveloperCommands {
   void bindRestrictions();
   void bindClans();
 
-  // A command of so many words, or its syntax
+  // Adds a command with so many arguments. With any other number it prints its syntax.
   void add(const std::string& name, std::size_t words, const std::string& syntax,
            std::function<void(const Words& words)> run);
-  // Errors are printed; `timeout`: also that there is no answer.
+  // Prints errors; with `timeout` also that there was no answer.
   void ask(const std::string& command, runtime::Record data, bool timeout, AnswerCallback then);
   void showRecord(const runtime::Record& answer, const char* field, const char* name, const char* caption);
-  std::string idOf(const std::string& word) const;   // "me"
-  std::string tagOf(const std::string& word) const;  // "my"; "": he has no clan, and is told so
+  std::string idOf(const std::string& word) const;  // "me" stands for the player
+  // "my" stands for the player's clan. If there is none, prints an error and returns "".
+  std::string tagOf(const std::string& word) const;
 
   void add_resource_cmd(const std::string& args_str);
   void broadcast(const std::string& pincode);

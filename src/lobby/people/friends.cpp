@@ -92,7 +92,7 @@ std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
   return profiles;
 }
 
-// The quest: he names who invited him, two others name him, and a card is his.
+// The referral quest: the player gets a card after naming a referrer and being named by two others.
 
 void Friends::showReferralProgram() {
   client_.track.CustomEvent(Metric::VISIT_REFPROG);

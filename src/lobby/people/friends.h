@@ -1,4 +1,4 @@
-// Friends of the player's social network: he invites them, chooses one, and solves a quest with them.
+// Friends in the social network: inviting them, choosing one, and the referral quest.
 #pragma once
 
 #include <functional>
@@ -18,15 +18,15 @@ class Friends {
   explicit Friends(Client& client);
 
   void onInviteFriendsClick();
-  // The player chooses one of his friends: of those who play (`appfriends`), of those who don't yet
-  // (`appfoes`), or of both. Null: he closed the list.
+  // Lets the player choose a friend: one who plays (`appfriends`), one who doesn't yet (`appfoes`), or any.
+  // Null: the player has closed the list.
   void showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile* chosen)> callback);
   void showReferralProgram();
 
  private:
   using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
-  bool invitesViaDialog() const;  // the network's own, in which he chooses whom
+  bool invitesViaDialog() const;  // the network's own, for choosing friends
   void fillQuest();
   void nameReferrer();
   void takePrize();
@@ -34,7 +34,7 @@ class Friends {
   Client& client_;
 };
 
-// Puts first who would most likely play along.
+// Puts those first who are most likely to play.
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles);
 

@@ -55,8 +55,8 @@ void Mail::showEntries() {
                                 {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
 }
 
-// After a lost answer some of his letters may have been taken out of the box. What he reads stays open, and
-// rows stay where they are: only what is gone turns grey, or closes. New ones wait for the next opening.
+// After a lost answer, some messages may no longer exist on the server. An open message stays open and rows
+// keep their place; only what was deleted turns grey or is closed. New messages appear at the next opening.
 void Mail::syncDeleted() {
   if (!client_.session->mailbox.entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>()))
     return;
@@ -96,7 +96,7 @@ void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback
       });
 }
 
-// One letter
+// A single message
 
 void Mail::showEMail(const ReceivedMail& email) {
   client_.track.CustomEvent(Metric::VISIT_EMAIL);

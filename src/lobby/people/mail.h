@@ -1,4 +1,4 @@
-// The player's mail: he reads it, takes what it brings and answers it.
+// The player's mail: reading messages, accepting what they offer, and deleting them.
 #pragma once
 
 #include <functional>
@@ -16,13 +16,13 @@ class Mail {
  public:
   explicit Mail(Client& client);
 
-  void showMailbox();  // asks the server if there may be something new
+  void showMailbox();  // fetches the mail first if there may be something new
   void showEMail(const ReceivedMail& email);
 
  private:
   void showEntries();
   void syncDeleted();
-  ReceivedMail* find(const std::string& id) const;  // none: he has no such letter
+  ReceivedMail* find(const std::string& id) const;  // null if there is no such message
   void emailAction(const ReceivedMail& email, bool accept);
   void accepted(const ReceivedMail& email, const runtime::Record& answer);
   void emailDelete(const std::string& id, std::function<void(bool success)> callback);

@@ -17,8 +17,8 @@ class PersonalData {
  public:
   explicit PersonalData(Client& client) : client_(client) {}
 
-  // One for each id, in their order; none: the server doesn't know him, and without any list it didn't
-  // answer. Only what isn't known yet is asked for.
+  // One entry for each id, in the same order; not set if the server doesn't know the player. There is no list
+  // if the server didn't answer. Only players who aren't known yet are requested.
   using People = std::vector<std::optional<UserPersonalData>>;
   void modalRequestPersonalData(const std::vector<std::string>& qvuids, bool only_names,
                                 std::function<void(const std::optional<People>& people)> on_result);

@@ -21,7 +21,7 @@ PlayerLookup::PlayerLookup(Client& client) : client_(client) {
 
 void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_close) {
   GameSession& session = *client_.session;
-  if (qvuid == session.user.qvuid()) return show(session.user, on_close);  // what he collects there is his
+  if (qvuid == session.user.qvuid()) return show(session.user, on_close);  // rewards can be collected there
   const auto known = session.cached_users.find(qvuid);
   if (known != session.cached_users.end()) {
     User& player = *known->second;
@@ -63,7 +63,7 @@ void PlayerLookup::show(User& player, const Done& on_close) {
     close([this, qvuid, on_close] { kick(qvuid, on_close); });
   });
   client_.frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
-    // Players' clients write these addresses: only pages of the web are opened.
+    // These addresses come from other players' clients, so only web pages are opened.
     if (url.starts_with("https://") || url.starts_with("http://")) client_.device.openURL(url);
   });
   dialog.fillup(player, player.clanTag ? session.cachedClan(*player.clanTag) : nullptr, session);

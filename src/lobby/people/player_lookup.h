@@ -1,4 +1,4 @@
-// Other players, as one may look at them.
+// The dialog that shows a player.
 #pragma once
 
 #include <functional>
@@ -16,8 +16,7 @@ class PlayerLookup {
  public:
   explicit PlayerLookup(Client& client);
 
-  // Asks the server for whom it hasn't seen in this session. `on_close` runs at once if there is no such
-  // player.
+  // Fetches players who aren't cached yet. `on_close` is called at once if there is no such player.
   void fetchAndShowPlayerLookup(const std::string& qvuid, runtime::Done on_close);
 
  private:

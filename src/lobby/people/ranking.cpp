@@ -63,7 +63,7 @@ void Ranking::changeSeason(int step) {
   loadTable();
 }
 
-// What he takes for the present season may have ended while he plays. The server knows the next one.
+// The season that is shown as the current one may end meanwhile. The server knows the next one.
 void Ranking::followSeason() {
   static constexpr double untilNextIsKnown = 2000, betweenQuestions = 10000;  // milliseconds
   if (season_ != present_) return;

@@ -28,9 +28,10 @@ class Ranking {
   const TopRankTabCategoryInfo& seasons() const;  // of the active category
 
   Client& client_;
-  std::int32_t season_ = 0, present_ = 0;           // the one that is shown; the last one, as he saw it
-  std::optional<std::pair<double, double>> dates_;  // in Unix time
-  double asked_at_ = 0;                             // for the next season; Unix time
+  // The season that is shown, and the one that was the current season when the table was loaded
+  std::int32_t season_ = 0, present_ = 0;
+  std::optional<std::pair<double, double>> dates_;  // of the season, Unix time
+  double asked_at_ = 0;                             // when the next season was last requested; Unix time
 };
 
 }  // namespace lobby

@@ -75,7 +75,7 @@ void Bank::crackEgg() {
         client_.session->login->dragonegg_regen_time =
             runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
         Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-        auto block = client_.application.stage.blockInput();  // the panel waits, too
+        auto block = client_.application.stage.blockInput();  // blocks the top panel, too
         screen.startDragonEggAnim(client_.done([this, &screen, answer, block]() mutable {
           block.reset();
           showCollectedResources(

@@ -1,4 +1,4 @@
-// Where money becomes emeralds, and a dragon's egg coins.
+// The bank, which sells emeralds for money, and offers coins from a dragon's egg.
 #pragma once
 
 #include "lobby/navigator.h"

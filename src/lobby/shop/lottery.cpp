@@ -18,12 +18,13 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 namespace {
 
-// Prizes that are an amount of something. Their totals come with the answer; exploration points are added.
+// Prizes that are an amount of something. The answer contains their new totals, except for exploration
+// points, which are added.
 struct Prize {
   std::string_view type;
   const char* resource;
   Metric::Id event;
-  core::Text text;  // none: what it is for
+  core::Text text;  // empty: the resource's help text
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
@@ -60,13 +61,13 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  renewed_ = client.renewed.add([this] {  // with a spin whose answer got lost the prizes have changed
+  renewed_ = client.renewed.add([this] {  // a spin whose answer got lost has changed the prizes
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
   });
 }
 
-// The fused units that he could still win; null for none
+// Fused units that the player can still win; null if there are none
 static Record candidates(const GameSession& session, std::uint32_t firstTier, std::uint32_t lastTier) {
   Record cards;
   for (std::uint32_t tier = firstTier; tier <= lastTier; ++tier) {
@@ -79,7 +80,7 @@ static Record candidates(const GameSession& session, std::uint32_t firstTier, st
   return cards;
 }
 
-// The card that was won; "": an amount of something
+// The card that was won; "" if the prize is something else
 static std::string cardIn(const Record& answer) {
   const Record& value = member(answer, "prize_value");
   return value.is_string() ? toText(value) : "";
@@ -172,7 +173,7 @@ void Lottery::spin() {
                                 {{ResourceType::LOTTERYTICKETS, price}}, on_answer);
 }
 
-// The prize is his before the wheel has stopped, which tells him of it.
+// Credits the prize before the wheel stops at it.
 void Lottery::take(const Record& answer) {
   User& user = client_.session->user;
   user.adjustLotteryTickets(toUnsigned(member(answer, "tickets")));

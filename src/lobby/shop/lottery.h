@@ -1,4 +1,4 @@
-// Tickets, and what they win.
+// The lottery: tickets, and the prizes that they win.
 #pragma once
 
 #include <functional>
@@ -34,7 +34,7 @@ class Lottery {
 
   Client& client_;
   StorePurchases& store_;
-  runtime::RecordPtr answer_;  // the last one: its "slots" can be won with the next ticket
+  runtime::RecordPtr answer_;  // the last answer; the next ticket can win its "slots"
   runtime::Listener renewed_;
 };
 

@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 namespace Config = platform::StaticConfig;
 
 static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
-// Sends the player here for his first booster
+// The lesson that sends the player here for a first booster
 static constexpr const char* cardLesson = TutorialStages::STAGE_COMPLEX;
 
 Shop::Shop(Client& client) : client_(client) {
@@ -34,7 +34,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   sells_subscriptions_ =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  const auto shown = std::make_shared<ShopItemType>(category);  // where he was when he comes back
+  const auto shown = std::make_shared<ShopItemType>(category);  // shown when the player comes back
   subscriptions_.reset();
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
@@ -46,7 +46,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
   };
   const auto fill = [this, &screen, shown, hasCard, hadCard = hasCard()] {
-    // The lesson goes on in the deck. Who had the card before has come for something else.
+    // The lesson continues in the deck editor. Players who had the card before have come for something else.
     const bool hasLearnt = client_.frame.tutorial == cardLesson && !hadCard && hasCard();
     if (hasLearnt) return client_.frame.closeScreen(screen);
     screen.fillup(
@@ -62,7 +62,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  // Whoever has led him here asks then whether he is VIP.
+  // The caller then checks whether the player is VIP, so it waits for a subscription that isn't complete.
   const auto leave = [this, on_close] {
     if (!subscribing_) return on_close();
     waiting_caller_.drop();  // of an earlier visit
@@ -74,7 +74,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
       {.fill = fill, .on_open = opened, .waiting = {on_close ? client_.done(leave) : Navigator::Done()}});
 }
 
-// Packages are only for those who lack what they hold.
+// Packages are only offered to players who lack something that they contain.
 static std::vector<std::string> packagesFor(const GameSession& session) {
   std::vector<std::string> packages;
   const User& user = session.user;
@@ -98,7 +98,7 @@ void Shop::activateCategory(ShopItemType category) {
   screen.activateCategory(category, vipEnds);
 }
 
-// Subscriptions. The server keeps them, and only the first one counts.
+// Subscriptions. The server stores them, and only the first one counts.
 
 void Shop::showSubscriptions() {
   client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
@@ -127,7 +127,7 @@ void Shop::fillSubscriptions() {
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
   const auto answered = client_.done([this] { resumeCaller(); });
-  subscribing_.drop();  // the store answers the last one only
+  subscribing_.drop();  // the store only answers the last request
   subscribing_ = answered;
   client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
     if (subscription && !subscription->empty()) {
@@ -136,7 +136,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
                                 : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
                                                            : Metric::VIPSUB_RESUMED);
     }
-    // He may be elsewhere by now. The server is asked whatever the store says: its word may have got lost.
+    // The player may be elsewhere by now. The server is asked whatever the store has answered, since a
+    // confirmation may have got lost.
     requestUntilAnswered(client_, fetchSubscriptions, Record::object(),
                          [this, answered](const RecordPtr& answer) {
                            takeSubscriptions(answer);
@@ -149,8 +150,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   });
 }
 
-// He is back where he came from, and the store has taken its time. Whoever waits there goes on, unless he has
-// left that place, too.
+// The player has returned to the caller's screen before the store has answered. The caller now continues,
+// unless the player has left that screen, too.
 void Shop::resumeCaller() {
   client_.loop.task.thread([this, left = std::exchange(waiting_caller_, {}), place = caller_screen_] {
     if (!left) return false;
@@ -321,7 +322,7 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
   client_.requests.showConfirmationBox(
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
         if (!yes) return;
-        // The visit ends with that to the deck editor.
+        // The caller also waits for the player's return from the deck editor.
         Screen_Shop& shop = client_.screens.get<Screen_Shop>();
         client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeWaiting(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);

@@ -1,4 +1,4 @@
-// What coins and emeralds buy.
+// The shop, which sells items for coins and emeralds.
 #pragma once
 
 #include "lobby/navigator.h"
@@ -25,7 +25,7 @@ class Shop {
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
 
-  // What each kind of goods brings
+  // What each kind of item brings
   void receive(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openBooster(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openChest(const InventorySKU& sku, const runtime::RecordPtr& answer);
@@ -39,11 +39,11 @@ class Shop {
   void lookForChest(const runtime::RecordPtr& answer);
 
   Client& client_;
-  bool sells_subscriptions_ = false;       // VIP, in this visit
-  runtime::RecordPtr subscriptions_;       // his, as the server has told them; none: it hasn't yet
+  bool sells_subscriptions_ = false;       // whether VIP is a subscription
+  runtime::RecordPtr subscriptions_;       // the player's, from the server; null until it has answered
   runtime::Done subscribing_,              // while store and server haven't answered
-      waiting_caller_;                     // and he has gone back meanwhile to where he came from
-  const Screen* caller_screen_ = nullptr;  // there
+      waiting_caller_;                     // set if the player has returned there before that
+  const Screen* caller_screen_ = nullptr;  // where the player has returned to
 };
 
 }  // namespace lobby

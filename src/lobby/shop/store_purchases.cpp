@@ -50,7 +50,7 @@ constexpr VideoReward videoRewards[] = {
 
 }  // namespace
 
-// Hears null where the connection is broken.
+// The callback gets null if the connection is broken.
 static void ask(Client& client, const std::string& cmd, Record params, const net::AnswerCallback& on_answer) {
   net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
@@ -71,7 +71,7 @@ void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
   });
 }
 
-// One purchase, from the store's question until the server has credited it
+// One purchase, from opening the store until the server has credited it
 class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
  public:
   Purchase(StorePurchases& owner, ResultCallback on_result)
@@ -103,8 +103,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
  private:
-  // Nobody presses anything but the store's own question. With the session the purchase ends, too; then the
-  // goods come with the next login.
+  // Blocks all input, except for the store's own alert. The end of the session also ends the purchase; the
+  // items then come with the next login.
   void watch() {
     const runtime::Stage& stage = client_.application.stage;
     if (client_.session != session_.lock() ||
@@ -164,7 +164,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     client_.application.release(held);
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
-    if (!txn) client_.requests.renew();  // what was credited meanwhile has waited for this one
+    if (!txn) client_.requests.renew();  // other credited items have waited for the end of this purchase
     on_result_(txn);
   }
 
@@ -229,7 +229,7 @@ void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Ca
   show(txn, on_close);
 }
 
-// False: it has been here before.
+// Returns false if the transaction has been applied before.
 bool StorePurchases::take(const Record& txn) {
   if (client_.session != session_.lock()) {
     session_ = client_.session;
@@ -278,7 +278,7 @@ bool StorePurchases::take(const Record& txn) {
   return true;
 }
 
-// A card, shards of one, or emeralds for who has all cards
+// A card, shards of one, or emeralds for players who have all cards
 void StorePurchases::takeGift(const Record& txn) {
   User& user = client_.session->user;
   const std::string id = toText(member(txn, "lootbox_card_id"));
@@ -287,7 +287,7 @@ void StorePurchases::takeGift(const Record& txn) {
     const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
     if (emeralds > 0) user.increasePaidHardCurrency(emeralds);
   } else if (user.inventoryCard(id)) {
-    // he is only shown what he has
+    // nothing to add: the player has the card
   } else if (member(txn, "lootbox_card_complete") == true) {
     user.putInventoryConquestUnitCard(*card);
   } else {
@@ -304,7 +304,7 @@ void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
   });
 }
 
-// Another one may have come while this one was shown.
+// Shows the next one that has arrived meanwhile.
 void StorePurchases::goOn(const Callback& on_close) {
   shows_ = false;
   if (waiting_.empty()) return on_close();
@@ -313,10 +313,10 @@ void StorePurchases::goOn(const Callback& on_close) {
   show(next, on_close);
 }
 
-// The goods enter the player's record on the server with this.
+// With this confirmation, the server adds the items to the player's record.
 void StorePurchases::confirm(const std::string& id) {
   requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
-    client_.requests.renew();  // it may have told of him before it knew of them
+    client_.requests.renew();  // the server's last data may not contain the items yet
     takeNext(*answer);
   });
 }
@@ -327,7 +327,7 @@ void StorePurchases::takeNext(const Record& answer) {
   waiting_.push_back(runtime::share(Record(txn)));
   client_.loop.task.thread([this, session = session_] {
     if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
-    // A lesson would point beneath the dialog, and keep him from closing it.
+    // A lesson would point below the dialog, and keep the player from closing it.
     if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
     goOn([] {});
     return false;

@@ -1,5 +1,5 @@
-// What is bought for money. The device's store takes the payment and tells the game server; the client asks
-// the server for the goods, and adds them itself.
+// Purchases for money. The device's store takes the payment and notifies the game server. The client asks the
+// server for the items, and adds them itself.
 #pragma once
 
 #include <deque>
@@ -17,31 +17,33 @@ namespace lobby {
 class Client;
 class GameSession;
 
-// For what the player has paid for: asks again every 2 s, while the session lasts.
+// For what the player has paid for: repeats the request every 2 s until there is an answer, while the session
+// lasts.
 void requestUntilAnswered(Client& client, const std::string& cmd, runtime::Record params,
                           net::AnswerCallback on_answer);
 
 class StorePurchases {
  public:
   using Callback = std::function<void()>;
-  // Gets a transaction that the server has credited, to be given to applyAndShowInappTransactionResult. Null:
-  // the player has bought nothing, or has been told that the goods will come later.
+  // Gets a transaction that the server has credited, to be passed to applyAndShowInappTransactionResult.
+  // Null: nothing was bought, or the player has been told that the items will come later.
   using ResultCallback = std::function<void(const runtime::RecordPtr& txn)>;
   explicit StorePurchases(Client& client);
   ~StorePurchases();
 
-  // Opens the device's store. One purchase at a time. If the store is one that always answers, the lobby
-  // waits for it and takes no other input.
+  // Opens the device's store. One purchase at a time. If the store reports every outcome, input is blocked
+  // until it does.
   void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
-  // The same for what isn't a purchase but is credited like one, a watched video for instance: `initiate`
-  // starts it, and says with done(true) that the server will credit something.
+  // The same for what isn't a purchase but is credited like one, such as a watched video: `initiate_txn_fn`
+  // starts it, and calls done(true) if the server will credit something.
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
 
-  // Adds the goods at once, tells the server that they have arrived, and shows them one after another. If it
-  // holds more transactions, they follow.
+  // Adds the items at once, confirms their arrival to the server, and shows them one after another. If the
+  // server has more transactions, they follow.
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
-  // The same for one that an answer of the server may hold, unless somebody buys, who asks for it himself
+  // The same for a transaction that an answer of the server may contain. Ignored during a purchase, which
+  // asks for its transaction itself.
   void takeNext(const runtime::Record& answer);
 
  private:
@@ -60,8 +62,8 @@ class StorePurchases {
   void checkRewardedVideo(const runtime::Record& txn, const Callback& next, std::size_t reward = 0);
 
   Client& client_;
-  std::shared_ptr<Purchase> purchase_;  // none: nobody buys anything
-  std::weak_ptr<GameSession> session_;  // of the next three
+  std::shared_ptr<Purchase> purchase_;  // null if there is no purchase
+  std::weak_ptr<GameSession> session_;  // to which the next three belong
   std::set<std::string> applied_;
   std::deque<runtime::RecordPtr> waiting_;
   bool shows_ = false;
