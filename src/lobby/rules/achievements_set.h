@@ -11,10 +11,10 @@
 namespace lobby {
 
 struct AchievementCategory {
-  core::Plural ru, en;  // what is counted; none: the level of the mines, which is shown from 1
+  core::Plural ru, en;  // what is counted; empty for the level of the mines, which is shown starting from 1
   std::array<core::Text, 3> tier_titles;
-  std::string_view picture;  // followed by the tier, as in "asset_chest_01_png"
-  std::string_view service;  // the same for the platform's achievements, as in "ACH_GATHERER_1"
+  std::string_view picture;  // start of the picture's name; the tier follows, as in "asset_chest_01_png"
+  std::string_view service;  // the same for the id on the platform, as in "ACH_GATHERER_1"
 
   std::string caption(const core::Language& language, std::uint32_t threshold) const;
   std::string tier_icon(std::uint32_t tier) const;
@@ -38,7 +38,7 @@ struct AchievementsSet {
     return all_categories.at(bit_index / 3);
   }
   static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % 3; }
-  static std::string rewardID(std::uint32_t row, std::uint32_t column);  // owned once it is collected
+  static std::string rewardID(std::uint32_t row, std::uint32_t column);  // the item id of a collected reward
   static std::string rewardOf(std::uint32_t bit_index);
 };
 

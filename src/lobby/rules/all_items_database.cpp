@@ -21,14 +21,14 @@ namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
-constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // of the elements, in card ids
+constexpr const char* colours[] = {"red", "blue", "green", "yellow"};  // the elements' colours in card ids
 static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 
-// Units without a tier. The id's second word names the element, the third one the shards.
+// Units without a tier. An id's second word is the element's colour, the third one names the shards.
 constexpr struct {
   const char* id;
   std::uint32_t subtier;
-  ItemIds AllItemsDatabase::*event = nullptr;  // brings it
+  ItemIds AllItemsDatabase::*event = nullptr;  // the list of the event in which it can be won
 } tierlessUnits[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
@@ -207,7 +207,7 @@ void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element,
   }
 }
 
-// Numbers of the cards. Entries that nobody can own are passed over.
+// Reads the cards' values from the card database. Entries for cards that players can't own are skipped.
 void AllItemsDatabase::readCardDatabase() {
   const auto read = [&](const bridge::CardEntry& entry, InventoryCardSKU& card) { card.limit = entry.limit; };
   for (const auto& entry : cards_database->units) {
@@ -233,7 +233,7 @@ void AllItemsDatabase::readCardDatabase() {
   }
 }
 
-// Each kind has one item or three, numbered from 1; their events follow one another.
+// Adds `count` items, numbered from 1, whose purchase metrics have consecutive ids.
 template <class Kind>
 void AllItemsDatabase::addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
                                 const std::string& symbol) {

@@ -1,5 +1,5 @@
-// The catalogue: every item that a player can own, buy or be given, and the lists by which views and rules
-// walk them. What players read of them, lobby/data/item_texts.h writes.
+// The catalogue of all items that a player can own, buy or be given, with lists of them for views and rules.
+// Their names and descriptions are set by lobby/data/item_texts.h.
 #pragma once
 
 #include <array>
@@ -31,7 +31,7 @@ class AllItemsDatabase {
 
   explicit AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> cards);
 
-  // None: no such item, or one of another kind
+  // Null if the id is unknown or belongs to another kind of item
   template <class Kind = InventorySKU>
   Kind* find(std::string_view id) {
     const auto item = registry_.find(id);
@@ -48,22 +48,22 @@ class AllItemsDatabase {
   }
 
   // Cards
-  ItemIds default_cards;  // everybody owns them from the start
+  ItemIds default_cards;  // every player owns these from the start
   ItemIds unit_cards, spell_cards, weapon_cards, special_cards;
   ItemIds fuse1_cards, fuse2_cards;
   ItemIds goblin_cards, warlock_cards;
   std::array<ItemIds, 4> goblin_cards_by_element;
   std::array<CategorizedCardSet, 6> cards_by_tier;  // 0: tierless
   ItemIds GatherFusedCardIds(std::uint32_t subtier) const;
-  static std::string ExtractShardId(std::string_view card_id);  // of a tierless unit
+  static std::string ExtractShardId(std::string_view card_id);  // the id of a tierless unit's shards
 
   // What shops sell
   ItemIds boosters, catalysts, chests, vips, elixirs, respotions;
   ItemIds factioncardshards, military_ranks;
 
-  // What stands in the player's kingdom
+  // Buildings and trophies
   ItemIds buildings, mines, trophies;                 // a trophy is a place in the warehouse
-  ItemIds allowed_buildings, allowed_clan_buildings;  // which players and clan leaders build
+  ItemIds allowed_buildings, allowed_clan_buildings;  // those that players and clan leaders can build
   ItemIds required_clan_buildings_for_citadel_upgrade;
 
   const std::shared_ptr<const bridge::CardDatabase> cards_database;

@@ -1,5 +1,5 @@
-// Every building of the game, a player's or his clan's. Catalogue, prices, shop, game server, dialogs and
-// boards walk these rows: a new building needs nothing else but its picture and its prices.
+// All buildings of players and clans. The catalogue, prices, shop, game server, dialogs and boards use these
+// rows: a new building only needs a row, its picture and its prices.
 #pragma once
 
 #include <cstdint>
@@ -15,41 +15,41 @@ namespace lobby {
 
 struct BuildingKind {
   enum Trait : std::uint32_t {
-    CLAN = 1,        // a clan's, which its leader builds
-    FOR_SALE = 2,    // any other is there from the start
-    UPGRADABLE = 4,  // can be upgraded: BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
-    HAS_SCREEN = 8,  // has a view of its own
-    NEEDED_FOR_CITADEL = 16,  // holds back its clan's citadel until it stands as high
+    CLAN = 1,        // a clan's building, which only its leader can build
+    FOR_SALE = 2,    // the others exist from the start
+    UPGRADABLE = 4,  // BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
+    HAS_SCREEN = 8,
+    NEEDED_FOR_CITADEL = 16,  // must reach the citadel's level before the citadel can be upgraded
   };
-  // What stands for %1 in `effect`
+  // What replaces %1 in `effect`
   enum Value {
-    NUMBER,  // the first value of the level, as it is
-    TIER,    // a league's cards
+    NUMBER,  // the first value of the building's level
+    TIER,    // the name of a card tier
     POINTS,
-    LEVEL,  // the level itself: such a building has no values
+    LEVEL,  // the level itself; such a building has no values
   };
 
   struct Mine {
     const char* resource = nullptr;  // a ResourceType
     const char* picture = nullptr;   // on its screen
-    core::Text found{};              // said to who empties it
+    core::Text found{};              // the message when the player collects the resource
     std::optional<platform::Metric::Id> collect_metric{};
   };
 
   std::string_view id;
   core::Text name;
-  core::Text tagline;  // for who doesn't own it yet
-  core::Text effect;   // for who does; of a mine, what is dug there
+  core::Text tagline;  // shown to players who don't own it yet
+  core::Text effect;   // shown to its owners; for a mine, the name of its resource
   Value value = NUMBER;
-  std::string_view place;   // on its board: "smith" stands at wg_smith and is built with btn_selector_smith
-  std::string_view symbol;  // its picture: a layout
+  std::string_view place;   // on its board: "smith" is shown by wg_smith and built with btn_selector_smith
+  std::string_view symbol;  // the layout that shows it
   std::uint32_t traits = 0;
-  Mine mine{};                                           // what is dug there; none: it is no mine
-  std::optional<platform::Metric::Id> upgrade_metric{};  // the analytics event
+  Mine mine{};  // only set for mines
+  std::optional<platform::Metric::Id> upgrade_metric{};
 
   bool is(Trait trait) const { return traits & trait; }
   bool isMine() const { return mine.resource; }
-  std::string key() const;  // in the names of its prices: "GOLDMINE" of "bld_goldmine"
+  std::string key() const;  // as in the names of its settings: "GOLDMINE" for "bld_goldmine"
 
   static const std::span<const BuildingKind> all;
   static const BuildingKind& of(std::string_view id);

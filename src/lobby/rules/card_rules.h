@@ -1,5 +1,5 @@
-// What it takes to make a card stronger, and what that is good for. The lobby shows these figures, the game
-// server insists on them.
+// The rules of upgrading and fusing cards, and their powers in clan wars. The lobby shows these values, and
+// the game server enforces them.
 #pragma once
 
 #include <array>
@@ -11,22 +11,22 @@ namespace lobby {
 struct InventoryCardSKU;
 struct ServerVariables;
 
-// The building in which such a card is upgraded: the smith's for units, else the arsenal
+// The building that upgrades such a card: the smith for units, the arsenal for other cards
 const char* workshopOf(const InventoryCardSKU& kind);
 
-// Levels count from 0; no building: none.
+// Levels count from 0. `building` is the level of the card's workshop, not set if the player has none.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
-std::uint32_t altarMaxLevel(const ServerVariables& variables);  // of units, with the altar's help
+std::uint32_t altarMaxLevel(const ServerVariables& variables);  // for units, with the altar's help
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                       std::optional<std::uint32_t> building);
 
 // One attempt to raise a card by one level
 struct CardUpgrade {
-  std::uint32_t price = 0;             // coins for units, else scrolls; 0: it isn't possible
-  std::uint32_t chance = 0;            // percent
-  std::uint32_t downgrade_chance = 0;  // percent of the failed ones, without VIP and catalysts
-  std::uint32_t catalysts = 1;         // that a catalysed attempt takes
+  std::uint32_t price = 0;   // coins for units, scrolls for other cards; 0 if no upgrade is possible
+  std::uint32_t chance = 0;  // percent
+  std::uint32_t downgrade_chance = 0;  // percent of failed attempts without VIP and catalysts
+  std::uint32_t catalysts = 1;         // needed for an attempt with catalysts
 };
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                         std::optional<std::uint32_t> building);
@@ -36,7 +36,8 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);                                // runes
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind);  // coins
 
-// What a card adds to its owner's powers in clan wars, if his league admits its tier: units, spells, weapons
+// What a card adds to its owner's powers in clan wars: units, spells, weapons. All are 0 if the league
+// doesn't admit the card's tier.
 std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league);
 

@@ -1,4 +1,4 @@
-// One line of the chat: what a player said, or what happened to him.
+// A chat message: something that a player said, or news about a player.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ struct ChatMessage {
     NUM_TYPES
   };
 
-  // Throws if the list lacks something that its type needs. One of an unknown type has nothing but that.
+  // Throws if a value is missing that the type needs. If the type is unknown, only `type` is set.
   ChatMessage(const runtime::Record& raw, const runtime::Clock& clock);
   bool ofKnownType() const { return type < NUM_TYPES; }
 
@@ -30,7 +30,7 @@ struct ChatMessage {
   std::uint32_t military_rank = 0;
   std::string date;  // local time, "09:05"
 
-  // By type
+  // Only set for some types
   std::string text;                                       // talk
   std::optional<std::string> replied_to;                  // talk
   std::string card_id;                                    // cards won

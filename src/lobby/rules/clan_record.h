@@ -1,4 +1,4 @@
-// What the server's records say of a clan, and the numbers and ids in them.
+// A clan's values in the server's records, and the numbers and ids that they use.
 #pragma once
 
 #include <array>
@@ -19,17 +19,17 @@ struct ClanFactionType {
   static_assert(!names.back().en.empty());
 };
 
-// Beside each: what the first value of its configuration means
+// The comments say what the first value of a building's configuration means.
 struct ClanBuildingType {
-  static constexpr char CITADEL[] = "bld_clancitadel",  // members
-      FOUNTAIN[] = "bld_clanfountain",                  // revival points that there can be
+  static constexpr char CITADEL[] = "bld_clancitadel",  // highest number of members
+      FOUNTAIN[] = "bld_clanfountain",                  // highest number of revival points
       ALTAR[] = "bld_clanaltar",                        // percent off sacrifices
       WALL1[] = "bld_clanwall1", WALL2[] = "bld_clanwall2", WALL3[] = "bld_clanwall3",
-                        GATES[] = "bld_clangates",  // admits to clan wars
+                        GATES[] = "bld_clangates",  // none; clan wars require this building
       SHOP[] = "bld_clanshop",                      // percent off everything in it
       MASONRY[] = "bld_clanmasonry",                // percent off the mines' waiting times
-      OBELISK[] = "bld_clanobelisk",                // percent more effect of catalysts
-      TREASURY[] = "bld_clantreasury";              // percent more of each donation
+      OBELISK[] = "bld_clanobelisk",                // percentage points added to the effect of catalysts
+      TREASURY[] = "bld_clantreasury";              // percent added to each donation
 };
 
 struct ClanMember {
@@ -37,7 +37,7 @@ struct ClanMember {
   std::uint32_t rank = 0;     // a MilitaryRankType
   std::uint32_t deposit = 0;  // coins given to the treasury so far
 
-  // The rank's place in a member's flags
+  // The lowest four bits of a member's flags are the rank.
   static std::uint32_t ExtractMemberRank(std::uint32_t flags) { return flags & 15; }
   static std::uint32_t EmbedMemberRank(std::uint32_t flags, std::uint32_t rank) {
     return (flags & ~15u) | rank;
@@ -56,7 +56,7 @@ struct ClanStats {
   bool operator==(const ClanStats&) const = default;
 };
 
-// What the server's records name directly
+// The fields that have the same names in the server's records
 struct ClanRecord {
   enum Flag : std::uint32_t { FLAG_DEVELOPER = 1, FLAG_INVITEONLY = 2 };
 
@@ -72,7 +72,7 @@ struct ClanRecord {
   std::uint32_t honor_x100 = 0;
   std::optional<std::string> active_wars;  // ids joined by ";", the newest first
 
-  // None until a record came with them
+  // Not set until a record contains them
   std::optional<ClanStats> clan_stats;
   std::optional<std::vector<ClanMember>> members;
 

@@ -1,4 +1,5 @@
-// The quests of a day. Game server and lobby go by the same rows: the server counts, the lobby tells.
+// The daily quests. The game server and the lobby use the same rows: the server counts the progress, the
+// lobby shows it.
 #pragma once
 
 #include <cstdint>
@@ -13,9 +14,9 @@ namespace lobby {
 
 struct QuestType {
   std::string_view id;
-  std::string_view statistic;  // the StatisticKey that moves it
-  std::string_view mark;       // on its icon, in asset_mc_notification_quest
-  std::string_view back;       // the picture in asset_dlg_quest_tracker
+  std::string_view statistic;  // a StatisticKey: each increase advances the quest
+  std::string_view mark;       // the symbol on its icon, in asset_mc_notification_quest
+  std::string_view back;       // the background in asset_dlg_quest_tracker
   core::Text description;
   core::Plural ru, en;  // what is counted
 
@@ -28,11 +29,11 @@ struct QuestType {
   static const QuestType rows_[];
 };
 
-// What the server writes of a quest: a list of values, each at its place
+// The server's record of a quest is a list of values in this order.
 struct DailyQuest {
   enum Place : unsigned { PROGRESS, THRESHOLD, EMERALDS, RATING, COINS, CATALYSTS, DEPENDS_ON };
 
-  // In place of its progress, once the reward has been collected
+  // Replaces the progress once the reward has been collected
   static constexpr std::int32_t CONSUMED = std::numeric_limits<std::int32_t>::max();
 
   bool operator==(const DailyQuest&) const = default;

@@ -25,10 +25,10 @@ class DeckPreset {
   explicit DeckPreset(const AllItemsDatabase& items) : items_(&items) {}
 
   std::uint32_t getCardsNumber(std::string_view id) const;
-  void setCardsNumber(const std::string& id, std::uint32_t amount);  // 0 takes the card out
+  void setCardsNumber(const std::string& id, std::uint32_t amount);  // 0 removes the card
   void appendCard(const std::string& id, std::uint32_t amount);
 
-  // Copies
+  // Numbers of copies
   std::uint32_t unit_cards_num() const { return copies(Kind::unit); }
   std::uint32_t support_cards_num() const { return copies(Kind::support); }
   std::uint32_t special_cards_num() const { return copies(Kind::special); }
@@ -37,7 +37,7 @@ class DeckPreset {
     return unit_cards_num() == MAX_UNIT_CARDS && support_cards_num() == MAX_SUPPORT_CARDS;
   }
 
-  // Each card once
+  // Card ids, without regard to copies
   const Cards& allIds() const { return cards_; }
   std::vector<std::string> allUnitCardIds() const { return ids(Kind::unit); }
   std::vector<std::string> allSupportCardIds() const { return ids(Kind::support); }
@@ -45,12 +45,12 @@ class DeckPreset {
 
   // As the server reads and writes it: "c_red_monk:2;d_red_arrow:1"
   std::string serialize() const;
-  void deserialize(std::string_view source);  // adds to what is there; throws for an entry of another form
-  void reinit(std::string_view source);       // takes the place of what is there, and counts as saved
+  void deserialize(std::string_view source);  // adds to the deck; throws if an entry has another form
+  void reinit(std::string_view source);       // replaces the deck, which then counts as saved
   bool altered() const { return altered_; }   // since it was saved
   void markSaved() { altered_ = false; }
 
-  // As the battle module reads it, with the upgrades of the cards by id
+  // As the battle module reads it: the cards, and their upgrades by card id
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
 
  private:

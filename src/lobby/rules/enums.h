@@ -1,4 +1,4 @@
-// The lobby's small closed sets. Their numbers and words are those of the server.
+// The lobby's small enumerations. The server uses the same numbers and texts.
 #pragma once
 
 #include <array>
@@ -50,7 +50,7 @@ struct CardSubtierType {
   };
   static constexpr std::array<std::uint32_t, 5> SUPERUNIT_SUBTIERS{
       SUBTIER_BOSS, SUBTIER_PORTAL, SUBTIER_FACTION, SUBTIER_LOYALTY, SUBTIER_EVENT};
-  static core::Text CategoryName(std::uint32_t subtier);  // of tierless ones; others have none
+  static core::Text CategoryName(std::uint32_t subtier);  // only for tierless units; otherwise empty
 };
 
 struct CardCategoryType {
@@ -62,7 +62,7 @@ enum class DeckCategory : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIA
 
 // Battles
 struct DuelResultType {
-  // One of bridge::result, from the server's word and the player's place in the duel; "" for an unknown word
+  // One of bridge::result, by the server's code and the player's index in the duel; "" for unknown codes
   static std::string_view fromServer(std::string_view code, std::uint32_t my_index);
   static bool isVictory(std::string_view result);
 };
@@ -74,7 +74,7 @@ struct ScoreTableType {
     std::string_view id;
     core::Text name;
   };
-  // As the ranking screen lists them
+  // In the order of the ranking screen
   static constexpr std::array<Table, 4> all{{{RATING_CURRENT, {"РЕЙТИНГ", "RATING"}},
                                              {MMR, {"MMR", "MMR"}},
                                              {COINS, {"МОНЕТЫ", "COINS"}},
@@ -125,7 +125,7 @@ struct WeeklyEventType {
   static constexpr std::array<std::string_view, 2> all_known{GOBLINS, WARLOCK};
 };
 
-// Buildings of the player; those of clans have a list of their own
+// The player's buildings; see ClanBuildingType for those of clans
 struct BuildingType {
   static constexpr char CASTLE[] = "bld_castle", ALCHEMYLAB[] = "bld_alchemylab", CLANHALL[] = "bld_clanhall",
                         GOLDMINE[] = "bld_goldmine", CATALYSTMINE[] = "bld_catalystmine",
@@ -137,7 +137,7 @@ struct TrophyChestType {
   static constexpr char SMALL[] = "SMALL", MEDIUM[] = "MEDIUM", BIG[] = "BIG";
 };
 
-// What is earned and paid
+// What players earn and pay with
 struct ResourceType {
   static constexpr char COINS[] = "coins", EMERALDS[] = "emeralds", CATALYSTS[] = "catalysts",
                         MINERS[] = "miners", SPECIALCARDS[] = "specialcards", SCROLLS[] = "scrolls",
@@ -160,7 +160,7 @@ struct CurrencyType {
                                                         ResourceType::CATALYSTS};
 };
 
-// What a watched video can bring
+// The possible rewards for watching a video
 struct RewardedVideoType {
   static constexpr char CATALYSTS[] = "catalysts", SCROLLS[] = "scrolls", RAIDS[] = "raids",
                         BOSSCOINS[] = "bosscoins", COINS[] = "coins", EMERALDS[] = "emeralds";

@@ -1,4 +1,4 @@
-// What is wrong with the records of a login, gathered while they are read and reported all at once.
+// Collects all faults in the records of a login while they are read, to report them at once.
 #pragma once
 
 #include <stdexcept>
@@ -14,7 +14,7 @@ class Faults {
     if (!text_.empty()) text_ += '\n';
     text_.append(place).append(": ").append(what);
   }
-  // A call that throws adds its reason.
+  // Runs `call`. If it throws, the reason is added as a fault.
   template <class Call>
   void guard(std::string_view place, Call&& call) {
     try {
@@ -23,7 +23,7 @@ class Faults {
       add(place, error.what());
     }
   }
-  void throwIfAny() const {  // throws one error that names every fault, if there is any
+  void throwIfAny() const {  // one error that names all faults
     if (!text_.empty()) throw std::runtime_error(text_);
   }
 

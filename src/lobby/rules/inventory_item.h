@@ -1,4 +1,4 @@
-// What a player or a clan owns: an item kind, how much of it, and the state of that possession.
+// What a player or a clan owns: the item's kind, the amount, and the state of this item.
 #pragma once
 
 #include <array>
@@ -24,7 +24,7 @@ class InventoryItem {
   const InventorySKU* sku_;
 };
 
-// Gives an owned item its kind as what it is.
+// Makes sku() return the class that belongs to the item's kind, instead of the base class.
 template <class Base, class Kind>
 class ItemOf : public Base {
  public:
@@ -39,14 +39,14 @@ class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
   virtual void setLevel(std::uint32_t level) { this->level = level; }
   virtual double rankValue() const { return static_cast<double>(level) * level; }  // to find the best cards
 
-  std::uint32_t level = 0;        // only to read
+  std::uint32_t level = 0;        // read-only; use setLevel to change it
   std::uint32_t limit_bonus = 0;  // copies in one deck beyond the kind's limit
 };
 
 class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
  public:
   using ItemOf::ItemOf;
-  void setLevel(std::uint32_t level) override;  // also of every corner that isn't 0
+  void setLevel(std::uint32_t level) override;  // also raises all corners that aren't 0 by default
   std::uint32_t cornersPower() const;
   double rankValue() const override;
 
@@ -69,7 +69,7 @@ class InventoryWeaponCard : public ItemOf<InventoryCard, InventoryWeaponCardSKU>
 class InventorySpecialCard : public ItemOf<InventoryCard, InventorySpecialCardSKU> {
  public:
   using ItemOf::ItemOf;
-  bool black = false;  // no duel spends it
+  bool black = false;  // black cards aren't used up in duels
 };
 
 // Buildings
@@ -84,7 +84,7 @@ class InventoryBuilding : public ItemOf<InventoryItem, InventoryBuildingSKU> {
 
   std::uint32_t next_upgrade_tier;
   std::optional<double> upgrade_end_time;  // on the game clock
-  bool upgrade_complete = false;           // until a view has shown it
+  bool upgrade_complete = false;           // true until a view has shown the new level
 };
 
 class InventoryBuildingMine : public InventoryBuilding {
@@ -94,10 +94,10 @@ class InventoryBuildingMine : public InventoryBuilding {
   InventoryBuildingMine(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier,
                         std::size_t num_tiers);
 
-  // Slots hold nobody, a hired miner or a friend's user id.
+  // The content is EMPTY, MINER or a friend's user id.
   void assignSlot(std::size_t index, std::string content);
-  void deserialize(
-      std::string_view serialized_slots);  // "m;-;12345;"; entries beyond the last slot are dropped
+  // Reads the slots from "m;-;12345;". Entries beyond the last slot are dropped.
+  void deserialize(std::string_view serialized_slots);
   unsigned assigned_miners() const;
   unsigned occupied_slots() const;
 
@@ -108,7 +108,7 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   std::vector<std::string> slots;
   std::optional<double> regen_end_time;  // on the game clock
-  bool regen_complete = false;           // until a view has shown it
+  bool regen_complete = false;           // true until a view has shown it
 };
 
 class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {
@@ -120,7 +120,7 @@ class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {
   std::string chest_type;  // a TrophyChestType
   std::string content_type;
   std::uint32_t content_amount = 0;
-  std::optional<double> timer_end_time;  // on the game clock; none: ready to open
+  std::optional<double> timer_end_time;  // on the game clock; not set: ready to open
 };
 
 }  // namespace lobby

@@ -1,5 +1,5 @@
-// Item kinds: what is the same for everybody who owns an item. Pictures and symbols are only named here: a
-// card's picture and a shard's have the id of the item.
+// Item kinds: what all items of a kind have in common. Pictures and symbols are only given by name: for cards
+// and shards, the picture's name is the item's id.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@ struct InventorySKU {
   virtual ~InventorySKU() = default;
 
   std::string id;
-  std::string name, description;         // in the player's language; some kinds have none
+  std::string name, description;         // in the player's language; some kinds have no texts
   std::uint32_t purchase_metric = none;  // the analytics event of its purchase
 };
 
@@ -39,7 +39,7 @@ struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
 
 struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
-  std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 stays 0 at every level
+  std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 never changes
   std::string fused_skill_name, fused_skill_desc;
   std::string fused_skill_icon() const { return id + "_skill"; }
   std::string card_shard_id;  // of tierless units only
@@ -59,7 +59,7 @@ struct InventorySpecialCardSKU : InventoryCardSKU {
   using InventoryCardSKU::InventoryCardSKU;
 };
 
-// Others with a picture of their own
+// Other kinds with special icons
 struct InventoryMilitaryRankSKU : InventorySKU {
   using InventorySKU::InventorySKU;
   std::uint32_t rank = 0;  // 1 to 14
@@ -74,11 +74,11 @@ struct InventoryTrophySKU : InventorySKU {
   using InventorySKU::InventorySKU;
 };
 
-// Kinds that show a symbol as it is
+// Kinds whose icon is a single symbol
 struct InventoryGenericSKU : InventorySKU {
   using InventorySKU::InventorySKU;
   std::string icon_symbol;
-  core::Text title, about;  // its name and description in all languages, if no price changes them
+  core::Text title, about;  // name and description in all languages, unless they depend on prices
 };
 
 struct InventoryBuildingSKU : InventoryGenericSKU {

@@ -15,7 +15,7 @@ using core::Text;
 using runtime::member;
 using runtime::Record;
 
-// What a mail's text is made of
+// The texts of mail messages
 namespace {
 
 struct Facts {
@@ -26,7 +26,7 @@ struct Facts {
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
   std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
-  // Clans and turns are told as players count them.
+  // Clans are named from the player's point of view, and turns count from 1.
   std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
   std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
 };
@@ -151,7 +151,7 @@ struct Subject {
   std::string_view id;
   std::uint32_t flags;
   Text subject, body;
-  std::string (*make_body)(const Facts&) = nullptr;  // of the attachment, if there is one
+  std::string (*make_body)(const Facts&) = nullptr;  // writes the text from the attachment, if there is one
 };
 
 constexpr std::uint32_t ACCEPT = Mailbox::FLAG_ACCEPT_ALLOWED, DECLINE = Mailbox::FLAG_DECLINE_ALLOWED,
@@ -204,7 +204,7 @@ const Subject* find(std::string_view type) {
   return subject == std::end(subjects) ? nullptr : subject;
 }
 
-// "-" stands for none; what can't be read is none either.
+// Returns null for "-" (no value) and for anything that can't be read.
 runtime::RecordPtr parsed(const std::string& text) {
   Record record = runtime::parseOrNull(text);
   return record.is_object() ? runtime::share(std::move(record)) : nullptr;
@@ -235,7 +235,7 @@ void Mailbox::init(std::string_view packed, runtime::Log& log) {
       log.once("Mailbox::init: a mail is cut off: " + lines[0]);
       continue;
     }
-    if (lines[2] != "1") continue;  // another version
+    if (lines[2] != "1") continue;  // the mail has another format version
     if (!find(lines[3])) {
       log.once("Mailbox::init: unknown subject found: " + lines[3]);
       continue;

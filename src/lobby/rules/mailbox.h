@@ -1,4 +1,4 @@
-// The player's mail. The server writes it; the subject says which text it has and what can be done with it.
+// The player's mail. The server writes it; its type determines its text and what the player can do.
 #pragma once
 
 #include <cstdint>
@@ -22,13 +22,13 @@ struct ReceivedMail {
   std::string id, type;
   double time_sent_ms = 0;  // Unix time
   std::string sender_qvuid, sender_name;
-  std::string sender_avatar_url;     // of a clan: the code of its logo
-  runtime::RecordPtr attachment;     // the facts that its text tells; none if it has none
-  std::optional<Resource> resource;  // a reward for who accepts it
-  bool deleted = false;              // greyed out until the mailbox is opened again
-  bool accepted = false;             // it went since he has taken what it brings
+  std::string sender_avatar_url;     // for mail from a clan, the code of the clan's logo
+  runtime::RecordPtr attachment;     // the values that the text mentions; null if it has none
+  std::optional<Resource> resource;  // a reward for accepting the mail
+  bool deleted = false;              // shown in grey until the mailbox is opened again
+  bool accepted = false;             // it was deleted because the player accepted it
 
-  std::uint32_t flags() const;  // of Mailbox; 0 if the type is unknown
+  std::uint32_t flags() const;  // Mailbox::Flag bits; 0 if the type is unknown
   std::string_view subject(const core::Language& language) const;
   std::string body(const core::Language& language) const;
 };
@@ -43,12 +43,12 @@ struct Mailbox {
   };
 
   bool has_unfetched_mail = false;
-  std::optional<std::vector<ReceivedMail>> entries;  // none until the first fetch
-  bool needs_fetch = false;                          // the server may hold others by now
+  std::optional<std::vector<ReceivedMail>> entries;  // not set until the first fetch
+  bool needs_fetch = false;                          // the server may have newer mail
   bool had_initial_fetch() const { return entries.has_value() && !needs_fetch; }
 
-  // Takes the list of a fetch, packed as it comes. Mails of an unknown kind are left out; a broken list is an
-  // error and changes nothing.
+  // Reads the packed list that a fetch returns. Mail of unknown types is left out. A broken list throws and
+  // changes nothing.
   void init(std::string_view packed, runtime::Log& log);
   void removeDeleted();
 };

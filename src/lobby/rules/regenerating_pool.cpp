@@ -28,9 +28,9 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
   extra = 0;
   if (taken == 0) return;
   if (ready >= rate.cap) {
-    regen_start_time = now - (ready - taken) * rate.period;  // the next one takes a whole period
+    regen_start_time = now - (ready - taken) * rate.period;  // the next point takes a full period
   } else {
-    *regen_start_time += taken * rate.period;  // what has passed of the next one's period stays
+    *regen_start_time += taken * rate.period;  // the time that has passed towards the next point still counts
   }
 }
 

@@ -1,4 +1,4 @@
-// Points that come back with time, one after another, and extra ones that don't.
+// Points that regenerate one after another, and extra points that don't.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +8,16 @@ namespace lobby {
 
 struct RegeneratingPool {
   struct Rate {
-    std::uint32_t cap;  // of the points that come back
-    double period;      // seconds for each; 0: the pool is always full
+    std::uint32_t cap;  // highest number of regenerating points
+    double period;      // seconds per point; 0: the pool is always full
   };
 
   std::uint32_t regenerated(double now, Rate rate) const;
   std::uint32_t points(double now, Rate rate) const;
-  std::optional<double> secondsToNext(double now, Rate rate) const;  // none: full
-  void consume(std::uint32_t amount, double now, Rate rate);  // extra points first; what lacks is dropped
+  std::optional<double> secondsToNext(double now, Rate rate) const;  // not set if the pool is full
+  void consume(std::uint32_t amount, double now, Rate rate);  // extra points first; stops when none are left
 
-  std::optional<double> regen_start_time;  // on the game clock; none: full
+  std::optional<double> regen_start_time;  // on the game clock; not set: full
   std::uint32_t extra = 0;
 };
 

@@ -109,7 +109,7 @@ const Resource& resourceOf(std::string_view name) {
 }
 
 const char* resourceIcon(std::string_view type) {
-  // What is won, too, but is kept elsewhere
+  // Other rewards, whose amounts are stored elsewhere
   static constexpr std::pair<std::string_view, const char*> others[] = {
       {ResourceType::SPECIALCARDS, "icon_specialcard"},
       {ResourceType::HEARTS, "icon_heart"},

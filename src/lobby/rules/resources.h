@@ -1,5 +1,5 @@
-// What players earn and spend by number. A new resource needs no more than its row in resources.cpp and its
-// picture; `/addme NAME 5` in the console of a superuser then gives him some.
+// Resources that players earn and spend, each with an amount. A new one only needs a row in resources.cpp and
+// a picture; superusers can then give themselves some with `/addme NAME 5` in the console.
 #pragma once
 
 #include <cstdint>
@@ -14,27 +14,27 @@
 namespace lobby {
 
 struct Resource {
-  std::string_view name;  // of rewards and gifts: "emeralds"
-  const char* icon;       // its picture
+  std::string_view name;  // in rewards and gifts: "emeralds"
+  const char* icon;
 
-  // Where its total stands
-  const char* total_key;             // in answers: "hardcurrency"
+  // Keys of the player's balance
+  const char* total_key;             // in the server's answers: "hardcurrency"
   const char* free_key = total_key;  // in the player's record
-  const char* paid_key = nullptr;    // there, too: what he has paid for, if that is counted apart
+  const char* paid_key = nullptr;    // the same for the part bought with money; null: no such part
   struct Statistic {
     const char* name;
     std::uint32_t PlayerStats::*value;
   };
-  std::optional<Statistic> earned = {};  // all that he ever got; none: nobody asks
+  std::optional<Statistic> earned = {};  // the total ever earned; not set if it isn't counted
 
-  // Words
+  // Texts
   core::Plural ru, en;      // after "You lack"
-  core::Text caption = {};  // on the player's own page; none: other views show how much he has
+  core::Text caption = {};  // on the player info screen; empty if other views show the amount
   core::Text help = {};     // what it is for
 
-  // Who hears of it
-  bool notifies_client = true;  // his client, at once, when somebody gives him some
-  bool in_analytics = true;     // the analytics, when he earns some
+  // Notifications
+  bool notifies_client = true;  // at once, when somebody gives some to the player
+  bool in_analytics = true;     // gains are reported
 
   bool isInInventory() const { return !caption.en.empty(); }
   std::string count(const core::Language& language, std::uint32_t amount) const {
@@ -43,11 +43,11 @@ struct Resource {
 };
 
 extern const std::span<const Resource> resources;
-// By its name, or by the one that answers use for its total
-const Resource* findResource(std::string_view name);  // null: there is none
-const Resource& resourceOf(std::string_view name);    // there must be one
+// By name or total_key
+const Resource* findResource(std::string_view name);  // null if unknown
+const Resource& resourceOf(std::string_view name);    // throws if unknown
 
-// The picture of a resource, or of something else that is won: a ResourceType. None for an unknown one
+// The picture of any ResourceType, including those that aren't in `resources`. Null if the type is unknown
 const char* resourceIcon(std::string_view type);
 
 }  // namespace lobby

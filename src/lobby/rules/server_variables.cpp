@@ -23,7 +23,7 @@ namespace {
 
 std::uint32_t toAmount(std::string_view text) { return static_cast<std::uint32_t>(toInteger(text)); }
 
-// The whole number below a formula's value. Nothing costs less than nothing, or more than two billions.
+// Rounds a formula's result down, and limits it to the range from 0 to two billion.
 std::uint32_t toWhole(double value) {
   return value > 0 ? static_cast<std::uint32_t>(std::min(value, 2e9)) : 0;
 }
@@ -38,13 +38,13 @@ std::uint32_t upgradeChance(const ServerVariables::Numbers& formula, unsigned le
   return std::max(1u, toWhole(std::ceil(line(0) + line(1) * (1 - level / 5.0) - less)));
 }
 
-// Reads texts into values and notes what is wrong with them.
+// Reads values from a record, and collects what is wrong with them.
 class Reader {
  public:
   Reader(std::string record, const Record& data, Faults& faults)
       : record_(std::move(record)), data_(data), faults_(faults) {}
 
-  // Single values and their lists may be missing.
+  // Single values and lists of them are optional.
   void read(const char* key, std::int32_t& value) const { value = toInteger(member(data_, key)); }
   void read(const char* key, std::uint32_t& value) const { value = toUnsigned(member(data_, key)); }
   void read(const char* key, std::string& value) const { value = toText(member(data_, key)); }
@@ -55,7 +55,7 @@ class Reader {
     for (const std::string_view item : lines(key)) values.push_back(runtime::toNumber(item));
   }
 
-  // Everything else has to be there. What isn't gives an empty record.
+  // All other values are required. If one is missing, this adds a fault and returns an empty record.
   const Record& required(const std::string& key, bool (Record::*isOfType)() const noexcept) {
     static const Record none = Record::object();
     const Record& value = member(data_, key);
@@ -70,7 +70,7 @@ class Reader {
                             : std::vector<std::string>();
   }
 
-  // As many numbers as the list takes. False: they aren't there.
+  // Reads a list that must have as many numbers as the array. Returns false if it has another length.
   template <class Number, std::size_t length>
   bool list(const std::string& key, std::array<Number, length>& values) {
     const std::vector<std::string> numbers = items(key);
@@ -82,7 +82,7 @@ class Reader {
     return false;
   }
 
-  // Calls with the values of each line. A line has `columns` of them, or any number for 0.
+  // Calls `row` with the values of each line. Lines must have `columns` values; 0 allows any number.
   template <class Row>
   void table(const std::string& key, std::size_t columns, Row row, const char* separator = ",") {
     for (const std::string& line : items(key, "\n")) {
@@ -95,7 +95,7 @@ class Reader {
     }
   }
 
-  // Calls with each row of a list of lists.
+  // Calls `row` with the index and the values of each row in a list of lists.
   template <class Row>
   void rows(const std::string& key, std::size_t columns, Row row) {
     std::size_t index = 0;
@@ -151,7 +151,7 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
     honor_pricelist[i] = toAmount(honorPrices[i]);
   if (std::array<std::int32_t, 4> vip; reader.list("VIP_PARAMS", vip)) {
     vip_params = {vip[0], vip[1], vip[2], vip[3]};
-    // What the shop says about VIP holds for nothing else.
+    // The shop's description of VIP is only right for such values.
     if (vip[0] != vip[2] || vip[3] != 2) reader.fault("VIP_PARAMS", "not N;any;N;2");
   }
 
@@ -191,7 +191,7 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
       },
       "=");
 
-  // What the shop's items hold
+  // Contents of the shop's items
   reader.entries("boosters_tab", [&](const std::string& id, const Record& booster) {
     if (!booster.is_array() || booster.empty()) return reader.fault("boosters_tab, " + id, "not a list");
     boosters[id].amount = toUnsigned(booster[0]);

@@ -38,10 +38,10 @@ struct TrophyChestConfig {
 };
 
 struct VipParams {
-  std::int32_t victory_rating_mod = 0;  // percent more of the rating won, and of the coins
-  std::int32_t defeat_rating_mod = 0;   // percent less of the rating lost
+  std::int32_t victory_rating_mod = 0;  // percent more rating for a victory; always equal to softcurrency_mod
+  std::int32_t defeat_rating_mod = 0;   // percent less rating lost by a defeat
   std::int32_t softcurrency_mod = 0;
-  std::int32_t cap_mult = 0;  // factor on exploration points and raids
+  std::int32_t cap_mult = 0;  // factor on the highest numbers of exploration points and raids
 
   bool operator==(const VipParams&) const = default;
 };
@@ -55,7 +55,7 @@ struct DailyBonus {
 
 struct Booster {
   std::uint32_t amount = 0;        // cards
-  std::vector<std::string> cards;  // special cards that it may hold
+  std::vector<std::string> cards;  // special cards that it may contain
 
   bool operator==(const Booster&) const = default;
 };
@@ -67,34 +67,34 @@ struct ServerVariables {
   using ById = std::map<std::string, Value, std::less<>>;
 
   ServerVariables() = default;
-  // Of a login's "config" record. Whatever is missing or malformed goes to the faults.
+  // Reads the "config" record of a login; `readSession` adds the values of its "session" record. Missing or
+  // malformed values are added to `faults`.
   ServerVariables(const runtime::Record& config, Faults& faults);
-  void readSession(const runtime::Record& session,
-                   Faults& faults);                         // some values come with the "session" record
-  bool operator==(const ServerVariables&) const = default;  // of `inapp_pricelist` it compares the place
+  void readSession(const runtime::Record& session, Faults& faults);
+  bool operator==(const ServerVariables&) const = default;  // compares `inapp_pricelist` by pointer
 
-  // Card upgrades: prices in coins, chances in percent. The level is the present one, counted from 0.
+  // Card upgrades: prices in coins or scrolls, chances in percent. The level is the current one, from 0.
   std::uint32_t UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const;
   std::uint32_t UnitCardUpgradeChance(unsigned level, bool fused) const;
   std::uint32_t SupportCardUpgradePrice(unsigned tier, unsigned level) const;
   std::uint32_t SupportCardUpgradeChance(unsigned level) const;
-  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // of a failed one, without VIP
+  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // after a failure, without VIP
   std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const;
 
-  // Buildings. Beyond a table's rows there is no upgrade, and every value is 0.
+  // Buildings. Beyond the last row of a table, there is no upgrade, and all values are 0.
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;
-  // What a mine of that level brings at a time, with so many of its slots taken
+  // What one load of a mine brings at this level, with this number of occupied slots
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
-  // How long that takes it; less with a clan's masonry of that level
+  // How long a load takes; less if the clan has a masonry, whose level is given
   double mineMinutes(std::string_view id, unsigned level, std::optional<unsigned> masonry) const;
-  // What a reward in coins grows to by a rank, and by VIP on top of it: half more, in duels by vip_params
+  // A reward in coins with the bonus of the rank. VIP adds half of the result or, in duels, softcurrency_mod.
   std::uint32_t earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip, bool in_duel = false) const;
-  // Emeralds for the end of its upgrade, at that time of the game clock
+  // Emeralds for finishing its upgrade at once; `now` is a time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 
-  // What is left to pay for ending a wait at once; all of it when the wait is over.
+  // The price for skipping the rest of a wait, by the time left; the full price if the wait is over
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
   // An item of a list; 0 beyond its end
   template <class Number>
@@ -109,9 +109,9 @@ struct ServerVariables {
 
   // Prices
   ById<ShopPricelistEntry> shop_pricelist, clanshop_pricelist;  // by item
-  std::array<std::uint32_t, 3> honor_pricelist{};               // coins of the treasury's donations
-  runtime::RecordPtr inapp_pricelist;                           // for the bank, as it came
-  Numbers inapp_price_tiers;                                    // by purchase power: factor on those prices
+  std::array<std::uint32_t, 3> honor_pricelist{};  // sizes of donations to the treasury, in coins
+  runtime::RecordPtr inapp_pricelist;              // for the bank, as the server sent it
+  Numbers inapp_price_tiers;                       // factor on those prices, by purchase power
   VipParams vip_params;
 
   // Players
@@ -126,11 +126,11 @@ struct ServerVariables {
   ById<TrophyChestConfig> trophy_chests_info;                          // by TrophyChestType
   ById<std::array<std::string, 2>> fusing_recipes;  // fused card: its base unit and its special card
 
-  // What the shop's items hold
+  // Contents of the shop's items
   ById<Booster> boosters;
-  ById<std::uint32_t> pack_amounts;  // catalysts, coins, VIP days, exploration or revival points
-  std::vector<std::int32_t>
-      lootbox_mapping;  // by place in the bank's list of emeralds: size of the gift, -1 none
+  ById<std::uint32_t> pack_amounts;  // amounts of catalysts, coins, VIP days, exploration or revival points
+  // Sizes of the free gifts, in the order of the bank's list of emeralds; -1: none
+  std::vector<std::int32_t> lootbox_mapping;
 };
 
 }  // namespace lobby

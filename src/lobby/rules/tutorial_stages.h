@@ -1,4 +1,4 @@
-// The lessons. Who has passed one, or skipped it, owns an item of this name.
+// The tutorial's lessons. A player who has completed or skipped one owns an item with its id.
 #pragma once
 
 #include <string_view>
@@ -10,11 +10,11 @@ struct TutorialStages {
                         STAGE_COMPLEX[] = "tut_complex";
   struct Stage {
     const char* id;
-    int steps;  // each is paid
+    int steps;  // each step is rewarded
   };
   static constexpr Stage ALL_STAGES[] = {{STAGE_FIRST_DUEL, 15}, {STAGE_BUILD_MINE, 8}, {STAGE_COMPLEX, 46}};
 
-  static constexpr const Stage* find(std::string_view id) {  // null: there is none
+  static constexpr const Stage* find(std::string_view id) {  // null if unknown
     for (const Stage& stage : ALL_STAGES) {
       if (stage.id == id) return &stage;
     }

@@ -1,17 +1,16 @@
-// The names of what a player is and owns, in his record, as the game server writes them and the lobby reads
-// them. Those of his resources stand in resources.cpp. A name that has been used stays: records are stored
-// with it.
+// The keys of a player's record, which the game server writes and the lobby reads. Those of resources are in
+// resources.cpp. Keys that have been used can't change, since records are stored with them.
 #pragma once
 
 namespace lobby {
 
 struct UserKey {
   // In "session"
-  static constexpr char PERSONAL_DATA[] = "personal_data";  // how he shows himself
+  static constexpr char PERSONAL_DATA[] = "personal_data";  // the public profile
   static constexpr char VIP_ENDS_MS[] = "vip_ends_ms";
 
-  // In "user": himself
-  static constexpr char REG_DATE[] = "reg_date";  // Unix time; his game clock counts from there
+  // In "user": the player
+  static constexpr char REG_DATE[] = "reg_date";  // Unix time; the player's game clock starts there
   static constexpr char LAST_LOGIN_MS[] = "last_login_ms";
   static constexpr char FLAGS[] = "flags";
   static constexpr char RATING[] = "rating";
@@ -21,8 +20,8 @@ struct UserKey {
   static constexpr char STATS[] = "stats";                // by StatisticKey
   static constexpr char VIP_BONUS_DAYS[] = "vip_bonus_days";
 
-  // What he has
-  static constexpr char INV_ITEMS[] = "inv_items";  // "items": an entry of ItemKey for each id
+  // What the player has
+  static constexpr char INV_ITEMS[] = "inv_items";  // "items": an entry for each item id, see ItemKey
   static constexpr char CURR_DECK_PRESET[] = "curr_deck_preset";
   static constexpr char FUSE2_RECIPES[] = "fuse2_recipes";
   static constexpr char BONUS_HP[] = "bonus_hp";
@@ -31,22 +30,22 @@ struct UserKey {
   static constexpr char RAID_TRIALS[] = "raid_trials";
   static constexpr char RAID_TRIALS_RESET_MS[] = "raid_trials_reset_ms";
   static constexpr char WEEKLYEVENT_CD_END_MS[] = "weeklyevent_cd_end_ms";
-  static constexpr char EXPTS_EXTRA[] = "expts_extra";  // points of exploration
+  static constexpr char EXPTS_EXTRA[] = "expts_extra";  // exploration points
   static constexpr char EXPTS_REGEN_START_MS[] = "expts_regen_start_ms";
-  static constexpr char RESPTS_EXTRA[] = "respts_extra";  // points of revival
+  static constexpr char RESPTS_EXTRA[] = "respts_extra";  // revival points
   static constexpr char RESPTS_REGEN_START_MS[] = "respts_regen_start_ms";
   static constexpr char PORTAL_SHARD_REGEN_START_MS[] = "portal_shard_regen_start_ms";
 
   // Others; lists are joined by ";"
   static constexpr char CLAN_TAG[] = "clan_tag";
-  static constexpr char CLANWAR_ID[] = "clanwar_id";    // the war in which he fights
-  static constexpr char CLANWAR_REG[] = "clanwar_reg";  // the clan with which he waits for one
+  static constexpr char CLANWAR_ID[] = "clanwar_id";    // the war in which the player fights
+  static constexpr char CLANWAR_REG[] = "clanwar_reg";  // the clan with which the player waits for a war
   static constexpr char REFERRER[] = "referrer";
   static constexpr char REFERRALS[] = "referrals";
   static constexpr char CHAT_BANLIST[] = "chat_banlist";
 };
 
-// How often he has done something
+// How often the player has done something
 struct StatisticKey {
   static constexpr char DUELS_PLAYED[] = "duels_played";
   static constexpr char DUEL_VICTORIES[] = "duel_victories";
@@ -64,14 +63,14 @@ struct StatisticKey {
   static constexpr char CARD_UPGRADE_ATTEMPTS[] = "card_upgrade_attempts";
 };
 
-// The entry of an item. Its times are seconds of his game clock; 0: nothing is under way.
+// The entry of an item. Times are seconds of the player's game clock; 0: nothing is pending.
 struct ItemKey {
   static constexpr char AMOUNT[] = "N";
-  static constexpr char LEVEL[] = "L";        // of a golden card above 0: a black one
-  static constexpr char SKILL[] = "S";        // of a unit: it has its own
-  static constexpr char LIMIT_BONUS[] = "M";  // copies more of a card in a deck
-  static constexpr char UPGRADE_END[] = "U";  // of a building
-  static constexpr char TIMER_END[] = "T";    // of a mine's work, or a chest's lock
+  static constexpr char LEVEL[] = "L";        // for golden cards, above 0 means black
+  static constexpr char SKILL[] = "S";        // for units, above 0 means that the special skill is unlocked
+  static constexpr char LIMIT_BONUS[] = "M";  // additional copies allowed in a deck
+  static constexpr char UPGRADE_END[] = "U";  // when a building's upgrade will be complete
+  static constexpr char TIMER_END[] = "T";    // when a mine has finished its load, or a chest can be opened
 
   // Of a trophy chest
   static constexpr char CHEST[] = "c";  // its size
