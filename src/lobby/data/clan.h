@@ -1,5 +1,5 @@
-// A clan: its members, treasury and buildings. The session keeps one object for each tag; whatever the server
-// tells about that clan later goes into the same object.
+// A clan: its members, treasury and buildings. The session has one object for each tag, which later records
+// of that clan update.
 #pragma once
 
 #include <cstdint>
@@ -20,20 +20,21 @@ class Clan : public ClanRecord {
  public:
   explicit Clan(const GameSession& session) : session_(session) {}
 
-  // Takes over {"tag", "snapshot", "realtime"}. What it doesn't name stays; a broken one changes nothing.
+  // Reads {"tag", "snapshot", "realtime"}. Values that are missing there stay as they are. A broken record
+  // throws and changes nothing.
   void init(const runtime::Record& raw);
-  double update_time = 0;  // when that was, in Unix milliseconds
+  double update_time = 0;  // when the last record was read, in Unix milliseconds
 
   bool hasFullData() const { return members.has_value(); }
   ClanMember* findMember(std::string_view qvuid);
-  bool leaderAbsentTooLong() const;  // then another member may take over
+  bool leaderAbsentTooLong() const;  // if so, another member can take over
   std::uint32_t membersCapacity() const;
   void adjustSoftCurrency(std::uint32_t total) { softcurrency = total; }
 
   // Buildings
   InventoryBuilding* inventoryBuilding(std::string_view id) const;
   void putNewInventoryBuilding(const InventoryBuildingSKU& sku);
-  std::uint32_t valueOf(std::string_view building) const;  // see ClanBuildingType; 0 without it
+  std::uint32_t valueOf(std::string_view building) const;  // see ClanBuildingType; 0 if it isn't built
   std::uint32_t catalystExtraPercents() const;
   std::uint32_t clanshopDiscountPercents() const;
   std::uint32_t clanaltarDiscountPercents() const;

@@ -57,7 +57,7 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
 
 void ClanWarPlayer::setTime(double t) {
   const double latest = static_cast<double>(states_.size() - 1);
-  t = t > 0 ? std::min(t, latest) : 0;  // also of no number
+  t = t > 0 ? std::min(t, latest) : 0;  // NaN becomes 0, too
   step_ = static_cast<std::size_t>(t);
   share_ = t - std::floor(t);
 }
@@ -95,7 +95,7 @@ static void check(bool fine, const std::string& fault) {
   if (!fine) throw std::runtime_error("clan war, " + fault);
 }
 
-// Cells are reckoned with, so they must lie on a map.
+// Cells are used for calculations, so they must be on a map.
 static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const std::string& place) {
   constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
   check(state.x < size && state.y < size, place + ": no cell of the map");

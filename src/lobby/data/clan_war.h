@@ -1,4 +1,4 @@
-// A war between two clans, turn by turn, on a map of its own. Each fetch makes a new one.
+// A war between two clans, fought in turns on a map of its own. Each fetch creates a new object.
 #pragma once
 
 #include <algorithm>
@@ -14,24 +14,24 @@
 
 namespace lobby {
 
-// Of one player, at the end of a turn
+// A player's state at the end of a turn
 struct ClanWarPlayerState {
   std::uint32_t hp = 0;               // 0: dead
-  std::uint32_t x = 0, y = 0;         // his cell: column, row
-  std::int32_t nx = 0, ny = 0;        // where he means to go; the same cell if he stays
-  std::int32_t buff = 0, debuff = 0;  // strength given and taken in that turn
+  std::uint32_t x = 0, y = 0;         // the player's cell: column, row
+  std::int32_t nx = 0, ny = 0;        // the cell to move to; the same cell if the player stays
+  std::int32_t buff = 0, debuff = 0;  // strength added and removed in that turn
   std::int32_t dmg = 0;               // damage done so far
 };
 
-// What the server's records name directly
+// The fields that have the same names in the server's records
 struct ClanWarPlayerRecord {
   std::uint32_t team = 0;  // 0 blue, 1 red
   std::string qvuid, name, avatar;
   std::int32_t army = 0, spells = 0,
-               weapons = 0;  // powers; a weakening takes spells, a strengthening adds weapons
+               weapons = 0;  // powers; `spells` weaken an enemy, `weapons` strengthen a friend
   std::uint32_t act = 0;     // bits of the actions done in this turn
   std::int32_t dmg = 0;
-  std::uint32_t history_turn_mark = 0;  // where playback begins for him
+  std::uint32_t history_turn_mark = 0;  // the turn from which the war is played back for this player
 };
 
 class ClanWarPlayer : public ClanWarPlayerRecord {
@@ -39,17 +39,17 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record, std::vector<ClanWarPlayerState> history,
                 const ClanWarPlayerState& latest);
 
-  std::uint32_t index;  // among the war's players; actions name their target by it
+  std::uint32_t index;  // index in the war's list of players; actions identify their target by it
 
-  // The time that is shown: 2.25 lies a quarter of the way behind the history's third state. From the number
-  // of its states on it is the present, which a new player shows.
+  // The time to show, in states of the history: 2.25 is a quarter of the way from the third state to the
+  // fourth. The history's length, or more, means the present, which new players show.
   void setTime(double t);
   std::uint32_t hp() const;
   std::uint32_t buff() const;
   std::uint32_t debuff() const;
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
-  const ClanWarPlayerState& state() const { return from(); }  // his cell and the one he means to go to
+  const ClanWarPlayerState& state() const { return from(); }  // for the player's cell, and the one to move to
   core::FractionalHex position() const;
 
   // Actions that the server has accepted are shown at once.
@@ -64,9 +64,9 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   template <class Number>
   std::uint32_t interpolated(Number ClanWarPlayerState::*value) const;
 
-  std::vector<ClanWarPlayerState> states_;  // the history, and last the present
+  std::vector<ClanWarPlayerState> states_;  // the history, followed by the present
   std::size_t step_;
-  double share_ = 0;  // of the way to the next state
+  double share_ = 0;  // progress towards the next state, 0 to 1
 };
 
 struct ClanWarResults {
@@ -76,7 +76,7 @@ struct ClanWarResults {
   runtime::RecordPtr alive_players;  // a list, as the server sends it
 };
 
-// What the server's records name directly
+// The fields that have the same names in the server's records
 struct ClanWarRecord {
   enum Flag : std::uint32_t { FLAG_DEVELOPER = 1 };
 
@@ -94,7 +94,7 @@ struct ClanWarRecord {
 
 class ClanWar : public ClanWarRecord {
  public:
-  enum State : std::uint32_t {  // of its screen; an action's is its number + 2
+  enum State : std::uint32_t {  // of the war's screen; an action's state is its number + 2
     CLANWAR_STATE_NONE,
     CLANWAR_STATE_HISTORY,
     CLANWAR_STATE_MOVE,
@@ -103,27 +103,27 @@ class ClanWar : public ClanWarRecord {
   };
   enum Action : std::uint32_t { CLANWAR_ACTION_MOVE, CLANWAR_ACTION_DEBUFF, CLANWAR_ACTION_BUFF };
 
-  explicit ClanWar(const runtime::Record& raw);  // {"id", "snapshot"}; throws what is wrong with it
+  explicit ClanWar(const runtime::Record& raw);  // {"id", "snapshot"}; throws if the record is broken
 
-  runtime::RecordPtr map_raw;                   // for the map's own reader; none if it didn't come
-  std::uint32_t turns_data_available = 0;       // states in the history
-  std::vector<ClanWarPlayer> players;           // both teams, the first one first; empty if they didn't come
-  std::optional<ClanWarResults> final_results;  // none while it lasts
+  runtime::RecordPtr map_raw;              // for WorldMap::fillupUsingMapFile; null if the record has no map
+  std::uint32_t turns_data_available = 0;  // number of states in the history
+  std::vector<ClanWarPlayer> players;  // both teams, the first one first; empty if the record has no players
+  std::optional<ClanWarResults> final_results;  // not set while the war lasts
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);
-  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // who lives, by the cells that are shown
-  // Until the next turn, by the server's Unix time; none: no turn follows
+  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // living ones, in the cells that are shown
+  // Milliseconds until the next turn; not set if none follows. `unixTime` is the server's.
   std::optional<double> nextTurnIsMs(double unixTime) const;
 };
 
-// A war's id tells enough to list it:
+// A war's id contains everything that a list of wars shows:
 // "clan1@power1@insignia1@clan2@power2@insignia2@setting@map size@start in Unix seconds".
 struct ClanWarId {
   struct Side {
     std::string tag;
     std::uint32_t power = 0, insignia = 0;
   };
-  static std::optional<ClanWarId> parse(std::string_view id);  // none: not of that form
+  static std::optional<ClanWarId> parse(std::string_view id);  // not set if the id has another form
 
   std::array<Side, 2> sides;
   std::string setting;

@@ -1,4 +1,4 @@
-// What a finished duel brought, and who wants one in the arena.
+// The results of a finished duel, and the offers for duels in the arena.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,8 @@ struct DuelResults {
   bool ranked = false;
   std::int32_t rating_gain = 0, softcurrency_gain = 0;
   bool vip_used = false;
-  std::uint32_t first_victory_emeralds = 0;  // for the day's first one
-  bool fights_too_often = false;             // so this one brings nothing
+  std::uint32_t first_victory_emeralds = 0;  // reward for the first victory of the day
+  bool fights_too_often = false;             // if so, this duel brings no reward
   std::int32_t new_mmr = 0, mmr_gain = 0;
   double duration_sec = 0;
   std::uint32_t total_turns = 0;
@@ -36,7 +36,7 @@ struct ArenaOffer {
   std::string qvuid, name;
   std::uint32_t bet = 0;  // coins
   std::uint32_t mmr = 0, rating = 0;
-  std::uint32_t key_lock = 0;  // names the offer when it is accepted
+  std::uint32_t key_lock = 0;  // identifies the offer when a player accepts it
 };
 
 }  // namespace lobby

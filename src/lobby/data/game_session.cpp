@@ -44,7 +44,7 @@ bool GameSession::renew(const Record& bootstrap) {
   if (const Record& clan = member(*now.login->SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
   const bool is_new_day = now.login->next_day_time > std::exchange(day_end_, now.login->next_day_time);
-  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;  // none: it is taken
+  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;  // not set: it is taken
   if (now.server_vars != server_vars) {
     former_vars_.push_back(std::exchange(server_vars, std::move(now.server_vars)));
   }
@@ -112,7 +112,7 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   }
 }
 
-// Not by User::inventoryBuilding: that completes what has come to its end, and the clock isn't set yet.
+// Avoids User::inventoryBuilding, since it completes upgrades and loads by the clock, which isn't set yet.
 void GameSession::readMines(const Record& session) {
   for (const std::string& id : items.mines) {
     const auto owned = user.inventory().find(id);

@@ -1,6 +1,6 @@
-// Everything that the lobby knows about the account that is logged in. Each login makes a new session and
-// forgets the last one whole; so whoever waits for an answer or runs a job holds the session weakly.
-// Times are seconds of the game clock; one that is none isn't set.
+// Everything that the lobby knows about the account that is logged in. Each login creates a new session and
+// destroys the last one, so callbacks and jobs only hold weak pointers to it. Times are seconds of the game
+// clock; optional ones may not be set.
 #pragma once
 
 #include <cstdint>
@@ -40,24 +40,24 @@ class GameSession {
   GameSession(const GameSession&) = delete;
   ~GameSession();
 
-  // Reads a login's record: player, prices, clan, quests. An error names everything that is missing or broken
-  // in it, and the session is of no use then. Neither the clock nor the server is touched.
+  // Reads a login's record: player, prices, clan, quests. If anything is missing or broken, throws one error
+  // that lists all of it, and the session can't be used. Doesn't set the clock or contact the server.
   void init(const runtime::Record& bootstrap);
-  // Reads such a record again, after an answer got lost or time has passed. Throws as above, and then nothing
-  // has changed. All of `login` is new then; player and clan are renewed in place, since views point at what
-  // they hold. True: another day has begun, with a bonus of its own.
+  // Reads such a record again, after an answer was lost or some time has passed. If this throws, nothing has
+  // changed. `login` is replaced completely; player and clan are updated in place, since views point to their
+  // items. Returns true if a new day has begun, with its own daily bonus.
   bool renew(const runtime::Record& bootstrap);
 
-  // What it stands on
+  // Dependencies
   const core::GameClock& clock;
   const core::Language& language;
   AllItemsDatabase& items;
-  PlayerNews& news;  // hears what the player gains
+  PlayerNews& news;  // notified of the player's gains
   runtime::Log& log;
   const runtime::Clock& device;
-  double serverTime() const;  // Unix time in milliseconds; the device may show another
+  double serverTime() const;  // Unix time in milliseconds; the device's clock may be wrong
 
-  // What the login has told; login_data.h is for those who read it
+  // The login's data; include login_data.h to read them
   const std::unique_ptr<LoginData> login;
   ServerVariables server_vars;  // prices, timings and rewards
 
@@ -65,28 +65,28 @@ class GameSession {
   User user;
   platform::SocialNetworkUser user_profile;
   std::uint32_t latest_server_achmask = 0;
-  std::deque<std::uint32_t> achievement_popup_queue;  // bits that wait to be shown
+  std::deque<std::uint32_t> achievement_popup_queue;  // bits of achievements that haven't been shown yet
 
-  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // at a time
+  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // per load, with bonuses
 
-  // What waits for him after the login, and is told only then
+  // Shown once after the login
   struct Ban {
     std::string reason;
-    double endtime = 0;  // Unix time in milliseconds; 0: without end
+    double endtime = 0;  // Unix time in milliseconds; 0: permanent
   };
   std::optional<Ban> ban;
   std::vector<std::string> chestkey_senders;  // friends who sent keys
   std::optional<std::uint32_t> dailybonus_stage;
-  bool dailybonus_unanswered = false;  // he has pressed TAKE, and there was no answer
-  runtime::RecordPtr inapp_txn;        // what he has paid for, and hasn't got; none: nothing
+  bool dailybonus_unanswered = false;  // the player tapped TAKE, but no answer arrived
+  runtime::RecordPtr inapp_txn;  // a paid purchase that hasn't been delivered yet; null if there is none
 
   // Quests and events
-  // [quest, progress, next day], and so on for others; false: there is no such quest
+  // Takes [quest, progress, next day, ...] for any number of quests. Returns false if all are unknown.
   bool updateQuest(const runtime::Record& quest_update);
   void beginNewDay();                       // once the next day has come
-  const WeeklyEvent* active_weeklyevent();  // none: forgotten for good once it is over
+  const WeeklyEvent* active_weeklyevent();  // null if there is none; removes an event that is over
 
-  // Clans, by tag. A clan keeps its place; a later record only renews it.
+  // Clans, by tag. Later records update the same object.
   Clan* user_clan() const { return user.clanTag ? cachedClan(*user.clanTag) : nullptr; }
   Clan* cachedClan(std::string_view tag) const;
   Clan& precacheClan(const runtime::Record& raw);
@@ -95,11 +95,12 @@ class GameSession {
   // Others
   Mailbox mailbox;
   bool unread_chat_message = false;
-  std::map<std::string, std::unique_ptr<User>, std::less<>> cached_users;  // looked up, by cross-platform id
+  // Players whose profiles were looked up, by cross-platform id
+  std::map<std::string, std::unique_ptr<User>, std::less<>> cached_users;
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
       socialuser_map;                                      // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
-  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // for whoever compares them; no login fills it
+  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // for comparing friends; logins don't fill it
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
 
@@ -111,12 +112,12 @@ class GameSession {
   void readPlayer(const runtime::Record& session, Faults& faults);
   void readMines(const runtime::Record& session);
 
-  double day_end_ = 0;  // as the server has told it
+  double day_end_ = 0;  // the last one that the server sent
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
-  std::deque<ServerVariables> former_vars_;  // before renewals: a view may still point at their prices
+  std::deque<ServerVariables> former_vars_;  // from before renewals: views may point to their prices
 };
 
-// What the rules say of one of the player's cards, with his buildings and his VIP account
+// The card rules for one of the player's cards, with the player's buildings and VIP account
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card);
 CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card);
 

@@ -1,5 +1,5 @@
-// What players read of the items, in their language: `name` and `description` of the whole catalogue. Some tell
-// amounts and prices, so each login writes them anew.
+// Sets `name` and `description` of all items in the player's language. Some contain amounts and prices, so
+// each login sets them again.
 #pragma once
 
 #include <string>

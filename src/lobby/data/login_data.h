@@ -1,5 +1,5 @@
-// What a login tells, and what is new as a whole after an answer got lost. Whoever adds a field here reads it
-// in login_data.cpp, by a name of login_keys.h, and gives the player "rich" a value in server.json.
+// The data of a login, which are replaced completely when they are renewed. Each new field has to be read in
+// login_data.cpp, by a key from login_keys.h, and needs a value for the player "rich" in server.json.
 #pragma once
 
 #include <array>
@@ -32,30 +32,30 @@ struct TopRankTabCategoryInfo {
 };
 
 struct LoginData {
-  // The records as they came, for keys that have no field of their own
+  // The original records, for keys that have no field here
   runtime::RecordPtr SESSION_CONFIG_RAW, SESSION_DATA_RAW;
 
   // The player
   std::string app_version_available;           // the newest version of the game, "1.2.10"
-  double login_time = 0;                       // the server's game time when it told all this
+  double login_time = 0;                       // the server's game time when it sent the data
   bool is_first = false;                       // nobody has played this account before
-  std::optional<std::string> superuser_level;  // any: a developer
-  std::optional<double> last_pdata_set_time;   // when the player chose his name himself
+  std::optional<std::string> superuser_level;  // only set for developers
+  std::optional<double> last_pdata_set_time;   // when the player chose a name
   std::optional<double> last_donation_time, last_support_ticket_sent;
-  std::map<std::string, std::string, std::less<>> appfriends_used_in_mines;  // the mine where a friend works
+  std::map<std::string, std::string, std::less<>> appfriends_used_in_mines;  // by uid: the friend's mine
 
   // Battles
   std::array<std::uint32_t, 5> duel_hp_tab{};  // health in duels, by league
-  std::uint32_t turn_timeout = 0;              // of duels, in seconds; 0: the duel's own
-  std::optional<std::string> last_duel_uuid;   // its results haven't been shown
-  bool dungeon_is_paid = false;                // for a run that never began
+  std::uint32_t turn_timeout = 0;              // for duels, in seconds; 0: the duel's default
+  std::optional<std::string> last_duel_uuid;   // a duel whose results haven't been shown yet
+  bool dungeon_is_paid = false;                // the player paid for a run that never began
   std::optional<double> next_firstvictoryreward_time;
   std::map<std::string, TopRankTabCategoryInfo, std::less<>> toprank_tab_info;  // by score table
 
   // Offers and events
-  double next_day_time = 0;  // when quests are renewed; infinite until the server has said so for a new day
+  double next_day_time = 0;  // when quests are renewed; then infinity until the server sends the next time
   std::map<std::string, QuestTracker, std::less<>> daily_quests_tracker;
-  std::optional<WeeklyEvent> weeklyevent;  // perhaps over: GameSession::active_weeklyevent knows
+  std::optional<WeeklyEvent> weeklyevent;  // may be over; use GameSession::active_weeklyevent
   std::optional<std::string> specialact_type;
   double specialact_end = 0;
   double dragonegg_regen_time = 0;
@@ -63,7 +63,7 @@ struct LoginData {
 
   void readSession(const runtime::Record& session, Faults& faults);
   void readUser(const runtime::Record& user);
-  bool operator==(const LoginData&) const = default;  // of the records it compares the place
+  bool operator==(const LoginData&) const = default;  // compares the records by pointer
 };
 
 }  // namespace lobby

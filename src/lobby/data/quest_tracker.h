@@ -1,4 +1,4 @@
-// A quest of the day, as the player has it
+// The player's progress in a daily quest
 #pragma once
 
 #include <cstdint>
@@ -10,16 +10,16 @@
 
 namespace lobby {
 
-// The server counts; its answers bring the progress here.
+// The server counts the progress and sends it with its answers.
 struct QuestTracker : DailyQuest {
-  QuestTracker(std::string id, const runtime::Record& entry);  // as the session record lists it
+  QuestTracker(std::string id, const runtime::Record& entry);  // as in the session record
 
   std::string id;
   std::int32_t progress = 0;  // CONSUMED once its reward has been collected
   std::uint32_t threshold = 0;
   std::uint32_t hardcurrency_reward = 0, softcurrency_reward = 0, catalysts_reward = 0;
   std::uint32_t rating_reward = 0;
-  std::optional<std::string> depends_on;  // the quest that must be collected before
+  std::optional<std::string> depends_on;  // the quest whose reward must be collected first
 
   bool complete() const { return progress >= 0 && static_cast<std::uint32_t>(progress) >= threshold; }
   bool consumed() const { return progress == CONSUMED; }
@@ -28,7 +28,7 @@ struct QuestTracker : DailyQuest {
 
   bool operator==(const QuestTracker&) const = default;
 
-  // The one reward that is shown: emeralds before coins before catalysts
+  // The reward that is shown: emeralds, otherwise coins, otherwise catalysts
   std::string rewardResourceType() const;  // a ResourceType
   std::uint32_t rewardAmount() const;
 };

@@ -1,4 +1,4 @@
-// Whom the server offers for a raid. Records that are cut or wrong throw an error that names the key.
+// An opponent whom the server offers for a raid. Broken records throw an error that names the key.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +12,12 @@
 
 namespace lobby {
 
-// What one side can field, besides the base units that everybody has
+// The units that one side has in addition to the base units, which everybody has, and the levels of its cards
 struct RaidForces {
   RaidForces(const runtime::Record& record, const AllItemsDatabase& items);
 
   std::vector<std::string> units;  // fused ones
-  DeckPreset::Cards grinds;        // levels; a card that is absent has 0
+  DeckPreset::Cards grinds;        // levels by card id; cards that aren't listed have level 0
 };
 
 struct RaidCandidate : RaidForces {

@@ -1,5 +1,4 @@
-// Values of the server's records that may be missing. One of the wrong type throws an error that names its
-// key.
+// Reads optional values of the server's records. One of the wrong type throws an error that names its key.
 #pragma once
 
 #include <cstdint>
@@ -12,11 +11,11 @@
 
 namespace lobby {
 
-std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // a missing one is 0
+std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // 0 if missing
 std::optional<double> numberIn(const runtime::Record& record, std::string_view key);
 std::optional<double> secondsIn(const runtime::Record& record, std::string_view key);  // from milliseconds
 std::optional<std::string> textIn(const runtime::Record& record, std::string_view key);
-// A text cut into its items. A missing text has none, and neither has an empty one.
+// Splits a text into its items. The list is empty if the text is missing or empty.
 std::vector<std::string> listIn(const runtime::Record& record, std::string_view key,
                                 std::string_view separator = ";");
 

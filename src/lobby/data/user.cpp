@@ -1,4 +1,4 @@
-// Who a player is, and how his record is read
+// The player's identity, and reading the player's record
 #include "lobby/data/user.h"
 
 #include <algorithm>
@@ -55,7 +55,7 @@ User::User(const GameSession& session)
 
 void User::extractFlags(const Record& data) { flags_ = countIn(data, UserKey::FLAGS); }
 
-// A deck without the cards that the catalogue doesn't know
+// The deck without cards that aren't in the catalogue
 static std::string knownCards(const GameSession& session, std::string_view deck) {
   std::vector<std::string> known;
   for (const std::string& entry : runtime::split(deck, ";")) {

@@ -1,6 +1,6 @@
-// One player: the one who is logged in, or another whose profile the lobby looks up. The server owns every
-// value; answers bring new totals. Nothing here runs on a timer: what refills or ends with time is worked out
-// when it is read, and then some reads change the record.
+// One player: the one who is logged in, or another one whose profile the lobby looks up. All values come from
+// the server, whose answers contain new totals. Nothing runs on a timer: values that refill or expire are
+// updated when they are read, so some getters change the object.
 #pragma once
 
 #include <array>
@@ -24,13 +24,13 @@ namespace lobby {
 
 class GameSession;
 
-// Hears what the player who is logged in gains.
+// Notified when the player who is logged in gains something.
 class PlayerNews {
  public:
   virtual ~PlayerNews() = default;
   virtual void onEarned(const std::string& /*resource*/, std::uint32_t /*amount*/) {}
   virtual void onRatingChanged(std::uint32_t /*rating*/, std::uint32_t /*league*/) {}
-  virtual void onLeagueEntered(std::uint32_t /*league*/) {}  // any but the first
+  virtual void onLeagueEntered(std::uint32_t /*league*/) {}  // all except the first one
 };
 
 class User {
@@ -38,18 +38,18 @@ class User {
   template <class Item>
   using ById = std::map<std::string, std::unique_ptr<Item>, std::less<>>;
 
-  // A player's id: the code of his login platform, "@", and his id there
+  // A player's id: the code of the login platform, "@", and the player's id there
   static bool ValidQVUID(std::string_view qvuid);
   static std::uint32_t LoginPlatformFromQVUID(std::string_view qvuid);
   static std::string UIDFromQVUID(std::string_view qvuid);
 
-  // Clock, catalogue, prices and clans are those of the session.
+  // Uses the session's clock, catalogue, prices and clans.
   explicit User(const GameSession& session);
   void extractFlags(const runtime::Record& data);  // only for the player who is logged in
   void init(std::string qvuid, const runtime::Record& data, Faults& faults);
   void initPersonalData(const runtime::Record& personal_data);
-  // Becomes what the server holds by now. Items keep their places, since views show them; decks that aren't
-  // saved yet and achievements that weren't told stay.
+  // Takes over the server's current values. Items stay at their addresses, since views point to them. Unsaved
+  // decks and the achievements mask aren't replaced.
   void renew(User&& now);
 
   // Identity
@@ -62,7 +62,7 @@ class User {
   std::optional<double> registrationDate() const { return reg_date_ms_; }  // Unix time in milliseconds
   std::optional<double> lastLoginTimeMS() const { return last_login_ms_; }
 
-  // Others. No text: no clan, no war, nobody
+  // Others. Not set: no clan, no war, no referrer
   std::optional<std::string> clanTag;
   std::optional<std::string> activeClanWar, activeClanWarRegistration;
   std::optional<std::string> referrer;
@@ -71,15 +71,15 @@ class User {
   void banChatUser(const std::string& qvuid);
   void unbanChatUser(const std::string& qvuid);
 
-  // Resources, by the names of their rows in resources.h. An increase counts as earned, and so does a total
-  // above the last one. What was given for free is spent first.
+  // Resources, by the names of their rows in resources.h. `increase`, and `adjust` to a higher total, count
+  // the difference as earned. The free part is spent before the part bought with money.
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
   void adjust(std::string_view resource, std::uint32_t total);
-  std::uint32_t withBonuses(std::string_view resource,
-                            std::uint32_t amount) const;  // what play really earns him
+  // What the player really gets: for coins, rank and VIP add bonuses
+  std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount) const;
 
-  // Those that the lobby speaks of
+  // Shortcuts for the lobby
   std::uint32_t softCurrency() const { return total("coins"); }
   void increaseFreeSoftCurrency(std::uint32_t amount) { increase("coins", amount); }
   void increasePaidSoftCurrency(std::uint32_t amount) { increasePaid("coins", amount); }
@@ -135,8 +135,8 @@ class User {
   void setBonusHP() { bonus_hp_ = true; }
   void consumeBonusHP() { bonus_hp_ = false; }
 
-  // Points of exploration and revival. Those that refill are spent last. The time to the next one is in
-  // seconds; none when the points are full.
+  // Exploration and revival points. Extra points are spent before those that refill. The time until the next
+  // point is in seconds, and not set if the points are full.
   std::uint32_t explorationPointsCap();
   std::uint32_t explorationPoints();
   std::optional<double> nextExplorationPointRegenTime();
@@ -148,27 +148,27 @@ class User {
   void consumeRessurectionPoints(std::uint32_t amount);
   void increaseExtraRessurectionPoints(std::uint32_t amount);
 
-  // The portal. Its first seal is made of four white shards that come back with time.
+  // The portal. Its first seal consists of four white shards, which regenerate with time.
   std::uint32_t regeneratedPortalShards() const;
-  double whitePortalShardRegenTimer() const;  // seconds to the next one, even if all stand
+  double whitePortalShardRegenTimer() const;  // seconds until the next one, even if all four are there
   bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
-  std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // shards of seal 0, 1 or 2
+  std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // number of shards of seal 0, 1 or 2
   void increasePortalSealProgress(const std::string& seal_sku_id);
   void consumeWhitePortalSeal();
   void speedupWhitePortalSeal();
 
-  // VIP. Bonus days prolong it once when it runs out.
+  // VIP. When the account expires, the bonus days extend it once.
   std::optional<double> vipEndsTime();
   bool vipAccountActive() const;
   std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
   void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
 
   // Raids
-  std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them
+  std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them, unlike raidRenewalEndTime
   bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
   std::uint32_t raidTrialsCap();
-  double raidRenewalEndTime();       // 0: none under way. Renews them once it has come
-  std::uint32_t raidRenewalPrice();  // emeralds for what is left of it
+  double raidRenewalEndTime();       // 0: no renewal is pending. If the time has come, renews the trials
+  std::uint32_t raidRenewalPrice();  // emeralds for skipping the rest of the wait
   void renewRaidTrials();
   void consumeRaidTrial();
 
@@ -183,10 +183,10 @@ class User {
   const ById<InventoryCard>& cards() const { return cards_; }
   InventoryCard* inventoryCard(std::string_view id) const;
   InventoryUnitCard& putInventoryUnitCard(const InventoryUnitCardSKU& sku);
-  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // with its skill
+  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // its skill is unlocked
   InventorySpecialCard& putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black = false);
-  bool decreaseCardAmount(const std::string& id);  // false: that was the last one
-  // Shards of a tierless unit. None is returned when they completed the card.
+  bool decreaseCardAmount(const std::string& id);  // returns false if that was the last one
+  // Adds shards of a tierless unit. If they complete the card, adds the card and returns null.
   InventoryItem* appendConquestCardShards(const std::string& card_id, std::uint32_t amount);
   std::vector<std::string> inventorySpecialCardIds() const;
   bool hasAnyUpgradedUnits() const;
@@ -198,7 +198,7 @@ class User {
   InventoryItem* inventoryGenericItem(std::string_view id) const;
   void putGenericItem(std::unique_ptr<InventoryItem> item);
   void removeInventoryItem(std::string_view id);
-  InventoryBuilding* inventoryBuilding(std::string_view id) const;  // completes what has come to its end
+  InventoryBuilding* inventoryBuilding(std::string_view id) const;  // completes any due upgrade or load
   InventoryBuilding& putNewInventoryBuilding(const InventoryBuildingSKU& sku);
   InventoryTrophy* inventoryTrophy(std::string_view id) const;
   void putTrophy(std::unique_ptr<InventoryTrophy> trophy);
@@ -212,7 +212,8 @@ class User {
   DeckPreset& currentDeck() { return deck_presets_[curr_deck_index_]; }
   std::uint32_t currentDeckIndex() const { return curr_deck_index_; }
   void switchCurrentDeck(std::uint32_t index);
-  // What "deck.save" has to send, or null. It stays unsaved until the server has taken it.
+  // The parameters for "deck.save", or null if there are no changes. Changes count as unsaved until
+  // markDecksSaved.
   runtime::Record serializeDeckPresetsDelta() const;
   void markDecksSaved(const runtime::Record& sent);
 
@@ -220,13 +221,13 @@ class User {
   const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }
   void appendFuse2Recipe(const std::string& id) { fuse2_recipes_.push_back(id); }
   struct FuseRecipe {
-    std::string base, special;                 // the cards it takes
-    std::uint32_t base_level, special_amount;  // at least
+    std::string base, special;                 // ids of the cards that it takes
+    std::uint32_t base_level, special_amount;  // required minimum
     std::uint32_t lab_level;
-    std::optional<std::uint32_t> specials_owned;  // none: a black one, which lasts
+    std::optional<std::uint32_t> specials_owned;  // not set for a black card, which isn't used up
     bool has_base = false, has_special = false, has_lab = false;
   };
-  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // none: it isn't fused
+  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // not set if it isn't fused
   bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
   bool hasAnyFuseRecipesApplicable() const;
 
@@ -257,7 +258,7 @@ class User {
   }
 
   InventoryItem& addItem(const std::string& id, std::uint32_t amount);
-  std::uint32_t amountOf(std::string_view id) const;  // 0 of what isn't owned
+  std::uint32_t amountOf(std::string_view id) const;  // 0 if the player doesn't own it
 
   std::uint32_t withVip(std::int32_t cap);
   RegeneratingPool::Rate explorationRate();
@@ -272,7 +273,7 @@ class User {
   UserPersonalData personal_;
   std::vector<std::string> referrals_, chat_banlist_;
 
-  std::vector<Balance> balances_;  // one for each resource
+  std::vector<Balance> balances_;  // in the order of `resources`
   std::uint32_t pending_honor_x100_ = 0, lottery_tickets_ = 0;
   std::uint32_t rating_ = 0, rating_elo_ = 0, league_ = 0;
   bool bonus_hp_ = false;
@@ -284,10 +285,10 @@ class User {
 
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
-  std::vector<std::unique_ptr<InventoryItem>> former_;  // taken away by `renew`; a view may still show them
+  std::vector<std::unique_ptr<InventoryItem>> former_;  // removed by `renew`; views may still point to them
   std::array<DeckPreset, numDecks> deck_presets_;
   std::uint32_t curr_deck_index_ = 0;
-  std::optional<std::uint32_t> saved_deck_index_;  // none: that of the login is to come
+  std::optional<std::uint32_t> saved_deck_index_;  // not set until the login's deck index has been read
   std::vector<std::string> fuse2_recipes_;
   std::uint32_t achmask_ = 0;
 };

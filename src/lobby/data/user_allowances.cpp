@@ -1,4 +1,4 @@
-// What comes back or ends with time
+// Values that refill or expire with time
 #include <algorithm>
 #include <cmath>
 

@@ -1,4 +1,4 @@
-// What a player has and earns, and where he stands
+// The player's resources, rating and league
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -14,7 +14,7 @@
 
 namespace lobby {
 
-// Sums stay within what a counter can hold.
+// Limits the sum to the highest number that fits.
 static std::uint32_t sum(std::uint32_t a, std::uint32_t b) {
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{a} + b, ~std::uint32_t{0}));
 }

@@ -1,4 +1,4 @@
-// What a player owns: cards, items and decks
+// The player's cards, items and decks
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <type_traits>
@@ -86,7 +86,7 @@ InventorySpecialCard& User::putInventorySpecialCard(const InventorySpecialCardSK
     card = &putNewCard<InventorySpecialCard>(sku);
   }
   card->black |= is_black;
-  if (card->black) card->amount = 1;  // which lasts for ever
+  if (card->black) card->amount = 1;  // a black card isn't used up
   return *card;
 }
 
@@ -237,7 +237,7 @@ runtime::Record User::serializeDeckPresetsDelta() const {
 }
 
 void User::markDecksSaved(const runtime::Record& sent) {
-  // A deck that has changed meanwhile is still to be saved.
+  // Decks that have changed meanwhile stay unsaved.
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].markSaved();
   }
@@ -268,7 +268,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   recipe.has_lab = lab && allows(lab->level());
   const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
   while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
-  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();  // none is high enough
+  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();  // no level is high enough
   return recipe;
 }
 
