@@ -1,4 +1,4 @@
-// Tells of one new achievement.
+// Announces a new achievement.
 #pragma once
 
 #include "lobby/dialogs/view.h"

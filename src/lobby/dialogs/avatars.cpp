@@ -19,7 +19,8 @@ static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
   return texture ? texture->picture() : nullptr;
 }
 
-// None: there is none. The address may come from another player: it names a file, never a way to one.
+// Null if there is no such file. The address may come from another player, so it may only name a file,
+// without a path.
 static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file) {
   if (file != std::filesystem::path(file).filename()) return nullptr;
   try {
@@ -40,7 +41,7 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
   return image;
 }
 
-// A dark glow around what it shows, and its shadow, so that it stands out from whatever lies beneath
+// Adds a dark glow and a shadow, so that the avatar stands out from whatever is below it
 static PicturePtr withShadow(const Picture& avatar) {
   constexpr int blur = 4, fall = 3;
   const auto soft = avatar.scaled(size / blur, size / blur)->scaled(size, size);
@@ -52,7 +53,8 @@ static PicturePtr withShadow(const Picture& avatar) {
   return shaded;
 }
 
-// Photos take the shape of the default picture. Only their middle is scaled: others choose how long they are.
+// Cuts photos to the shape of the default picture. Only their middle is scaled, since other players' photos
+// may be very long.
 static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
   const int side = std::min(photo.width(), photo.height());
   Picture middle(side, side);
@@ -83,7 +85,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };
-  const auto unknown = [&gui]() -> PicturePtr {  // only made for whoever needs it
+  const auto unknown = [&gui]() -> PicturePtr {  // only created if needed
     const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
     return drawn ? drawn->scaled(size, size) : nullptr;
   };

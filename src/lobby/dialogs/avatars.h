@@ -1,5 +1,5 @@
-// Players' pictures, by address: one from the net, one that ships with the game ("default://elf.png"), or
-// none.
+// Players' pictures, by address: from the internet, from the game's own files ("default://elf.png"), or empty
+// for the default picture.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@
 
 namespace lobby {
 
-// Gets the finished picture, at once or later. One that is missing or broken becomes the default one.
+// Called with the finished picture, at once or later. The default one replaces missing or broken ones.
 using AvatarCallback = std::function<void(const runtime::PicturePtr& picture)>;
 
 // 200 by 200, with the icon of the player's login platform in its corner. Named "wg_avatar".

@@ -6,10 +6,10 @@
 
 namespace lobby {
 
-// Any card that has an element. One that the player doesn't own is made for the display.
+// Shows any card that has an element. For one that the player doesn't own, create an InventoryCard.
 void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card);
 
-// A frame with nothing but a card, or none, in it; grey for what the player lacks
+// Shows a card, or nothing for null, in a plain frame, which is grey if `exists` is false
 void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists);
 
 }  // namespace lobby

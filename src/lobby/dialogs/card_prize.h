@@ -1,4 +1,4 @@
-// A card of no tier as a prize.
+// A tierless card as a prize.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,8 @@
 
 namespace lobby {
 
-// In a frame: the picture of its shards, or, once it is complete, the card itself, which can be pressed.
+// Shows the picture of the card's shards in a frame. If `shards` is null, the card is complete: shows the
+// card itself, which can be clicked.
 void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& card,
                    const InventoryItem* shards, std::function<void()> on_card_click_fn);
 

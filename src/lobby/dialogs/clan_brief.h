@@ -1,4 +1,4 @@
-// A clan at a glance, on an asset_mc_clan_brief.
+// A short description of a clan, on an asset_mc_clan_brief.
 #pragma once
 
 #include "lobby/dialogs/view.h"

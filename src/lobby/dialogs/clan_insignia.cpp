@@ -6,7 +6,7 @@
 
 namespace lobby {
 
-// From the lowest; each has six bits of the code.
+// From the lowest layer; each one uses six bits of the code.
 static constexpr struct {
   const char* pictures;
   std::uint32_t number;

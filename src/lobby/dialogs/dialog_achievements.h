@@ -18,12 +18,13 @@ class User;
 class Dialog_Achievements : public Symbol {
  public:
   explicit Dialog_Achievements(Gui& gui);
-  // A row of the six, its place on the page, and which of its four achievements haven't paid yet
+  // Called with a row (0 to 5), its button on the page, and the columns of its achievements whose rewards
+  // haven't been collected
   using Collect = std::function<void(std::uint32_t row_index, std::size_t button_idx,
                                      const std::vector<std::uint32_t>& reward_slots)>;
-  // The session is that of the one who looks. Only his own achievements pay.
+  // `session` is that of the player who looks, and who can only collect rewards for own achievements.
   void fillup(const User& player, const GameSession& session, Collect on_collect_click_fn);
-  void disableRewardButton(std::size_t button_idx);  // it has paid
+  void disableRewardButton(std::size_t button_idx);  // its rewards have been collected
 
   Button& btn_close = child("btn_close");
 

@@ -1,4 +1,4 @@
-// Who shall work in a free slot of a mine: a robot or a friend.
+// The choice of a worker for a free slot of a mine: a robot or a friend.
 #pragma once
 
 #include "gui/gui.h"

@@ -1,4 +1,4 @@
-// How the fight with a boss or a trial of the portal ended, and what it brought.
+// The result of a boss fight or a portal trial, and its rewards.
 #pragma once
 
 #include <functional>
@@ -16,17 +16,17 @@ class Dialog_BossResults : public Symbol {
     bool victory = false;
     std::string_view text = {};
     std::uint32_t coins_amount = 0;
-    const InventoryUnitCardSKU* boss_card_sku = nullptr;        // none: no card
-    const InventoryItem* boss_card_shards_container = nullptr;  // none: the card is complete
+    const InventoryUnitCardSKU* boss_card_sku = nullptr;        // null: no card
+    const InventoryItem* boss_card_shards_container = nullptr;  // null: the card is complete
     std::uint32_t shards_required = 0;
-    std::string_view bonus_type = {};  // a resource, a card's id, or none
-    std::uint32_t bonus_amount = 0;    // shown if there are several
+    std::string_view bonus_type = {};  // a resource, a card's id, or empty
+    std::uint32_t bonus_amount = 0;    // shown if above 1
     bool enable_info_btn = false, disable_advice = false;
   };
   void fillup(ItemIcons& icons, const Result& result, std::function<void()> on_card_click_fn = {});
 
   Button &btn_close = child("btn_close"), &btn_info = child("wg_win.btn_info");
-  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by each fill
+  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by fillup
 
  private:
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),

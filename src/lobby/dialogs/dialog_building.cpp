@@ -12,13 +12,13 @@ namespace lobby {
 
 namespace {
 
-// It stands on the pad, larger than on the board. A clan's buildings are drawn twice as large.
+// Shows the building on the pad, larger than on the board. The pictures of clan buildings are twice as large.
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
   const runtime::DisplayObject& frame = dialog.displayObject("wg_pad_frame");
   const ItemIcons::Icon picture = icons.getIcon(kind, 0, 0, nullptr, true);
   picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it has no place yet
+  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it isn't in the dialog yet
   dialog.removeChild("wg_picture");
   dialog.addChild(picture, "wg_picture", pad.x - bounds.center().x, pad.y + 0.35 * bounds.height,
                   dialog.childIndex(frame) + 1);
@@ -34,7 +34,7 @@ bool mayDecide(const GameSession& session, const Clan* clan) {
   return !clan || clan->leader_qvuid == session.user.qvuid();
 }
 
-// What keeps a building from its next level, if anything. The text may be empty.
+// The reason why a building can't be upgraded; not set if it can be. The text can be empty.
 std::optional<std::string> obstacle(const GameSession& session, const InventoryBuilding& building,
                                     const Clan* clan) {
   const core::Language& language = session.language;

@@ -1,5 +1,5 @@
-// What a building costs, what it does and what its next level waits for. The player's own buildings and those
-// of his clan, which only its leader may build and upgrade.
+// A building's price and effect, and what its next level requires. It can be the player's own or a building
+// of the clan, which only the clan's leader can build and upgrade.
 #pragma once
 
 #include "lobby/data/game_session.h"
@@ -29,14 +29,14 @@ class Dialog_BuildingInfo : public Symbol {
 
   Button &btn_close = child("btn_close"), &btn_enter = child("btn_enter"),
          &btn_upgrade = child("btn_upgrade");
-  const BuildingUpgradeInfo* upgrade = nullptr;  // what btn_upgrade buys; none: there is nothing to buy
+  const BuildingUpgradeInfo* upgrade = nullptr;  // what btn_upgrade buys; null if no upgrade is available
 
  private:
   TextField &lbl_name_ = child("lbl_name"), &lbl_level_ = child("lbl_level"), &lbl_desc_ = child("lbl_desc"),
             &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
 };
 
-// What a player reads who has just built it
+// The message after the player has built it
 std::string builtText(const GameSession& session, const InventoryBuildingSKU& kind);
 
 }  // namespace lobby

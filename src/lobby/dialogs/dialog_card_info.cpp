@@ -38,7 +38,7 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
     fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
   }
   if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
-  // The description has the place that the others leave.
+  // The description gets the room that the other parts leave.
   const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
   const double height = isAlone ? 304 : wg_skill_.visible ? 110 : 138;
   wg_description_.resize({wg_description_.size().x, height});
@@ -57,7 +57,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
-  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;  // a prize isn't his yet
+  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;  // a prize isn't owned yet
   btn_increase_limit.visible =
       !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());
   lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
@@ -116,7 +116,7 @@ void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const Invento
       canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
                     : gui.language.tr("Спецумение «%1»:", "Special skill '%1':", {sku.fused_skill_name}));
   FitTextIntoWidth(lbl_skill_header_, {22, 20, 19});
-  // A plain green can't be read on the dark ground.
+  // Plain green would be unreadable on the dark background.
   lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
 }
 

@@ -1,4 +1,4 @@
-// One card: what it can do, how strong the player's own is, and what may be improved.
+// One card: what it can do, how strong the player's own card is, and what can be improved.
 #pragma once
 
 #include "gui/panel.h"
@@ -14,7 +14,7 @@ class Dialog_CardInfo : public Symbol {
   struct Shown {
     std::optional<core::Text> title = {};
     const InventoryCardSKU& sku;
-    const InventoryCard* item = nullptr;  // none: he doesn't own it
+    const InventoryCard* item = nullptr;  // null if the player doesn't own it
     std::uint32_t raise_limit_price = 0;  // runes
     bool disable_dissipation = false, disable_upgrade = false;
   };
@@ -29,7 +29,7 @@ class Dialog_CardInfo : public Symbol {
   DisplayObject& wg_card = child("wg_card_place");  // for lessons
 
  protected:
-  bool upgraded_card_mode = false;  // only tells what has become of the card
+  bool upgraded_card_mode = false;  // only shows how the card has changed
 
  private:
   void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
@@ -56,7 +56,7 @@ class Dialog_CardInfo : public Symbol {
   std::array<DisplayObject*, 4> wg_elements_{
       &displayObject("wg_element_fire"), &displayObject("wg_element_water"),
       &displayObject("wg_element_earth"), &displayObject("wg_element_air")};
-  const double close_left_ = btn_close.x, limit_left_ = lbl_limit_.x;  // beside other buttons
+  const double close_left_ = btn_close.x, limit_left_ = lbl_limit_.x;  // positions beside other buttons
   const std::shared_ptr<runtime::Filter> filter_locked_;
 };
 

@@ -1,4 +1,4 @@
-// The player chooses his name, once.
+// Lets the player choose a name, once.
 #pragma once
 
 #include "lobby/dialogs/view.h"
@@ -12,7 +12,7 @@ class Dialog_ChangeName : public Symbol {
 
   explicit Dialog_ChangeName(Gui& gui);
   void fillup() { lbl_name.setText(""); }
-  void falseInputReaction();  // too short, or in other letters
+  void falseInputReaction();  // for names that are too short or have other letters
 
   runtime::InputField& lbl_name = child("lbl_name");
   Button& btn_close = child("btn_close");

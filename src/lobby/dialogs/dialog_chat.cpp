@@ -14,13 +14,13 @@
 
 namespace lobby {
 
-static constexpr std::size_t mostBlocks = 15;  // and the newest one
+static constexpr std::size_t mostBlocks = 15;  // not counting the newest one
 static constexpr int mostMerged = 6;
 static constexpr double gap = 4, padding = 18;
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   const runtime::Rectangle area = wg_pad_.getBounds(this);
-  const auto ground = std::make_shared<runtime::Shape>();  // takes the finger between the lines, too
+  const auto ground = std::make_shared<runtime::Shape>();  // makes the gaps between messages touchable, too
   ground->rectangle({0, 0, area.width, area.height}, 0, 0);
   lists_->addChild(ground);
   addChildUnder(lists_, "lists", wg_exclamations_, area.x, area.y);
@@ -64,7 +64,7 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
         [mark = channel.wg_exclamation->shared_from_this()](double progress) { mark->alpha = 1 - progress; },
         0.5);
   }
-  // Each tab lies above its neighbour on the far side of the active one.
+  // Tabs overlap: the closer one is to the active tab, the higher it lies.
   std::vector<std::size_t> order;  // from the bottom
   for (std::size_t i = 0; i < tab; ++i) order.push_back(i);
   for (std::size_t i = btn_tabs.size(); i-- > tab;) order.push_back(i);
@@ -80,7 +80,7 @@ void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (!scroll.held()) scroll.scrollToBottom(animated);  // further, if it is still on its way to the last line
+  if (!scroll.held()) scroll.scrollToBottom(animated);  // if it still scrolls, it continues to the new end
 }
 
 void Dialog_Chat::enableInput(bool on) {
@@ -90,7 +90,7 @@ void Dialog_Chat::enableInput(bool on) {
   }
 }
 
-// Answers
+// Replies
 
 std::optional<std::string> Dialog_Chat::replyingTo() const {
   return active_ ? channels_[*active_]->replying_to : std::nullopt;
@@ -214,7 +214,7 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
   block.height = block.header->bounds().height + height;
 }
 
-// What others can do about him
+// The buttons with which other players can react to the sender
 void Dialog_Chat::wire(Channel& channel, Block& block) {
   const ChatMessage& message = block.message;
   const bool talks = message.type == ChatMessage::TYPE_TALK,
@@ -242,7 +242,7 @@ void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> hand
       [this, handler = std::move(handler)](DisplayObject& met) { gui.ClickHandlerShim(&met, handler); }));
 }
 
-// The rest moves up, and what he reads stays before his eyes.
+// The other messages move up, and the list scrolls with them, so that the player can read on.
 void Dialog_Chat::dropOldest(Channel& channel) {
   const Block oldest = std::move(channel.blocks.front());
   channel.blocks.pop_front();

@@ -1,4 +1,4 @@
-// The chat: what everybody says, what the clan says, what has happened, and who is blocked.
+// The chat: messages to all players, messages of the clan, events, and blocked players.
 #pragma once
 
 #include <cstdint>
@@ -26,22 +26,22 @@ class Dialog_Chat : public Symbol {
   struct Handlers {
     std::function<void(const ChatMessage& message)> on_ban_player_click_fn;
     std::function<void(const std::string&qvuid)> on_user_click_fn, on_unban_player_click_fn;
-    std::function<void(int code)> on_keydown_fn;                   // in the input
-    std::function<void(const ChatMessage& message)> on_action_fn;  // he wants to see that duel
+    std::function<void(int code)> on_keydown_fn;                   // for keys in the input field
+    std::function<void(const ChatMessage& message)> on_action_fn;  // the player wants to watch that duel
   };
   void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
 
-  // Tabs: everybody, the clan, events, who is blocked
+  // Tabs: all players, the clan, events, blocked players
   using History = std::vector<ChatMessage>;  // the oldest first
   void setActiveTab(std::size_t tab);
-  std::optional<std::size_t> activeTab() const { return active_; }  // none before the first one
+  std::optional<std::size_t> activeTab() const { return active_; }  // not set before the first one is opened
   void fillupHistory(std::size_t chan_idx, const History& history);
   void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
   void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);
-  void clear();  // all tabs, for another player
+  void clear();  // clears all tabs, for another player
 
   void enableInput(bool on);
-  std::optional<std::string> replyingTo() const;  // the name of whom the active tab answers
+  std::optional<std::string> replyingTo() const;  // the player to whom the active tab replies
 
   Button& btn_close = child("btn_close");
   std::array<Button*, 4> btn_tabs{&button("btn_global_channel"), &button("btn_clan_channel"),
@@ -50,11 +50,11 @@ class Dialog_Chat : public Symbol {
   runtime::InputField& lbl_text = child("lbl_text");
 
  private:
-  // Lines that one player said in a row stand below one header.
+  // Consecutive messages of one player are shown below a single header.
   struct Block {
     ChatMessage message;
     std::shared_ptr<runtime::Container> place;
-    Symbol *header, *content;  // who is blocked has nothing to say
+    Symbol *header, *content;  // `content` is null in the list of blocked players
     int merged = 0;
     bool banned = false;
     double height = 0;
@@ -66,7 +66,7 @@ class Dialog_Chat : public Symbol {
     std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
     std::deque<Block> blocks;
     std::optional<std::string> replying_to;
-    DisplayObject* wg_exclamation = nullptr;  // something new is there
+    DisplayObject* wg_exclamation = nullptr;  // shown if there are new messages
   };
   void insert(Channel& channel, const ChatMessage& message);
   std::string textOf(const ChatMessage& message) const;

@@ -9,7 +9,7 @@ namespace lobby {
 class Dialog_Chestkeys : public Symbol {
  public:
   explicit Dialog_Chestkeys(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_chestkeys") {}
-  // The price is in keys. Some networks let him ask friends for more.
+  // The price is in keys. In some networks, the player can ask friends for more.
   void fillup(std::uint32_t chestkeys, std::uint32_t speedup_price, bool friends_can_be_asked) {
     const bool isEnough = speedup_price <= chestkeys;
     lbl_total_chestkeys_value_.setText(std::to_string(chestkeys));

@@ -1,4 +1,4 @@
-// Somebody's clan, with its figures.
+// Any clan, with its statistics.
 #pragma once
 
 #include "lobby/dialogs/clan_brief.h"

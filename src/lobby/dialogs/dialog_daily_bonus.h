@@ -1,4 +1,4 @@
-// The bonuses of six days, and shards of a card that one of them brings.
+// The daily bonuses of six days, and the card shards that one of them contains.
 #pragma once
 
 #include <functional>
@@ -25,7 +25,7 @@ class Dialog_DailyBonus : public Symbol {
 class Dialog_ShardsReceived : public Symbol {
  public:
   explicit Dialog_ShardsReceived(Gui& gui) : Symbol(gui, "asset_dlg_shards_received") {}
-  // Without shards the card is complete, and can be pressed.
+  // If `shards` is null, the card is complete and can be clicked.
   void fillup(ItemIcons& icons, const InventoryUnitCardSKU& card, const InventoryItem* shards,
               std::uint32_t required, std::function<void()> on_card_click_fn);
 

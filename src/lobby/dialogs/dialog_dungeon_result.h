@@ -1,4 +1,4 @@
-// What a run through the dungeon has brought.
+// The rewards of a run through the dungeon.
 #pragma once
 
 #include "lobby/dialogs/view.h"

@@ -1,4 +1,4 @@
-// The secret chest, the weeks' goblins and their riddles.
+// The secret chest, the goblins of the weekly event, and their riddles.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@ namespace lobby {
 class Dialog_SecretChest : public Symbol {
  public:
   explicit Dialog_SecretChest(Gui& gui) : Symbol(gui, "asset_dlg_secret_chest") {}
-  void update(std::optional<double> seconds_left);  // once a frame; then it can be opened
+  void update(std::optional<double> seconds_left);  // once a frame; if none are left, it can be opened
 
   Button& btn_open = child("btn_open");
   Button& btn_close = child("btn_close");
@@ -26,7 +26,7 @@ class Dialog_SecretChest : public Symbol {
 class Dialog_WeeklyEventGoblin : public Symbol {
  public:
   explicit Dialog_WeeklyEventGoblin(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_goblins_event") {}
-  void update(double seconds_left);  // once a frame: to the event's end
+  void update(double seconds_left);  // once a frame, with the time until the event ends
 
   Button& btn_close = child("btn_close");
 
@@ -42,10 +42,10 @@ struct Riddle {
 class Dialog_Riddle : public Symbol {
  public:
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
-  // Each button shows one of the answers. Half a minute is left for it then.
+  // Button i shows the answer permutations[i]. The player has half a minute to choose.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
-  void stopTimer() { enter(State::answered); }                 // he has answered in time
-  void onAnswer(bool correct, std::function<void()> on_told);  // tells it, then calls back
+  void stopTimer() { enter(State::answered); }                 // the player has answered in time
+  void onAnswer(bool correct, std::function<void()> on_told);  // shows the verdict, then calls back
   void update();                                               // once a frame
 
   std::array<Button*, 4> btn_answers = children("btn_answer");

@@ -1,4 +1,4 @@
-// Friends of the player's social network: whom he chooses, and the quest that they solve together.
+// Friends of the player's social network: choosing one, and the quest of the referral program.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ class Dialog_UserSelector : public Symbol {
   explicit Dialog_UserSelector(Gui& gui);
 
   using Profile = platform::SocialNetworkUser;
-  // `invites_via_dialog`: the network has a dialog of its own, and buttons open it.
+  // `invites_via_dialog`: the network has its own dialog for invitations, which is opened by buttons.
   void fillup(std::vector<Profile> profiles, bool invites_via_dialog,
               std::function<void(const Profile& chosen)> on_select_fn);
   std::size_t page() const { return page_; }
@@ -41,7 +41,8 @@ class Dialog_UserSelector : public Symbol {
 class Dialog_ReferralProgram : public Symbol {
  public:
   explicit Dialog_ReferralProgram(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_refprog") {}
-  // Two tasks: name the friend who invited you (0 or 1), and be named by friends (how many did)
+  // The progress of two tasks: the player names the friend who sent the invitation (0 or 1), and friends name
+  // the player (how many did)
   void fillup(std::uint32_t task1_progress, std::uint32_t task2_progress);
 
   Button &btn_take = child("btn_take"), &btn_task1 = child("btn_task1"), &btn_task2 = child("btn_task2"),

@@ -11,7 +11,7 @@ namespace lobby {
 
 void Dialog_LFGProgress::startTimer() { start_time_ = gui.loop.clock.now(); }
 
-// 05:250, and in front of it whatever longer units there are: 1:01:00:00:000
+// Seconds and milliseconds, as in 05:250, preceded by longer units if needed: 1:01:00:00:000
 void Dialog_LFGProgress::update() {
   const auto elapsed = static_cast<long long>(std::max(0.0, gui.loop.clock.now() - start_time_) * 1000);
   const long long seconds = elapsed / 1000, minutes = seconds / 60, hours = minutes / 60, days = hours / 24;

@@ -21,7 +21,7 @@ class Dialog_LFGProgress : public Symbol {
   TextField& lbl_timer_ = child("lbl_timer");
 };
 
-// The arena keeps the player for a while before he may leave.
+// In the arena, the player can only cancel after a while.
 class Dialog_ArenaLFGProgress : public Dialog_LFGProgress {
  public:
   explicit Dialog_ArenaLFGProgress(Gui& gui);

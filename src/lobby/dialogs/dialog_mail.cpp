@@ -67,7 +67,7 @@ void Dialog_Mailbox::deleteEmail(ReceivedMail& mail) {
   if (index >= offset_ && index < offset_ + rows_.size()) fillRow(rows_[index - offset_], mail);
 }
 
-// One letter
+// One message
 
 void Dialog_EMail::fillup(const ReceivedMail& mail) {
   const std::uint32_t flags = mail.flags();

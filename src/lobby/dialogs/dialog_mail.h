@@ -1,4 +1,4 @@
-// The player's mail: the list, and one letter.
+// The player's mail: the list, and one message.
 #pragma once
 
 #include <functional>
@@ -17,12 +17,12 @@ class Dialog_Mailbox : public Symbol {
  public:
   explicit Dialog_Mailbox(Gui& gui);
 
-  // Lists the mailbox's entries as they stand, with their ages now, in Unix time; they may not go while the
-  // dialog is open.
+  // Lists the mailbox's entries in the same order, with their ages at `now`, in Unix time. The entries must
+  // exist as long as the dialog is open.
   using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
-  void setTime(double now);              // by which their ages go
-  void deleteEmail(ReceivedMail& mail);  // greys it out; it may lie on another page
+  void setTime(double now);              // updates the ages of the entries
+  void deleteEmail(ReceivedMail& mail);  // shows it in grey; it may be on another page
 
   Button& btn_close = child("btn_close");
 
@@ -40,7 +40,7 @@ class Dialog_Mailbox : public Symbol {
   std::shared_ptr<PageNavigationWidget> pages_;
   std::vector<ReceivedMail>* entries_ = nullptr;
   double now_ = 0;
-  std::size_t offset_ = 0;  // of the first row's mail
+  std::size_t offset_ = 0;  // index of the first row's mail
   ClickCallback on_email_click_;
 };
 
@@ -56,7 +56,7 @@ class Dialog_EMail : public Symbol {
  private:
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
-  const TextField::Style text_style_ = lbl_text_.style();  // a long text becomes smaller
+  const TextField::Style text_style_ = lbl_text_.style();  // the original style: long texts are shrunk
   DisplayObject& wg_frame_ = child("wg_frame");
 };
 

@@ -8,7 +8,7 @@ namespace lobby {
 
 void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorialRuns) {
   btn_close.visible = enable_cancel;
-  wg_texts_.y = enable_cancel ? 0 : 46;  // alone they stand in the middle
+  wg_texts_.y = enable_cancel ? 0 : 46;  // centred if there is no button
   lbl_progress_.setText(tutorialRuns ? gui.language.tr("Создаем мир", "Creating the world")
                                      : gui.language.tr("Противник найден!", "Opponent found!"));
 }

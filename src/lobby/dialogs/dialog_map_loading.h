@@ -1,4 +1,4 @@
-// What the player sees while a battle loads.
+// Shown while a battle loads.
 #pragma once
 
 #include "lobby/dialogs/view.h"

@@ -19,8 +19,7 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
 }
 
-// What stands above a short message comes down to it, and what stands below comes up. A long one needs more
-// room.
+// Moves everything above and below a short message towards it, and makes more room for a long one.
 void MsgBox::fitTo(double height) {
   constexpr double shortest = 100, air = 30, growth = 150;
   const double most = height > room_ ? room_ + growth : room_;

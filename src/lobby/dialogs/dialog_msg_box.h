@@ -1,4 +1,4 @@
-// Boxes that tell the player something or ask him.
+// Boxes that show a message or ask a question.
 #pragma once
 
 #include <vector>
@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-// A message stands around the middle of its field, however long it is, and the box is as high as it needs.
+// The message is centred in its field, whatever its length, and the box is as high as needed.
 class MsgBox : public Symbol {
  public:
   void fillup(std::string_view title, std::string_view message);
@@ -24,7 +24,7 @@ class MsgBox : public Symbol {
   gui::Panel& wg_pad_ = child("wg_pad");
   const double room_ = lbl_message_.height(), center_line_ = lbl_message_.y + room_ / 2,
                pad_height_ = wg_pad_.size().y;
-  std::vector<double> layout_y_;  // where the layout has put the children
+  std::vector<double> layout_y_;
 };
 
 class Dialog_DefaultMsgBox : public MsgBox {
@@ -34,7 +34,7 @@ class Dialog_DefaultMsgBox : public MsgBox {
   Button& btn_close = child("btn_close");
 };
 
-// Boxes of their own, for they may lie above a question
+// Separate boxes, since they can be shown above a question
 class Dialog_NoticeMsgBox : public Dialog_DefaultMsgBox {
   using Dialog_DefaultMsgBox::Dialog_DefaultMsgBox;
 };
@@ -45,7 +45,7 @@ class Dialog_FatalMsgBox : public Dialog_DefaultMsgBox {
 class Dialog_ConfirmationMsgBox : public MsgBox {
  public:
   explicit Dialog_ConfirmationMsgBox(Gui& gui) : MsgBox(gui, "asset_dlg_msgbox_confirmation") {}
-  void fillup(std::optional<std::string_view> title, std::string_view message);  // none: "CONFIRMATION"
+  void fillup(std::optional<std::string_view> title, std::string_view message);  // not set: "CONFIRMATION"
 
   Button& btn_yes = child("btn_yes");
   Button& btn_no = child("btn_no");

@@ -1,4 +1,4 @@
-// What anybody may know about another player.
+// What all players can see of another player.
 #pragma once
 
 #include "lobby/dialogs/user_stats_pane.h"
@@ -11,13 +11,13 @@ class Clan;
 class Dialog_PlayerLookup : public Symbol {
  public:
   explicit Dialog_PlayerLookup(Gui& gui) : Symbol(gui, "asset_dlg_player_lookup") {}
-  // The session is that of the one who looks. No clan: the player has none.
+  // `session` is that of the player who opens the dialog. `clan` is null if `player` has none.
   void fillup(User& player, const Clan* clan, const GameSession& session);
 
   Button& btn_close = child("btn_close");
   Button& btn_achievements = child("btn_achievements");
-  Button& btn_clan_kick = child("btn_clan_kick");             // only for the leader of their clan
-  Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // to his page in his network
+  Button& btn_clan_kick = child("btn_clan_kick");  // only for the leader of the clan that both belong to
+  Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // opens the player's page in the social network
 
  private:
   Widget_UserStatsPane user_stats_pages_{symbol("wg_stats")};

@@ -1,4 +1,4 @@
-// What a won trial of the portal brought, when that was no card.
+// The reward for a won portal trial if it isn't a card.
 #pragma once
 
 #include "lobby/dialogs/view.h"

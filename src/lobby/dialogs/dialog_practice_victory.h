@@ -1,4 +1,4 @@
-// The small reward of a won practice, and where to go from there.
+// The small reward for winning a practice battle, with buttons for what to do next.
 #pragma once
 
 #include "core/formats.h"

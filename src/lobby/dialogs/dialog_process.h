@@ -1,4 +1,4 @@
-// Boxes that make the player wait.
+// Boxes that are shown while the player has to wait.
 #pragma once
 
 #include "core/language.h"
@@ -19,12 +19,12 @@ class Dialog_Processing : public Symbol {
   TextField& lbl_message_ = child("lbl_message");
 };
 
-// While the server is asked: waits, or says why there is no answer
+// Shown while the server is processing a request; if the request fails, shows the reason
 class Dialog_Process : public Symbol {
  public:
   explicit Dialog_Process(Gui& gui);
   void onShow();
-  void onFailure(bool refused);  // or the connection has failed
+  void onFailure(bool refused);  // rejected by the server; otherwise the connection has failed
   void rescale(double scale) { setScale(scale); }
 
   Button& btn_close = child("btn_close");

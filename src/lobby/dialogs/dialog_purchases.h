@@ -1,4 +1,4 @@
-// What a purchase has brought.
+// The results of purchases.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ class Dialog_ChestCoins : public Symbol {
  public:
   explicit Dialog_ChestCoins(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_coins") {}
   void fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
-              const std::optional<std::string>& alt_text = {});  // none: he has opened the chest
+              const std::optional<std::string>& alt_text = {});  // not set: "You've opened the chest ..."
 
   Button& btn_close = child("btn_close");
 };
@@ -37,7 +37,7 @@ class Dialog_PurchasedEmeralds : public Symbol {
 class Dialog_PurchasedVIP : public Symbol {
  public:
   explicit Dialog_PurchasedVIP(Gui& gui);
-  void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);  // he was no VIP before
+  void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);  // wasn't VIP before
 
   Button& btn_close = child("btn_close");
 };

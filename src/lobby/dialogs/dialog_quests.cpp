@@ -10,7 +10,7 @@
 
 namespace lobby {
 
-// The amount in the colour of its kind, with its icon
+// Shows the amount with its icon, in the colour of the resource
 static void showReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
   showResource(dialog, type);
   TextField& lbl_reward = dialog.child("lbl_reward");
@@ -28,7 +28,7 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
 }
 
 void Dialog_QuestTracker::update(double seconds_left) {
-  // Without a next day yet, this one has just ended.
+  // If the time of the next day isn't known yet, this day has just ended.
   const double left = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
   lbl_timer_.setText(core::FormatClockTimeInterval(left * 1000));
 }

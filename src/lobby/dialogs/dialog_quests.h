@@ -1,4 +1,4 @@
-// A quest of the day, and its reward.
+// A daily quest, and its reward.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ class Dialog_QuestTracker : public Symbol {
   explicit Dialog_QuestTracker(Gui& gui) : Symbol(gui, "asset_dlg_quest_tracker") {}
   void fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
               std::uint32_t rating_reward, std::string_view type);
-  void update(double seconds_left);  // once a frame: to the next day
+  void update(double seconds_left);  // once a frame, with the time until the next day
 
   Button& btn_close = child("btn_close");
 

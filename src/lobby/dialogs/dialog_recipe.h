@@ -1,4 +1,4 @@
-// What a fused card is made of. What the player lacks of it is grey.
+// The ingredients of a fused card. Those that the player lacks are grey.
 #pragma once
 
 #include "lobby/data/user.h"
@@ -22,7 +22,7 @@ class Dialog_Recipe : public Symbol {
             &lbl_special_name_ = child("wg_special_card_name.lbl_name"), &lbl_lab_ = child("lbl_title");
 };
 
-// The recipe of such a card is still to be found in the dungeon.
+// For a card whose recipe the player still has to find in the dungeon.
 class Dialog_FuseRecipeLocked : public Symbol {
  public:
   explicit Dialog_FuseRecipeLocked(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_fuse2_norecipe") {}

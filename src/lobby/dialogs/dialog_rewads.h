@@ -1,4 +1,4 @@
-// What a watched video would bring.
+// Offers a reward for watching a video.
 #pragma once
 
 #include "lobby/dialogs/view.h"

@@ -53,7 +53,7 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
             : language.tr(
                   "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
                   "Congratulations! You've won a locked %1 chest, which will open in:", {word}));
-    // The first minute has just begun. The game's clock may be up to a second behind the server's.
+    // Minutes are rounded up. A second is subtracted, since the game clock may be behind the server's.
     const double minutes = std::ceil((total_time - 1) / 60);
     lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
     return;

@@ -1,4 +1,4 @@
-// What the player has just got.
+// Rewards that the player has just received.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@ namespace lobby {
 class Dialog_CollectedResources : public Symbol {
  public:
   explicit Dialog_CollectedResources(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_collected_resources") {}
-  // The type is a ResourceType. No title: "INCOME"
+  // `type` is a ResourceType. Without a title: "INCOME"
   void fillup(std::optional<std::string_view> title, std::string_view text, std::string_view type,
               std::uint32_t gain);
 
@@ -27,8 +27,8 @@ class Dialog_CollectedResources : public Symbol {
 class Dialog_NewTrophy : public Symbol {
  public:
   explicit Dialog_NewTrophy(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_got_trophy") {}
-  // The size is a TrophyChestType, the time one in seconds. An error says why it could not be stored in the
-  // warehouse, which has this name.
+  // `chest_size` is a TrophyChestType, `total_time` is in seconds. An error says why the chest couldn't be
+  // stored in the warehouse, whose name is `warehouse`.
   void fillup(std::string_view chest_size, double total_time, const std::optional<std::string>& error_code,
               bool worldmap_chest, std::string_view warehouse);
 

@@ -1,4 +1,4 @@
-// The player's own account: settings, a request for help, and the accounts to choose from.
+// The player's own account: settings, a support request, and switching to another account.
 #pragma once
 
 #include "lobby/dialogs/view.h"
@@ -25,7 +25,7 @@ class Dialog_Settings : public Symbol {
   Button& btn_support = child("btn_support");
   Button& btn_turn_fullscreen_on = child("btn_turn_fullscreen_on");
   Button& btn_turn_fullscreen_off = child("btn_turn_fullscreen_off");
-  // What one sees tells the state; pressing it changes that.
+  // The visible button shows the current state; clicking it changes the state.
   Button& btn_sound_on = child("btn_sound_on");
   Button& btn_sound_off = child("btn_sound_off");
   Button& btn_music_on = child("btn_music_on");
@@ -38,7 +38,7 @@ class Dialog_Settings : public Symbol {
   DisplayObject& wg_avatar_frame_ = child("wg_avatar_frame");
 };
 
-// What was typed stays until the end of the run.
+// The text that was typed stays until the game is closed.
 class Dialog_Support : public Symbol {
  public:
   explicit Dialog_Support(Gui& gui) : Symbol(gui, "asset_dlg_support") {}
@@ -56,7 +56,7 @@ class Dialog_SwitchAccount : public Symbol {
     std::uint32_t login_platform;
   };
   void fillup(const std::vector<Account>& accounts);
-  void setActiveAccount(std::size_t index);  // outlined, and not to be pressed
+  void setActiveAccount(std::size_t index);  // outlined, and can't be clicked
 
   Button& btn_close = child("btn_close");
   std::array<Button*, 4> accounts = children("btn_account");

@@ -1,4 +1,4 @@
-// The one offer that only players see who have never paid.
+// A special offer for players who have never paid.
 #pragma once
 
 #include "lobby/dialogs/view.h"

@@ -1,4 +1,4 @@
-// The icons of items, as large as a view wants them. What the player owns of an item can change its picture.
+// The icons of items, in any size. An icon can depend on what the player owns of the item.
 #pragma once
 
 #include <map>
@@ -14,8 +14,8 @@ class ItemIcons {
  public:
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
-  // Each kind keeps one icon. Asked again at the same whole size and for nothing owned, it gives that one;
-  // otherwise, or for a copy, it makes a new one. Kinds without a picture throw.
+  // Caches one icon for each kind. It is returned if the size is the same whole number and no owned item is
+  // given. Otherwise, or if `copy` is set, a new icon is created. Throws for kinds without a picture.
   using Icon = std::shared_ptr<runtime::DisplayObject>;
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr, bool copy = false);

@@ -37,7 +37,7 @@
 namespace lobby {
 
 ModalDialogs::ModalDialogs(gui::Gui& gui) : Registry(gui) {
-  // What every area shows
+  // Used everywhere
   add<Dialog_NoticeMsgBox>("dlg_msgbox_notice");
   add<Dialog_FatalMsgBox>("dlg_msgbox_fatal");
   add<Dialog_DefaultMsgBox>("dlg_msgbox_default");

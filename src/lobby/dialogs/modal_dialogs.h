@@ -1,4 +1,4 @@
-// All dialogs of the lobby. The source lists them, so that a new one compiles alone.
+// All dialogs of the lobby. The source file lists them, so that adding one doesn't recompile the others.
 #pragma once
 
 #include "gui/registry.h"

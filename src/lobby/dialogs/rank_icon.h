@@ -1,4 +1,4 @@
-// A military rank on the stack of all their icons.
+// Shows one military rank in a stack of all rank icons.
 #pragma once
 
 #include "lobby/dialogs/view.h"

@@ -23,7 +23,7 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
-  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);  // whoever looks at it stays there
+  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);  // a visible pane stays at its page
 }
 
 void Widget_UserStatsPane::show(std::size_t page) {
@@ -44,7 +44,7 @@ void Widget_UserStatsPane::show(std::size_t page) {
   btn_next_.setEnabled(page + 1 < content_.size());
 }
 
-// The player's best unit of each element, among those that his league admits; null: he has none
+// The player's best unit of each element among those that the league admits; null if there is none
 static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits(const User& player,
                                                                                  const GameSession& session) {
   std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
@@ -66,7 +66,7 @@ static std::string ratio(double victories, double all) {
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
   using core::FormatPrice;
   using Row = Widget_UserStatsPane::Row;
-  constexpr runtime::Rgb raised = 0x7FE36A;    // by a bonus
+  constexpr runtime::Rgb raised = 0x7FE36A;    // increased by a bonus
   constexpr runtime::Rgb standing = 0xFF7A66;  // among other players
   const core::Language& language = session.language;
   const auto row = [&](std::string_view ru, std::string_view en, std::string value,

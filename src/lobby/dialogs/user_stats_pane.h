@@ -1,4 +1,4 @@
-// Figures about a player or a clan, in pages that one turns.
+// Statistics about a player or a clan, on pages with buttons to turn them.
 #pragma once
 
 #include <optional>
@@ -23,11 +23,11 @@ class Widget_UserStatsPane {
   };
   struct Page {
     std::string_view title;
-    std::vector<Row> rows;  // seven are shown
+    std::vector<Row> rows;  // the first seven are shown
   };
 
   explicit Widget_UserStatsPane(Symbol& pane);  // an asset_mc_stats_page
-  void setContent(std::vector<Page> content);   // at least one page; shows the first
+  void setContent(std::vector<Page> content);   // at least one page; a visible pane keeps its page
 
  private:
   struct Line {
@@ -44,9 +44,9 @@ class Widget_UserStatsPane {
   std::size_t page_ = 0;
 };
 
-// The four pages about any player. The session is that of the one who looks.
+// The four pages about any player. `session` is that of the player who opens them.
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session);
-// The one about a clan
+// The page about a clan
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language);
 
 }  // namespace lobby

@@ -1,9 +1,9 @@
-// What the header of every view begins with.
+// The includes for the headers of all views.
 //
-// A view is filled before each showing, by its owner: it sends no requests, never shows or closes itself and
-// leaves its own buttons to whoever shows it. Rows and pictures that it makes while it is filled it handles
-// itself, and reports by the functions given to its fill. It lives as long as the lobby, so a fill sets
-// everything that it decides, and replaces what the last one added.
+// Each view is filled by its owner before it is shown. It sends no requests, never shows or closes itself,
+// and leaves its own buttons to the code that shows it. Rows and pictures that it creates while it is filled
+// are handled by the view itself, which reports clicks to the callbacks that were passed to `fillup`. Views
+// exist as long as the lobby, so `fillup` sets all that it controls, and replaces what the last call added.
 #pragma once
 
 #include "gui/button.h"
