@@ -1,4 +1,4 @@
-// A war as its id tells it: both clans on their banners, and the land.
+// A clan war as described by its id: both clans on their banners, and the land.
 #pragma once
 
 #include <string>
@@ -9,10 +9,10 @@
 
 namespace lobby {
 
-// On two clan_war_banners. Damage and lead are for the war's map to show.
+// Fills two clan_war_banners. Their damage and the mark of the leading clan are left to the war's map.
 void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2);
 
-// On an asset_mc_clanwar_slot, which is hidden if nobody can read the id.
+// Fills an asset_mc_clanwar_slot, or hides it if the id can't be read.
 void fillupClanWarSlot(std::string_view id, Symbol& wg_slot);
 void replaceClanWarPicture(Symbol& wg_slot, const std::string& picture);
 

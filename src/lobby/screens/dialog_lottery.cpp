@@ -10,7 +10,7 @@
 
 namespace lobby {
 
-// Prizes that are an amount of something, by the beginning of their names
+// Prizes that are an amount of something, by the start of their type
 static constexpr std::pair<std::string_view, const char*> pictures[] = {
     {"emeralds_", "wg_emeralds"}, {"coins_", "wg_coins"},
     {"tickets_", "wg_ticket"},    {"catalysts_", "wg_catalysts"},
@@ -97,7 +97,7 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
       duration);
 }
 
-// It swells a little wider first, and a little taller next.
+// The slot first gets a little wider, then a little taller.
 void Dialog_Lottery::pop(Slot& slot, double seconds) {
   slot.highlight(true);
   gui.sounds.Play("gui_click_short", {.volume = 0.6});

@@ -1,4 +1,4 @@
-// A wheel of twelve prizes. It is a screen, though its name says otherwise.
+// A wheel of twelve prizes. It is a screen, despite its name.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@
 
 namespace lobby {
 
-// What can be won, by the server's name for it: "coins_big" with an amount, "black_card" with a card
+// A prize, with the server's name for its type: "coins_big" has an amount, "black_card" a card
 struct LotterySlot {
   std::string prize_type;
   std::uint32_t amount = 0;
@@ -29,7 +29,7 @@ class Dialog_Lottery : public Screen {
               CardClick on_card_click_fn);
   void showTickets(std::uint32_t amount);
 
-  // Runs over all prizes, slower and slower, and stops at this one. Nobody can press anything meanwhile.
+  // Runs through all prizes, slower and slower, and stops at this one. Input is blocked meanwhile.
   void launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish);
 
   Button &btn_back = child("btn_back"), &btn_purchase = child("btn_purchase"), &btn_spin = child("btn_spin");
@@ -41,7 +41,7 @@ class Dialog_Lottery : public Screen {
     Symbol& wg_unit_slot = slot.child("wg_unit_slot");
     TextField& lbl_amount = slot.child("lbl_amount");
     std::string prize_type = {};
-    std::unique_ptr<InventoryItem> card = {};  // as it would be won; none: an amount of something
+    std::unique_ptr<InventoryItem> card = {};  // the card that can be won; null: the prize is an amount
 
     void highlight(bool on) const {
       wg_selector.visible = on;

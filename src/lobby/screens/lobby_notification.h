@@ -13,15 +13,15 @@ class LobbyNotification {
  public:
   enum class State {
     shown,
-    urgent,   // shown even if the bar has no room for all: a reward, or an event of a few days
-    hidden,   // keeps its place
+    urgent,   // shown even if the bar is full: a reward, or an event of a few days
+    hidden,   // not shown, but may be shown later
     finished  // gone until the next login
   };
 
   virtual ~LobbyNotification() = default;
   virtual const std::string& id() const = 0;  // says what a click does
-  virtual State evalState(User& user) = 0;    // asked in each frame; also renews what the icon tells
-  // Made once to fit the box, and the same one ever after
+  virtual State evalState(User& user) = 0;    // called once a frame; also updates the icon
+  // Creates an icon that fits the box; later calls return the same one
   virtual std::shared_ptr<runtime::DisplayObject> getIcon(unsigned width, unsigned height) = 0;
 };
 

@@ -21,7 +21,7 @@ namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
-// Its state, which may also renew what the icon tells, once there is one
+// Returns the notification's state, and updates its icon, which is null until it is needed
 using Evaluate = std::function<State(GameSession& session, Symbol* icon)>;
 
 class Notification final : public LobbyNotification {
@@ -44,7 +44,7 @@ class Notification final : public LobbyNotification {
   std::shared_ptr<runtime::DisplayObject> getIcon(unsigned, unsigned height) override {
     if (!icon_) {
       icon_ = std::make_shared<Symbol>(gui_, symbol_);
-      icon_->setScale(height / 80.0);  // some are higher, with a time beneath
+      icon_->setScale(height / 80.0);  // some are higher, since they have a timer below
       icon_->setButtonMode(true);
       icon_->touchableChildren = false;
       if (const auto session = session_.lock()) evaluate_(*session, icon_.get());
@@ -106,7 +106,7 @@ Evaluate weeklyEvent(const char* type) {
   };
 }
 
-// A quest comes up once the one that it depends on has been collected.
+// A quest appears when the reward of the quest that it depends on has been collected.
 Evaluate dailyQuest(const std::string& id) {
   return [id, shown = -1](GameSession& session, Symbol* icon) mutable {
     const QuestTracker& quest = session.login->daily_quests_tracker.at(id);

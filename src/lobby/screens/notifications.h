@@ -1,4 +1,4 @@
-// What may want the player's attention on the home screen: events, today's quests, his first duel.
+// The notifications of the home screen: events, daily quests, the first duel.
 #pragma once
 
 #include <functional>
@@ -16,11 +16,11 @@ namespace lobby {
 
 class GameSession;
 
-// The player could build his first mine, but hasn't had the lesson about it.
+// Returns true if the player can afford the first gold mine, but hasn't had the lesson about it.
 bool needsGoldMineLesson(const GameSession& session);
 
-// All notifications, in the order in which the bar shows those that are due. Make new ones for each session.
-// `lesson` is the lesson that runs, "" for none.
+// All notifications, in the order of the bar. Each session needs new ones. `lesson` is the id of the current
+// lesson or "", and must exist as long as they do.
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
     gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery, const std::string& lesson);
 

@@ -18,7 +18,7 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
   for (DisplayObject* mark : {&wg_mailbox_exclamation_, &wg_chatbox_exclamation_, &wg_newach_exclamation_}) {
     mark->touchable = false;
   }
-  btn_player_info.hitByContent = true;  // the avatar is a triangle, and screens lie beneath its box
+  btn_player_info.hitByContent = true;  // the avatar is a triangle; taps beside it belong to the screen below
 }
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
@@ -27,7 +27,7 @@ void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   if (name) lbl_screen_name_.setText(*name);
 }
 
-// True once for each new value
+// Returns true if the value is new.
 template <class Value, class New>
 static bool updateIfChanged(std::optional<Value>& shown, const New& value) {
   if (shown == value) return false;
@@ -41,7 +41,7 @@ void Panel_LobbyTop::fillup(GameSession& session) {
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
     softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
   }
-  // While nobody can press anything, a wheel may still be turning for what he has won already.
+  // While input is blocked, the lottery's wheel may still be turning for a prize that is already booked.
   if (!gui.application.stage.isInputBlocked()) {
     hardcurrency_ctrl_->setTarget(user.hardCurrency());
     softcurrency_ctrl_->setTarget(user.softCurrency());

@@ -1,4 +1,4 @@
-// The bar above all screens: who the player is or which clan is his, and what he has.
+// The bar above all screens: the player or the clan, and the player's balances.
 #pragma once
 
 #include <optional>
@@ -17,10 +17,10 @@ class Panel_LobbyTop : public Symbol {
  public:
   explicit Panel_LobbyTop(Gui& gui);
 
-  // The title of the screen on top. None hides the place for it, and the player's achievements beside it.
+  // The title of the screen on top. If not set, its place and the achievements button are hidden.
   void setScreenName(std::optional<std::string_view> name);
 
-  // Once a frame: the balances, and then either the player or his clan
+  // Called once a frame: `fillup` for the balances, then either the player's or the clan's block
   void fillup(GameSession& session);
   void fillupPlayerBlock(User& user);
   void fillupClanBlock(const Clan& clan);
@@ -29,8 +29,8 @@ class Panel_LobbyTop : public Symbol {
   void fillupUserName(const std::string& name);
   void replaceAvatar(const User& user);
 
-  // Lays the panel out for a display of width `display`. Its controls keep to `width` pixels, from `left` on,
-  // where no notch hides them; its stripe covers the whole.
+  // Lays out the panel for a display of width `display`. The controls use `width` pixels from `left` on,
+  // where no notch hides them; the background covers the whole width.
   void stretch(double width, double left, double display);
 
   Symbol& wg_player = child("wg_player");
@@ -65,7 +65,7 @@ class Panel_LobbyTop : public Symbol {
   DisplayObject& wg_screen_name_pad_ = child("wg_rhs.wg_screen_name_pad");
   TextField& lbl_screen_name_ = child("wg_rhs.lbl_screen_name");
 
-  // What is shown: texts are written only when it changes.
+  // The values that are shown. Texts are only updated when they change.
   std::optional<IntegerCounterController> hardcurrency_ctrl_, softcurrency_ctrl_;
   std::optional<std::int64_t> hardcurrency_, softcurrency_;
   std::optional<std::uint32_t> rating_, last_filled_rank_, clanpoints_;

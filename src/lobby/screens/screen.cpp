@@ -10,7 +10,7 @@ namespace lobby {
 
 static constexpr char room[] = "wg_room";
 
-// It reaches from the top panel to the lowest row of buttons.
+// The room reaches from the top panel to the lowest row of buttons.
 static void fillRoom(Symbol& wg_room, double height) {
   constexpr double top = 84, lowestRow = 92, middle = 640;
   runtime::DisplayObject &view = wg_room.displayObject("wg_view"), &edge = wg_room.displayObject("wg_edge");
@@ -26,7 +26,7 @@ Screen::Screen(Gui& gui, const std::string& layout)
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
     if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }
-  // Whatever is hidden or added later moves nothing.
+  // Children that are hidden or added later don't change the position of the others.
   runtime::Rectangle content;
   for (const auto& child : children()) {
     if (!runtime::holds(at_bottom_, child.get()) && child->name != room)

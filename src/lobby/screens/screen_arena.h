@@ -1,4 +1,4 @@
-// Other players' offers to fight for coins, and the bet of one's own.
+// Other players' offers to fight for coins, and the player's own bet.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@ namespace lobby {
 
 class Screen_Arena : public Screen {
  public:
-  using Offers = std::vector<std::optional<ArenaOffer>>;  // by place; some places are empty
+  using Offers = std::vector<std::optional<ArenaOffer>>;  // by place on the screen; places can be empty
   using OfferCallback = std::function<void(std::size_t place)>;
 
   explicit Screen_Arena(Gui& gui);
@@ -21,7 +21,7 @@ class Screen_Arena : public Screen {
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_makebet = child("btn_makebet");
-  std::uint32_t bet() const;  // the chosen one; it outlasts a visit
+  std::uint32_t bet() const;  // the chosen one, which is kept for the next visit
 
  private:
   struct Slot {

@@ -1,4 +1,4 @@
-// Emeralds for money, and a dragon's egg that now and then holds a prize.
+// Emeralds for money, and a dragon's egg that contains a prize from time to time.
 #pragma once
 
 #include <functional>
@@ -30,7 +30,7 @@ class Screen_Bank : public Screen {
 
   Button &btn_back = child("btn_back"), &btn_dragonegg_info = child("btn_dragonegg_info");
   Symbol& wg_dragonegg = child("wg_dragonegg");
-  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by each fill
+  Button &btn_rewads = child("btn_rewads"), &btn_rewads_x2 = child("btn_rewads_x2");  // hidden by fillup
 
  private:
   struct Slot {
@@ -43,11 +43,11 @@ class Screen_Bank : public Screen {
     std::array<DisplayObject*, 3> gifts{&slot.displayObject("wg_gacha_block.wg_gamblechest_small"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_medium"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_big")};
-    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // grows from package to package
+    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // larger packages show more of them
     std::size_t product = 0;
   };
   void showPage(std::size_t page);
-  int giftOf(std::size_t product) const;  // its size; -1: there is none
+  int giftOf(std::size_t product) const;  // size of the product's free gift; -1: none
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   DisplayObject &wg_broken_ = child("wg_dragonegg_broken"), &wg_glow_ = child("wg_dragonegg_glow"),

@@ -1,4 +1,4 @@
-// A booster bursts open, and its cards are turned one by one.
+// Shows how a booster is opened, and its cards are turned over one by one.
 #pragma once
 
 #include <functional>
@@ -14,12 +14,12 @@ class Screen_Booster : public Screen {
  public:
   explicit Screen_Booster(Gui& gui);
   ~Screen_Booster();
-  // Plays at once. Only once all cards lie open can the player leave.
+  // Starts the animation. The player can't leave before all cards are face up.
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
-  void showAll();  // at once, for pictures
-  void cleanup();  // when it is left
+  void showAll();  // without animation, for screenshots
+  void cleanup();  // when the player leaves the screen
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
@@ -32,10 +32,10 @@ class Screen_Booster : public Screen {
     DisplayObject &wg_backside = slot.child("wg_backside"), &wg_name_pad = slot.child("wg_name_pad"),
                   &wg_face_place = slot.child("wg_face_place"), &wg_flash = slot.child("wg_flash");
     TextField& lbl_name = slot.child("lbl_name");
-    std::shared_ptr<DisplayObject> face = nullptr;  // none: the booster held fewer cards
+    std::shared_ptr<DisplayObject> face = nullptr;  // null: the booster contained fewer cards
   };
-  bool update();                          // false: all has been shown
-  bool turn(Slot& slot, double seconds);  // true: it lies open
+  bool update();                          // returns false when all cards are shown
+  bool turn(Slot& slot, double seconds);  // returns true when the card is face up
 
   std::array<Slot, 7> slots_ = children("wg_slot");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");

@@ -15,13 +15,13 @@ class Screen_CardUpgrade : public Screen {
   void setBalances(std::uint32_t catalysts, std::uint32_t scrolls);
   void setChances(std::uint32_t success, std::uint32_t downgrade);  // percent
   void setAnimationState(bool on);                                  // the gears turn during an attempt
-  void cleanup();                                                   // when it is left
+  void cleanup();                                                   // when the player leaves the screen
   void update();                                                    // once a frame
   bool catalystUsed() const { return wg_catalyst_icon_.visible; }
   void setCatalystUsed(bool on);
   std::optional<std::string_view> title() const override;
 
-  bool unit_mode = true;  // else a spell or a weapon
+  bool unit_mode = true;  // false: a spell or a weapon
   Button &btn_back = child("btn_back"), &btn_upgrade = child("btn_upgrade"),
          &btn_catalyst_slot = child("btn_catalyst_slot"),
          &btn_purchase_catalysts = child("btn_purchase_catalysts"),

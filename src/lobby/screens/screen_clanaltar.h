@@ -1,4 +1,4 @@
-// A card that could rise by one level, and the three of its family that one may give up for it.
+// A card that can be raised by one level, and the three of its family that can be sacrificed for it.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@ class Screen_ClanAltar : public Screen {
   using Victims = std::array<const InventoryUnitCard*, 3>;
 
   explicit Screen_ClanAltar(Gui& gui) : Screen(gui, "asset_dlg_clan_altar") {}
-  // A victim of level L costs honor_pricelist[L - 1].
+  // Sacrificing a card of level L costs honor_pricelist[L - 1].
   void fillup(ItemIcons& icons, const InventoryUnitCard& card, const Victims& victims,
               const ServerVariables::Amounts& honor_pricelist, std::uint32_t max_level);
   std::optional<std::string_view> title() const override;

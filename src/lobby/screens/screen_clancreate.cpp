@@ -12,7 +12,7 @@ static constexpr std::array<std::uint32_t, 3> insignia_maximums{ClanInsigniaGene
                                                                 ClanInsigniaGenerator::SHIELDS_NUM,
                                                                 ClanInsigniaGenerator::SYMBOLS_NUM};
 
-// By faction: its emblem, what it builds, and whose cards it forbids
+// By faction: its emblem, its special building, and the element whose cards it forbids
 struct Faction {
   const char* emblem;
   Text building, forbidden;

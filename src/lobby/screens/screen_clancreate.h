@@ -1,4 +1,4 @@
-// A new clan's name, sign and faction. What the player has typed and chosen stays until he comes again.
+// The name, logo and faction of a new clan. Everything except the logo is kept for the player's next visit.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ namespace lobby {
 class Screen_ClanCreate : public Screen {
  public:
   explicit Screen_ClanCreate(Gui& gui);
-  void fillup();  // with another sign each time
+  void fillup();  // with a new random logo each time
   std::optional<std::string_view> title() const override;
 
   std::uint32_t insigniaCode() const { return insignia_code_; }

@@ -1,5 +1,5 @@
-// The clan's place: its buildings on their board, the treasury, and the ways into all that members do
-// together.
+// The clan hall: the clan's buildings on their board, the treasury, and the buttons for everything that
+// members do together.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ class Screen_Clanhall : public Screen {
  public:
   explicit Screen_Clanhall(Gui& gui);
   void fillup(const GameSession& session);
-  void update(const GameSession& session);  // once a frame: the treasury's total runs after its value
+  void update(const GameSession& session);  // once a frame, since the treasury's amount is animated
   std::optional<std::string_view> title() const override;
 
   Button &btn_activities = child("btn_activities"), &btn_treasury = child("btn_treasury"),
@@ -27,8 +27,8 @@ class Screen_Clanhall : public Screen {
 
   struct Site {
     std::string id;    // of the building
-    Symbol& cell;      // shows it
-    Button* selector;  // offers the leader to build it; none: it comes with the clan
+    Symbol& cell;      // shows the building
+    Button* selector;  // lets the leader build it; null: every clan has this building
   };
   const std::vector<Site> sites;
 

@@ -1,4 +1,4 @@
-// The player's clan: its figures, and its members, eight on a page.
+// The player's clan: its statistics, and its members, eight on a page.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ class Screen_ClanInfo : public Screen {
   using ShowProfile = std::function<void(const std::string& qvuid)>;
 
   explicit Screen_ClanInfo(Gui& gui);
-  // The clan must have its members.
+  // `clan` must contain its list of members.
   void fillup(const GameSession& session, const Clan& clan, ShowProfile on_member_profile_click_fn);
   std::optional<std::string_view> title() const override;
 
@@ -35,7 +35,7 @@ class Screen_ClanInfo : public Screen {
   Widget_UserStatsPane wg_stats_mgr_{symbol("wg_stats")};
   std::array<Row, 8> wg_memberlist_ = symbol("wg_members").children("wg_slot");
   DisplayObject& lbl_notice_ = child("lbl_notice");
-  std::vector<ClanMember> members_;  // as they are shown: the leader, then who has given most
+  std::vector<ClanMember> members_;  // in the order shown: the leader, then those who have given most
   std::size_t page_offset_ = 0;
   std::string leader_qvuid_;
   ShowProfile on_member_profile_click_fn_;

@@ -15,7 +15,7 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-// Each kind of entry and the group that tells it
+// The types of entries, and the group of controls that shows each of them
 static constexpr std::pair<std::string_view, const char*> known_entry_types[] = {
     {"DEPOSIT", "wg_donate"},         {"MEMBER_JOIN", "wg_join"},       {"MEMBER_KICK", "wg_leave"},
     {"MEMBER_LEFT", "wg_leave"},      {"BUILD_COMPLETE", "wg_build"},   {"UPGRADE_COMPLETE", "wg_build"},

@@ -1,4 +1,4 @@
-// What has happened in the clan, seven things on a page, each told in its own way.
+// The clan's log, seven entries on a page.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,7 @@ class Screen_ClanLog : public Screen {
   using WatchWar = std::function<void(const runtime::Record& entry)>;
 
   explicit Screen_ClanLog(Gui& gui);
-  // Entries of a kind that it doesn't know are left out.
+  // Entries of unknown types are left out.
   void fillup(const GameSession& session, const runtime::Record& raw_entries,
               WatchWar on_entry_button_click_fn);
   std::optional<std::string_view> title() const override;

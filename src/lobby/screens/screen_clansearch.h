@@ -1,4 +1,4 @@
-// Where a player finds a clan: any, or one by its tag.
+// The search for a clan: any clan, or one by its tag.
 #pragma once
 
 #include <functional>
@@ -19,8 +19,8 @@ class Screen_ClanSearch : public Screen {
 
   explicit Screen_ClanSearch(Gui& gui);
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
-  void searchOptionAnyClan(bool any);  // otherwise the one of a tag
-  // The first three are offered; none: nothing was found.
+  void searchOptionAnyClan(bool any);  // false: one by its tag
+  // Offers the first three clans. Not set: offers to create a clan instead.
   void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;
 
@@ -33,7 +33,7 @@ class Screen_ClanSearch : public Screen {
  private:
   std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
   std::array<Button*, 3> btn_slots_ = children("btn_choose");
-  DisplayObject &wg_creation_ = child("wg_creation"), &wg_tag_ = child("wg_tag");  // behind the input
+  DisplayObject &wg_creation_ = child("wg_creation"), &wg_tag_ = child("wg_tag");  // behind the input field
   std::optional<Clans> clan_variants_;
   Choose on_slot_chosen_;
 };

@@ -1,4 +1,4 @@
-// What honour buys: a category of goods at a time.
+// Items that are sold for honour, one category at a time.
 #pragma once
 
 #include <functional>
@@ -19,19 +19,19 @@ class Screen_Clanshop : public Screen {
   using Describe = std::function<void(const InventorySKU& sku)>;
 
   explicit Screen_Clanshop(Gui& gui);
-  // Shows nothing yet: that comes with a category. The session lasts as long as the screen is open.
+  // Shows no items before activateCategory is called. The session must exist as long as the screen is open.
   void fillup(const GameSession& session, ItemIcons& icons, std::uint32_t discount_perc,
               Purchase on_purchase_click_fn, Describe on_item_info_click_fn);
-  void activateCategory(ClanShopItemType category);  // the one that is open already stays as it is
+  void activateCategory(ClanShopItemType category);  // does nothing if it is already open
   std::optional<ClanShopItemType> activeCategory() const { return active_cat_; }
-  void refreshActivePage();  // its goods have changed
+  void refreshActivePage();  // after its items have changed
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");
   TextField& lbl_honor = child("lbl_honor");
   std::array<Button*, 4> buttons_by_category{&button("btn_category1"), &button("btn_category2"),
                                              &button("btn_category3"), &button("btn_category4")};
-  ItemIds military_ranks, faction_card_shards, dungeon_heroes;  // on offer, for its owner to say
+  ItemIds military_ranks, faction_card_shards, dungeon_heroes;  // set by the code that shows the screen
 
  private:
   struct Slot {

@@ -15,7 +15,7 @@ std::optional<std::string_view> Screen_ClanTreasury::title() const {
   return gui.language.tr("КАЗНА КЛАНА", "CLAN TREASURY");
 }
 
-// Coins by the hundred, in the shortest form: "10", "2.5"
+// One point of honour for each 100 coins, in the shortest form: "10", "2.5"
 static std::string honorFor(std::uint32_t coins) {
   std::string text = std::to_string(coins / 100);
   const std::uint32_t rest = coins % 100;

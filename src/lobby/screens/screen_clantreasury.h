@@ -1,4 +1,4 @@
-// What members give to their clan, and the honour that it brings them.
+// Donations to the clan, and the honour that members get for them.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ class Screen_ClanTreasury : public Screen {
 
   explicit Screen_ClanTreasury(Gui& gui);
   void fillup(const Prices& pricelist, std::uint32_t pending_honor, Purchase on_purchase_fn);
-  void showPendingHonor(std::uint32_t points);  // he can take it if there is any
+  void showPendingHonor(std::uint32_t points);  // enables collecting them if there are any
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");

@@ -1,4 +1,4 @@
-// How a clan war stands, or how it has ended.
+// The current state of a clan war, or its result.
 #pragma once
 
 #include <optional>

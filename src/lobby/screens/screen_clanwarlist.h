@@ -14,8 +14,8 @@ class GameSession;
 
 class Screen_ClanWarList : public Screen {
  public:
-  // What a place of the list shows. None: a war for which he can register. "3": he has registered, as three
-  // of his clan have, and they wait for enemies. Anything longer is the id of a war, see ClanWarId.
+  // What a place in the list shows. Not set: a war for which the player can register. "3": the player is one
+  // of three members who have registered and wait for enemies. Anything longer is a war's id, see ClanWarId.
   using Slot = std::optional<std::string>;
   static bool isWarRegistrationSlot(const Slot& id) { return !id; }
   static bool isWarOngoingRegistrationsSlot(const Slot& id);

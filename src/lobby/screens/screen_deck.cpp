@@ -15,10 +15,10 @@ namespace lobby {
 using core::ColorMatrix, core::HexColor;
 using runtime::Rectangle;
 
-static constexpr Rectangle list_area{257, 180, 970, 0};  // as high as the view allows
+static constexpr Rectangle list_area{257, 180, 970, 0};  // the height depends on the display
 static constexpr double header_height = 54, row_height = 240, column_step = 243, first_column = 12;
 
-// What each category lists
+// The cards that each category contains
 static const struct {
   std::uint32_t kind;  // a CardCategoryType
   std::vector<std::uint32_t> tiers;
@@ -144,7 +144,7 @@ void Screen_Deck::reconstruct() {
     }
   }
   for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < groups_;
-  total_height_ += 0.7 * (screen_height_ - list_area.y);  // the last group can be scrolled well up
+  total_height_ += 0.7 * (screen_height_ - list_area.y);  // so that the last group can be scrolled further up
   for (double& page : pages_) page /= total_height_;
   if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);
 
@@ -174,7 +174,7 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
   }
 }
 
-// In which the cards of a tier can be used
+// Shows the ratings at which the cards of a tier can be used
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
   const auto& thresholds = session_().server_vars.league_thresholds;
   const std::uint32_t from = tier > 1 ? ServerVariables::at(thresholds, tier - 2) : 0;
@@ -243,7 +243,7 @@ void Screen_Deck::rebindScroller() {
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
 
-  // As many as can be in view, those beyond its ends, and three with anchors
+  // For all rows that fit into view, those beyond both ends, and three with anchors
   const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
   while (shelves_.size() < needed) {
     Shelf& shelf = shelves_.emplace_back();
@@ -280,7 +280,8 @@ void Screen_Deck::placeRows() {
   }
 }
 
-// Ahead of the finger, but a few at a time: all at once would take as long as many frames.
+// Loads a few portraits at a time, including those that will be scrolled in next. Loading all at once would
+// take as long as many frames.
 bool Screen_Deck::readPortraits(double milliseconds) {
   const runtime::Clock& clock = *gui.application.clock;
   const double start = clock.milliseconds();
@@ -422,12 +423,12 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
   fillupCardHolder(holder, card, lookAt(card));
   const Button& tapped = delta > 0 ? holder.btn_increase : holder.btn_decrease;
-  if (!tapped.visible) gui.pauseRepeatedTaps();  // the next one would open the card
+  if (!tapped.visible) gui.pauseRepeatedTaps();  // the next tap would open the card
   updateDeckInfo();
   gui.sounds.Play("gui_click");
 }
 
-// Another copy. The limit that it would break flashes.
+// Returns true if the deck can't take another copy of the card.
 bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);

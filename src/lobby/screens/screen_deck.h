@@ -1,4 +1,4 @@
-// The deck editor: the three decks, and all cards of a category by league or family.
+// The deck editor: the player's three decks, and all cards of a category, by league or family.
 #pragma once
 
 #include <functional>
@@ -16,23 +16,23 @@
 
 namespace lobby {
 
-// The list is a plan of rows. Only the few in view have card holders, which show others as rows come in. Each
-// frame compares what they show with what the player owns: whoever changes a card needn't tell.
+// The list is a plan of rows. Only those in view have card holders, which are reused when other rows are
+// scrolled in. Each frame compares the holders with the player's cards, so nobody has to report changes.
 class Screen_Deck : public Screen {
  public:
   explicit Screen_Deck(Gui& gui);
-  using SessionGetter = std::function<GameSession&()>;  // another one after each login
+  using SessionGetter = std::function<GameSession&()>;  // returns another one after each login
   using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
-  // Begins with the player's current deck. Only golden cards that he lacks go to the second call-back.
+  // Starts with the player's current deck. The second callback is only for missing golden cards.
   void fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
               std::function<void(const InventoryCardSKU& card)> display_special_card_notice_fn);
   void setActivePreset(std::uint32_t index);
   void setActiveCategory(DeckCategory category);
   DeckCategory activeCategory() const { return active_cat_; }
-  void refreshActiveCategory();  // the plan too, where it has been scrolled to
+  void refreshActiveCategory();  // rebuilds the list at the same scroll position
   void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
   void update();                            // once a frame
-  bool readPortraits(double milliseconds);  // of the cards in view and near it; false: some are left
+  bool readPortraits(double milliseconds);  // loads those in view and near it; false: some are left
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }
 
@@ -45,14 +45,14 @@ class Screen_Deck : public Screen {
                                               &btn_special};
   std::array<Button*, 3> btn_presets = children("btn_preset");
 
-  // For lessons. Those of the list hold until the next category; their rows always exist.
+  // For lessons. Pointers into the list are valid until the category changes; their rows always have holders.
   DisplayObject& wg_pad = child("wg_title.wg_pad");
   DisplayObject *first_unit_card_slot = nullptr, *first_fused_card = nullptr, *first_row_header = nullptr,
                 *first_special_card_append_button = nullptr, *final_special_card_increase_button = nullptr;
 
  private:
   static constexpr std::size_t columns = 4, most_groups = 5;
-  using Cards = std::vector<const InventoryCardSKU*>;  // none: an empty place
+  using Cards = std::vector<const InventoryCardSKU*>;  // null: an empty place
   struct Row {
     double y;
     std::array<const InventoryCardSKU*, columns> cards;
@@ -80,7 +80,7 @@ class Screen_Deck : public Screen {
     Look look = {};
   };
   struct Shelf {
-    const Row* row = nullptr;  // none: it is free
+    const Row* row = nullptr;  // null: the shelf is free
     std::vector<Holder> holders;
   };
 
@@ -110,11 +110,11 @@ class Screen_Deck : public Screen {
   void updateFlashes();
 
   ItemIcons* icons_ = nullptr;
-  std::set<std::string> portraits_;  // those that have been read
+  std::set<std::string> portraits_;  // those that have been loaded
   SessionGetter session_;
   CardTap display_card_info_fn_;
   std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;
-  DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // none yet
+  DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // no category yet
 
   std::vector<Row> rows_;
   std::vector<double> pages_;  // where each group begins
@@ -127,7 +127,7 @@ class Screen_Deck : public Screen {
   struct Limit {
     TextField& label;
     runtime::Rgb color = 0xFFFFFF;
-    double flash = 0;  // how strongly it still shines red, 1 to 0
+    double flash = 0;  // how strongly it still flashes red, from 1 to 0
   };
   Limit total_limit_{child("wg_title.lbl_deck_total")}, unit_limit_{child("wg_title.lbl_deck_units")},
       special_limit_{child("wg_title.lbl_deck_specials")};

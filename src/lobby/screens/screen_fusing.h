@@ -1,4 +1,4 @@
-// The laboratory: a unit and a golden card become a new unit.
+// The laboratory, in which a unit and a golden card are fused into a new unit.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"
@@ -9,7 +9,7 @@ namespace lobby {
 class Screen_Fusing : public Screen {
  public:
   explicit Screen_Fusing(Gui& gui) : Screen(gui, "asset_dlg_fusing") {}
-  // What it takes: the base at its level, the golden card with its amount
+  // `base_card` has the required level, `special_card` the required amount.
   void fillup(ItemIcons& icons, const InventoryUnitCard& base_card, const InventorySpecialCard& special_card,
               const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price, bool already_have);
   void onFusingComplete();

@@ -1,4 +1,4 @@
-// What ancient scrolls buy. Each level of the library offers one thing more.
+// Items that are sold for ancient scrolls. Each level of the library adds one.
 #pragma once
 
 #include "lobby/data/game_session.h"

@@ -205,7 +205,8 @@ std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
     if (notice.state == State::shown || notice.state == State::urgent) due.push_back(&notice);
   }
   const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
-  while (due.size() > static_cast<std::size_t>(room)) {  // the last ones wait, but nothing urgent does
+  // Drops the last ones; urgent ones only if no others are left.
+  while (due.size() > static_cast<std::size_t>(room)) {
     const auto last =
         std::find_if(due.rbegin(), due.rend(), [](const Notice* one) { return one->state == State::shown; });
     due.erase(last == due.rend() ? due.end() - 1 : last.base() - 1);

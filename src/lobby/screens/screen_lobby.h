@@ -1,4 +1,4 @@
-// The player's kingdom: his buildings, what is new, and the way into a battle.
+// The player's kingdom, which is the home screen: buildings, notifications, and the buttons for battles.
 #pragma once
 
 #include <functional>
@@ -19,13 +19,13 @@ class Screen_Lobby : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // Buildings and friends. What the player's network can do decides whether friends are shown.
+  // Fills the buildings and the friends, who are only shown if the player's network supports invitations.
   void fillup(GameSession& session, std::uint32_t social_capabilities);
   void reconstructAppfriendsRibbon(const GameSession& session);
   // Once a frame while it is on top
   void update(GameSession& session, bool tutorialRuns);
 
-  // The bar at the side. Those that are due are shown in this order, as far as there is room.
+  // The notification bar at the side, which shows notifications in this order, as far as there is room.
   void clearNotifications();
   void appendNotification(std::shared_ptr<LobbyNotification> notification);
   std::vector<std::string> shownNotifications() const;  // their ids
@@ -47,14 +47,14 @@ class Screen_Lobby : public Screen {
   struct Site {
     std::string building;  // "bld_smith"
     Symbol& cell;          // wg_smith
-    Button* build;         // btn_selector_smith; none for the castle, which everybody has
-    Symbol& speedup;       // wg_speedup_smith, while it is upgraded
+    Button* build;         // btn_selector_smith; null for the castle, which every player has
+    Symbol& speedup;       // wg_speedup_smith, visible during an upgrade
     Button& btn_speedup = speedup.child("btn_speedup");
     TextField& lbl_timer = speedup.child("lbl_timer");
     TextField& lbl_price = speedup.child("lbl_price");
     TextField& lbl_title = cell.child("lbl_title");
     DisplayObject& wg_image = cell.child("wg_image");
-    DisplayObject* wg_exclamation = cell.find("wg_exclamation");  // only mines and the warehouse have it
+    DisplayObject* wg_exclamation = cell.find("wg_exclamation");  // only for mines and the warehouse
     std::optional<long> shown_seconds = {};
   };
   const std::vector<Site>& sites() const { return sites_; }
@@ -62,7 +62,7 @@ class Screen_Lobby : public Screen {
  private:
   struct Notice {
     std::shared_ptr<LobbyNotification> notification;
-    std::optional<LobbyNotification::State> state;  // none: not asked yet
+    std::optional<LobbyNotification::State> state;  // not set before the first frame
   };
   void updateSite(Site& site, GameSession& session);
   void updateNotifications(User& user);

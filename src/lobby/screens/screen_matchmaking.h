@@ -1,4 +1,4 @@
-// All kinds of battles, behind the large button of the home screen.
+// All kinds of battles, opened with the large button of the home screen.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -11,8 +11,8 @@ class Screen_MatchMaking : public Screen {
   struct Modes {
     std::uint32_t duel_extra_reward = 0;  // emeralds for the first victory; 0: none
     bool duel_enabled = true;
-    int campaign_stage = -1;  // 0 to 2: a tutorial's missions take the place of practice
-    int arena_rating = -1;    // that the player lacks for the arena; -1: he is admitted
+    int campaign_stage = -1;  // 0 to 2: a mission of the tutorial, which replaces practice
+    int arena_rating = -1;    // required for the arena; -1: the player has enough
     bool has_clan = false;
     std::uint32_t dungeon_price = 0;
   };
@@ -35,7 +35,7 @@ class Screen_MatchMaking : public Screen {
   Button& btn_practice_info = child("btn_practice_info");
   Button& btn_join_clan = child("wg_dungeon_disable.btn_join_clan");
 
-  // Marks that whoever shows the screen keeps up to date
+  // Marks that are updated by the code that shows the screen
   DisplayObject& wg_duel_excl_icon = child("wg_reward_block.wg_duel_excl_icon");
   DisplayObject& wg_reward = child("wg_reward_block.wg_reward");
   DisplayObject& wg_raid_excl_icon = child("wg_raid_excl_icon");

@@ -19,7 +19,7 @@ Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
 
 std::optional<std::string_view> Screen_Mine::title() const { return gui.language.tr("ШАХТА", "MINE"); }
 
-// The list reaches down to the edge.
+// The list extends to the bottom edge.
 void Screen_Mine::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_list_.scrollRectangle = runtime::Rectangle{0, 0, wg_mask_.getBounds(this).width, height - wg_list_.y};

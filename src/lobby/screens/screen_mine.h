@@ -1,4 +1,4 @@
-// One of the three mines: what it brings and when, and who works in it. Each level opens a row of slots.
+// One of the three mines: its load, the time until that is ready, and its workers. Levels add rows of slots.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ namespace lobby {
 
 class Screen_Mine : public Screen {
  public:
-  // Presses of an empty slot, counted over all rows
+  // Called when an empty slot is clicked; slots are numbered across all rows
   using AssignMiner = std::function<void(std::size_t slot_idx)>;
 
   explicit Screen_Mine(Gui& gui);
@@ -22,7 +22,7 @@ class Screen_Mine : public Screen {
   void layoutControls(double height) override;
   void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
   void update(const GameSession& session);  // once a frame
-  // Somebody has come to work there
+  // Shows a new worker
   void assignMiner(const GameSession& session, std::size_t slot_idx);
   void updateEstimatedMinings(const GameSession& session);
 

@@ -12,7 +12,7 @@
 
 namespace lobby {
 
-// Two beside each other, or three smaller ones if there are many
+// Shows two resources in each row, or three smaller ones if there are many
 Screen_PlayerInfo::Screen_PlayerInfo(Gui& gui) : Screen(gui, "asset_dlg_playerinfo") {
   Symbol& wg_counts = child("wg_currencies.wg_counts");
   const auto shown = std::ranges::count_if(resources, &Resource::isInInventory);

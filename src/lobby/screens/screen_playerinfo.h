@@ -1,4 +1,4 @@
-// What the player has, has done and is.
+// The player's resources, statistics and rank.
 #pragma once
 
 #include "lobby/dialogs/user_stats_pane.h"

@@ -24,7 +24,7 @@ void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
 
 void Screen_Portal::update(const User& user) {
   wg_white_regen_.visible = !user.whitePortalSealReady();
-  // The clock stands beside the seal, which otherwise lies below the middle of its trial, like the others.
+  // The timer is beside the first seal. Without it, the seal is centred below its trial, like the others.
   seals_[0].seal.x = wg_white_regen_.visible ? btn_stages[0]->x : seal_x_;
   lbl_timer_.setText(core::FormatClockTimeInterval(user.whitePortalShardRegenTimer() * 1000));
   setSealProgress(0, user.regeneratedPortalShards());

@@ -1,4 +1,4 @@
-// The portal's three trials, and how whole their seals are.
+// The portal's three trials, and the progress of their seals.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -13,7 +13,7 @@ class Screen_Portal : public Screen {
   void fillup(std::uint32_t speedup_price);
   void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // 4 pieces open the trial
   bool isOpen(std::uint32_t idx) const { return marks_[idx]->visible; }
-  void update(const User& user);  // once a frame: the first seal comes back
+  void update(const User& user);  // once a frame, since the first seal regenerates
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");

@@ -11,7 +11,7 @@ namespace lobby {
 
 std::optional<std::string_view> Screen_Raid::title() const { return gui.language.tr("РЕЙД", "RAID"); }
 
-// Two words on two lines, each cut where it is too long
+// The first two words on two lines, truncated if they are too long
 static std::string linesOf(const std::string& name) {
   static constexpr std::size_t longest = 13;
   const std::vector<std::string> words = runtime::split(name, " ");

@@ -18,7 +18,7 @@ class Screen_Raid : public Screen {
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_speedup = child("wg_speedup.btn_speedup");
-  Button& btn_raids_rewads = child("wg_speedup.btn_raids_rewads");  // for its owner to show
+  Button& btn_raids_rewads = child("wg_speedup.btn_raids_rewads");  // shown by the code that opens the screen
   struct Slot {
     Symbol& slot;
     Button& btn_select = slot.child("btn_select");

@@ -19,8 +19,8 @@ namespace lobby {
 
 struct ScoreTableEntry {
   std::uint32_t value = 0;
-  std::string qvuid;                           // or a clan's tag
-  std::optional<std::uint32_t> loginplatform;  // none: a clan
+  std::string qvuid;                           // for clans, the tag
+  std::optional<std::uint32_t> loginplatform;  // not set for clans
   std::string display_name, display_value;
 };
 
@@ -32,7 +32,7 @@ class Screen_Ranking : public Screen {
   void setActiveCategory(std::string_view id);  // a ScoreTableType
   const std::string& activeCategory() const { return active_category_; }
   void setLoadingState(bool loading);
-  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. None: there is no table.
+  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. Not set: there is no table.
   void fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
               std::function<void(const std::string& id)> on_entry_click_fn);
 
@@ -59,7 +59,7 @@ class Screen_Ranking : public Screen {
   void fillRow(Row& row, std::size_t place);
 
   std::array<Symbol*, 3> wg_columns_ = children("wg_column");
-  std::vector<Row> wg_entries_;  // of all columns
+  std::vector<Row> wg_entries_;  // the rows of all columns
   TextField &lbl_category_name_ = child("lbl_category_name"), &lbl_nodata_ = child("lbl_nodata"),
             &lbl_my_position_ = child("lbl_my_position");
   Symbol& wg_top_hilight_ = child("wg_top_hilight");

@@ -1,4 +1,4 @@
-// The shop's shelves: a category of goods at a time.
+// The shop, one category of items at a time.
 #pragma once
 
 #include <functional>
@@ -20,25 +20,26 @@ class Screen_Shop : public Screen {
 
   using Purchase = std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price)>;
   using Describe = std::function<void(const InventorySKU& sku)>;
-  // Shows nothing yet: that comes with a category. The session lasts as long as the screen is open.
+  // Shows no items before activateCategory is called. The session must exist as long as the screen is open.
   void fillup(const GameSession& session, ItemIcons& icons, Purchase on_purchase_click_fn,
               Describe on_item_info_click_fn);
-  // Shows the goods of a category, unless it is open already. VIP is special: while an account runs, the page
-  // tells when it ends (Unix time in milliseconds) and offers nothing.
+  // Shows the items of a category, unless it is already open. If the player has a VIP account,
+  // `generic_vip_ends` is its end (Unix time in milliseconds), which is shown instead of items.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
-  // The page of VIP where the store sells it as a subscription: shows the active one, or else the products,
-  // whose order is that of the page's items. The store's logo, if it has one, stands before the prices.
+  // The VIP page for stores that sell VIP as a subscription. Shows the active subscription, or if there is
+  // none, the products, in the order of the page's items. The store's logo, if any, is shown before the
+  // prices.
   using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   void showSubscriptions(const std::vector<platform::InappSKU>& products,
                          const platform::InappSubscription* active, const runtime::TexturePtr& logo,
                          SubAction on_sub_action_fn);
-  void resetCategory();  // the next activateCategory shows its page anew, even if it is open
+  void resetCategory();  // the next activateCategory redraws the page, even if it is open
   std::optional<ShopItemType> activeCategory() const { return active_cat_; }
 
   Button& btn_back = child("btn_back");
   std::array<Button*, 6> buttons_by_category = children("btn_category");
-  Button* booster_for_tutorial = nullptr;   // buys the first thing of the page
-  std::vector<std::string> packs_category;  // what the last category holds, for its owner to say
+  Button* booster_for_tutorial = nullptr;   // buys the first item of the page
+  std::vector<std::string> packs_category;  // the last category; set by the code that shows the screen
 
  private:
   struct Slot {
@@ -50,7 +51,7 @@ class Screen_Shop : public Screen {
               &lbl_emeralds = slot.child("wg_price_hard.lbl_price");
     Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
     const InventorySKU* sku = nullptr;
-    const ShopPricelistEntry* price = nullptr;  // none: it is a subscription
+    const ShopPricelistEntry* price = nullptr;  // null for a subscription
     std::string product = {};
   };
   const std::vector<std::string>& idsOf(ShopItemType category) const;

@@ -1,4 +1,4 @@
-// The special skill of a unit is learned for emeralds, or for tomes.
+// Unlocks the special skill of a unit for emeralds. Tomes make it cheaper.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"

@@ -62,7 +62,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
     Slot& slot = wg_slots_[i];
     clean(slot);
     slot.wg_lock_icon.visible = i > usable;
-    if (i == usable) {  // two have one price
+    if (i == usable) {  // each price applies to two slots
       unlock_price_ = static_cast<std::uint32_t>(session.server_vars.buildingValue(
           BuildingType::WAREHOUSE, static_cast<unsigned>((i - free) / 2), 2));
       slot.wg_unlock_slot.visible = true;
@@ -81,7 +81,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
 }
 
 void Screen_Trophies::update(const GameSession& session) {
-  if (chests_ != chestsOf(session)) return reconstruct(session);  // he has won one, or opened it
+  if (chests_ != chestsOf(session)) return reconstruct(session);  // the player has won or opened one
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     if (!slot.wg_speedup.visible) continue;

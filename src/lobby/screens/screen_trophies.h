@@ -1,4 +1,5 @@
-// The warehouse's places for trophy chests: some wait for their time, some can be opened, some can be bought.
+// The warehouse's slots for trophy chests. Chests are locked for some time before they can be opened, and
+// more slots can be bought.
 #pragma once
 
 #include <functional>
@@ -12,7 +13,7 @@ class Screen_Trophies : public Screen {
  public:
   struct Actions {
     std::function<void(const std::string&chest)> open, speedup;
-    std::function<void(std::uint32_t price)> purchase;  // of a place, in emeralds
+    std::function<void(std::uint32_t price)> purchase;  // the price of another slot, in emeralds
   };
 
   explicit Screen_Trophies(Gui& gui);
@@ -20,7 +21,7 @@ class Screen_Trophies : public Screen {
   void fillup(const GameSession& session, Actions actions);
   void reconstruct(const GameSession& session);
   void update(const GameSession& session);     // once a frame
-  void cleanupSlot(const std::string& chest);  // it is gone
+  void cleanupSlot(const std::string& chest);  // when the chest is gone
   static std::uint32_t chestSpeedupPrice(const GameSession& session,
                                          const InventoryTrophy& chest);  // in keys
 
@@ -41,7 +42,7 @@ class Screen_Trophies : public Screen {
               &lbl_unlock_price = slot.child("wg_unlock_slot.lbl_price");
     std::optional<long> shown_seconds = {};
   };
-  using Chests = std::array<std::string, 12>;  // the kind of each; "": none
+  using Chests = std::array<std::string, 12>;  // the type of the chest in each slot; "": empty
   static Chests chestsOf(const GameSession& session);
   static void clean(Slot& slot);
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
@@ -50,7 +51,7 @@ class Screen_Trophies : public Screen {
   TextField& lbl_chestkeys_value_ = child("wg_stock.lbl_chestkeys_value");
   std::optional<std::uint32_t> shown_keys_;
   std::uint32_t unlock_price_ = 0;
-  Chests chests_;  // those that are shown
+  Chests chests_;  // the chests that are shown
   Actions actions_;
 };
 

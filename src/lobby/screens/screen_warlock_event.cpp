@@ -24,7 +24,7 @@ std::optional<std::string_view> Screen_WarlockEvent::title() const {
   return gui.language.tr("КОЛДУН", "WARLOCK");
 }
 
-// The middle of the cups lies at the same share of every display.
+// The middle of the cups is at the same part of the height on all displays.
 void Screen_WarlockEvent::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_game_.y = 0.7 * height - 400;
@@ -107,7 +107,7 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
-  // Whatever becomes of this screen meanwhile, the player isn't locked out.
+  // A timer ends the block even if the screen is closed meanwhile.
   block_ = gui.application.stage.blockInput();
   unblock_ = {gui.application.timers, cupsFade * 1000, [this] { block_.reset(); }};
   callAfter(cupsFade, [this, on_close = std::move(on_close)] {

@@ -1,4 +1,4 @@
-// The warlock with his three cups. Who wins is known before they stop.
+// The warlock's game with three cups. Its result is known before the player chooses one.
 #pragma once
 
 #include <functional>
@@ -19,14 +19,14 @@ class Screen_WarlockEvent : public Screen {
   void layoutControls(double height) override;
 
   // Three states: with a card, the warlock offers a shard of it for `price` catalysts; with a time, he is
-  // away until then; with neither, he has nothing to offer. After a reveal the cups stay lifted.
+  // away until then; with neither, he has nothing to offer. `after_reveal` leaves the cups lifted.
   void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
               bool after_reveal = false);
   void update(std::uint32_t catalysts);  // once a frame
   bool attemptBlocked() const { return wg_timer_.visible; }
 
-  void animateGamble();  // then the cups can be chosen
-  // Nothing can be pressed until it has ended.
+  void animateGamble();  // afterwards, the player can choose a cup
+  // Input is blocked until it has ended.
   void reveal(std::size_t cup, bool win, std::function<void()> on_close);
 
   Button& btn_back = child("btn_back");
@@ -60,8 +60,8 @@ class Screen_WarlockEvent : public Screen {
     double time;
     std::function<void()> call;
   };
-  std::optional<Next> next_;     // what the cups do when their time has come
-  std::shared_ptr<void> block_;  // of all input
+  std::optional<Next> next_;     // the next step of the cups, and its time
+  std::shared_ptr<void> block_;  // blocks all input while it exists
   runtime::DelayedCall unblock_;
   runtime::PRNG rng_;
 };

@@ -1,4 +1,4 @@
-// What stands over a world map, and what the player sees until it has come.
+// The controls above a world map, and the screen that is shown while the map loads.
 #pragma once
 
 #include "lobby/screens/screen.h"
@@ -8,15 +8,15 @@ namespace lobby {
 class Screen_WorldMap : public Screen {
  public:
   explicit Screen_WorldMap(Gui& gui) : Screen(gui, "asset_dlg_worldmap") {}
-  void fillup(DisplayObject& wg_map, bool enable_respts);  // the map lies beneath; its owner takes it away
-  // The times are seconds until the next point; none: there are as many as can be.
+  void fillup(DisplayObject& wg_map, bool enable_respts);  // puts the map below; its owner removes it
+  // The times are seconds until the next point; not set: the points are full.
   void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
               std::optional<double> respts_timer);
   void showHint(std::string_view text);  // for a few seconds
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
 
-  double expts_flash = 0;  // 1: the points turn red for a few seconds, since there are none
+  double expts_flash = 0;  // set to 1, makes the points flash red for a few seconds
 
   Button& btn_back = child("btn_back");
   Button& btn_go_home = child("btn_go_home");

@@ -9,7 +9,7 @@
 
 namespace lobby {
 
-// An action's state is its number and this.
+// The state of an action is its number plus this value.
 static constexpr std::uint32_t firstActionState = ClanWar::CLANWAR_STATE_MOVE;
 
 static constexpr core::Text clanWarHints[] = {

@@ -1,5 +1,5 @@
-// What stands over the field of a clan war: both clans, and below them either the turns that have passed or
-// what a fighter can still do in this one.
+// The controls above the map of a clan war: both clans, and below them either the past turns or the actions
+// that the player can still take in this turn.
 #pragma once
 
 #include <optional>
@@ -12,10 +12,10 @@ namespace lobby {
 
 class Screen_WorldMap_ClanWar : public Screen {
  public:
-  using Actions = std::array<bool, 3>;  // by ClanWar::Action: whether he can still take it in this turn
+  using Actions = std::array<bool, 3>;  // by ClanWar::Action: true if it is still possible in this turn
 
   explicit Screen_WorldMap_ClanWar(Gui& gui);
-  // The map lies beneath; its owner takes it away. No actions: the player only watches.
+  // Puts the map below the controls; its owner removes it. If no actions are given, the player only watches.
   void fillup(DisplayObject& wg_map, const ClanWar& clanwar, std::int32_t action_reward,
               std::optional<Actions> actions_available);
   void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
@@ -23,15 +23,15 @@ class Screen_WorldMap_ClanWar : public Screen {
   bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
-  // A press of an action's button sets its state. A second press of the same button ends it again.
+  // Clicking an action's button sets its state. Setting the same one again ends the action.
   void setState(ClanWar::State state);
-  void markDone(ClanWar::Action action);  // what follows is the next choice
-  // The colour of an action's button and of the cells that it offers
+  void markDone(ClanWar::Action action);  // afterwards, the player can choose the next action
+  // The colour of an action's button, and of the cells where it can be used
   static runtime::Rgb colorOf(ClanWar::State state);
 
-  void showTurn(std::uint32_t turn, std::uint32_t last);  // of those that have passed
+  void showTurn(std::uint32_t turn, std::uint32_t last);  // `last` is the last turn that has passed
   void hideHistory() { wg_history_.visible = false; }
-  void showFallen();  // his army can do nothing any more
+  void showFallen();  // the player's army can't act any more
 
   Button& btn_back = child("btn_back");
   Button &btn_prev = child("wg_history.btn_prev"), &btn_next = child("wg_history.btn_next"),

@@ -1,5 +1,5 @@
-// All screens of the lobby, and the panel above them. The source lists them, so that a new one compiles
-// alone.
+// All screens of the lobby, and the panel above them. The source file lists them, so that adding one doesn't
+// recompile the others.
 #pragma once
 
 #include "gui/registry.h"
