@@ -13,7 +13,7 @@ namespace {
 
 using Box = runtime::Frame::Box;
 
-// What the shaders are asked for by
+// The shaders' ids of their entry point and parameters
 constexpr std::uint32_t entry = 3584231070, useDiffuse = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
@@ -28,7 +28,7 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
   return state;
 }();
 
-// The multiple of the size at or before the place
+// The highest multiple of `size` that isn't above `place`
 int firstBefore(int place, int size) { return place - (place % size + size) % size; }
 
 bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
@@ -85,8 +85,8 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (std::exchange(is_first_frame_, false)) return;  // this frame has enough to do
-  constexpr std::size_t atOnce = 3 << 19;             // bytes: no frame may take long on a phone
+  if (std::exchange(is_first_frame_, false)) return;  // the first frame has enough to do
+  constexpr std::size_t atOnce = 3 << 19;  // bytes per frame, since frames mustn't take long on a phone
   while (!arriving_.empty()) {
     if (!arriving_.back()->fillMore(atOnce)) return;
     arriving_.pop_back();
@@ -102,7 +102,7 @@ void HexMapRenderer::render(bool moves) {
   if (isNew || (!next_ && animation_time_ != shown_.time)) {
     next_ = {animation_time_, {seen.left, seen.top, seen.right, seen.top}};
   }
-  // A little less than a turn of the loop takes at rest. A drag hides that clouds move less often.
+  // A little less than a frame takes at rest. During a drag, nobody notices that clouds move less often.
   const double pace = seen == shown_.painted ? 0.09 : 0.15;
   const bool isRenewed = next_ && paintNext(isNew ? 1 : std::min(1.0, passed / pace));
   if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);
@@ -115,7 +115,8 @@ HexMapRenderer::Box HexMapRenderer::seen() const {
   return {left, top, left + size_.width, top + size_.height};
 }
 
-// From above to below, so much of it; true: it is complete, and takes the place of the last one.
+// Draws the next part of the picture, from top to bottom. Returns true if it is complete, and has replaced
+// the last one.
 bool HexMapRenderer::paintNext(double share) {
   Box& painted = next_->painted;
   const int left = size_.height - (painted.bottom - painted.top),
@@ -136,7 +137,7 @@ void HexMapRenderer::follow(const Box& seen, bool isRenewed) {
                     seen.left + int(std::ceil(place.right())), seen.top + int(std::ceil(place.bottom()))};
   const Box before = std::exchange(overlay_, overlay);
 
-  // Beside what stays, then above and below it
+  // To the left and right of what stays, then above and below it
   const Box stays = shared(seen, had);
   paint(shown_, {seen.left, seen.top, std::min(seen.right, had.left), seen.bottom});
   paint(shown_, {std::max(seen.left, had.right), seen.top, seen.right, seen.bottom});

@@ -1,8 +1,8 @@
-// Draws a map of hexagons beneath the stage: its land, and whatever stands on it in layers of quads.
+// Draws a map of hexagons below the stage: the land, and everything on it in layers of quads.
 //
-// Clouds over clouds take long to paint. So the map is painted ten times a second, bit by bit, and its last
-// picture follows a drag meanwhile: what comes into view is painted over what has left it, so that the
-// picture goes on from its other end.
+// Clouds on top of clouds take long to draw. So the map is redrawn only ten times a second, part by part.
+// Meanwhile, its last picture follows a drag: what comes into view is drawn over what has left it, so that
+// the picture wraps around.
 #pragma once
 
 #include <array>
@@ -23,30 +23,30 @@ class HexMapRenderer {
   HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport);
   virtual ~HexMapRenderer() = default;
 
-  void render(bool moves);                    // what differs from the last frame; clouds and lights may rest
-  bool isShown() const { return is_shown_; }  // its pictures arrive over several frames
+  void render(bool moves);                    // draws what has changed; `moves` animates clouds and lights
+  bool isShown() const { return is_shown_; }  // false while its textures are loading
 
  protected:
   using Sprite = gpu::BakedAtlasElement;
   using Color = std::uint32_t;
 
-  static constexpr double propScale = 1.12125;  // what stands on the land is drawn that much larger
+  static constexpr double propScale = 1.12125;  // scale of everything that stands on the land
   Sprite prebakedFrame(const std::string& filename, double size) const {
     return atlas_.element(filename, size);
   }
   gpu::TextureAtlas loadAtlas(const std::string& name);  // from assets/worldmap/
 
   virtual bool detectChanges() { return true; }  // since the last frame, apart from clouds and lights
-  virtual void fill() = 0;                       // its layers, cell by cell
-  virtual void drawLayers() = 0;                 // the land is drawn already
-  // What stays in its place on the stage: where that is, and all of it
+  virtual void fill() = 0;                       // fills the layers, cell by cell
+  virtual void drawLayers() = 0;                 // called after the land has been drawn
+  // An overlay that stays in its place on the stage. fillOverlay returns its area there.
   virtual runtime::Rectangle fillOverlay() { return {}; }
   virtual void drawOverlay() {}
-  // Calls (column, row, cell, its middle) for whatever may be seen in the area that is painted, so that
-  // nearer cells come later. Beyond the map there is a calm that has no state; its cell is given as none.
+  // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
+  // drawn, nearer ones last. Beyond the map, there are no cells: `cell` is null.
   template <class Call>
   void forEachCell(Call&& call) const;
-  Color tintOfOpenCells() const;  // breathes, so that one sees where to tap
+  Color tintOfOpenCells() const;  // pulsates, to show the player where to tap
   void appendGround(const core::Cell* cell, runtime::Point center, Color tint);
   void appendOnGround(const Sprite& sprite, runtime::Point place) { ground_.appendQuad(sprite, place); }
 
@@ -86,24 +86,24 @@ class HexMapRenderer {
 
   Shader vertex_, pixel_;
   bool is_first_frame_ = true, is_shown_ = false;
-  std::vector<gpu::TexturePtr> arriving_;  // nothing is drawn before they are there
+  std::vector<gpu::TexturePtr> arriving_;  // textures that are still loading; until then, nothing is drawn
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
 
-  runtime::Point origin_;  // of the world
+  runtime::Point origin_;  // the point of the world from which pixels are counted
   Size size_{};
   Picture shown_{};
   std::optional<Picture> next_;
   Box overlay_{};                            // in the picture that is shown
-  runtime::Rectangle area_;                  // of the world, which is painted now
-  double last_frame_time_, animation_time_;  // the last frame's, and that of clouds and lights
+  runtime::Rectangle area_;                  // the part of the world that is being drawn
+  double last_frame_time_, animation_time_;  // the second one is for clouds and lights
 };
 
 template <class Call>
 void HexMapRenderer::forEachCell(Call&& call) const {
   const core::OffsetCoord first = cellAt({area_.x, area_.y}), last = cellAt({area_.right(), area_.bottom()});
-  constexpr int reach = 3;  // of the widest clouds
+  constexpr int reach = 3;  // cells that the widest clouds cover
   const int left = first.col - reach, right = last.col + reach;
   for (int row = first.row - reach; row <= last.row + reach; ++row) {
     // Odd columns lie half a cell nearer.

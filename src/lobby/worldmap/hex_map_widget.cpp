@@ -19,7 +19,7 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
   reached_ = reachedStage().add([this] {
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
-    constexpr double restingRate = 10;  // enough for clouds
+    constexpr double restingRate = 10;  // frames per second, which is enough for clouds
     rest_.emplace(gui_.application, restingRate);
     enableMouseEvents(true);
   });
@@ -34,12 +34,12 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 
 void HexMapWidget::update() {
   if (!renderer_) return;
-  constexpr double patience = 30000;  // then nobody looks any more
+  constexpr double patience = 30000;  // milliseconds without input, after which clouds stop
   rest_->turn(gui_.displayList.container().visible);
   try {
     if (!renderer_->isShown() && !cover_) cover();
     renderer_->render(rest_->calmFor() < patience);
-  } catch (const std::exception& error) {  // it would come with every frame
+  } catch (const std::exception& error) {  // it would be logged in every frame
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
   if (renderer_->isShown() && cover_) std::exchange(cover_, nullptr)->removeFromParent();
@@ -92,7 +92,7 @@ void HexMapWidget::enableMouseEvents(bool enable) {
   pointer_.remove();
   prev_panning_pt_.reset();
   handCursor = false;
-  // A drag goes on over whatever lies above the map.
+  // A drag continues over controls that are above the map.
   if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
 }
 

@@ -1,5 +1,5 @@
-// A map of hexagons on the stage: it is dragged, and its cells are tapped. It lies beneath the controls of
-// its screen and takes every touch that nothing above it took.
+// A map of hexagons on the stage, which can be dragged, and whose cells can be tapped. It is below the
+// controls of its screen, and gets every touch that they don't handle.
 #pragma once
 
 #include <memory>
@@ -16,10 +16,11 @@ namespace lobby {
 
 class HexMapWidget : public runtime::Container {
  public:
-  void update();  // draws a frame; whoever shows the map calls it in each
+  void update();  // draws a frame; called in each one by the code that shows the map
   void enableMouseEvents(bool enable);
   void gotoCenter();
-  // Moves no further than it takes to see the cell well: at most this part of the display above its middle
+  // Scrolls only as far as needed to show the cell well. `highest` limits its distance above the middle, as a
+  // part of the display's height.
   void reveal(core::OffsetCoord cell, double highest = 0.32);
 
   runtime::DisplayObject* hit(runtime::Point point) override;
@@ -31,12 +32,12 @@ class HexMapWidget : public runtime::Container {
     core::OffsetCoord place;
     core::Cell cell;
   };
-  std::optional<Picked> pickTile(runtime::Point stage_point) const;  // none outside the map
+  std::optional<Picked> pickTile(runtime::Point stage_point) const;  // not set outside the map
 
-  // On the stage the map has a renderer; without a display that draws nothing.
+  // The renderer exists while the map is on the stage. Without a display, it draws nothing.
   virtual std::unique_ptr<HexMapRenderer> makeRenderer() = 0;
   virtual void viewportMoved() {}
-  virtual void onLeftStage() {}  // the stage
+  virtual void onLeftStage() {}
   virtual bool clickable(runtime::Point stage_point) const = 0;
   virtual void tap(runtime::Point stage_point) = 0;
 
@@ -45,13 +46,14 @@ class HexMapWidget : public runtime::Container {
   Viewport viewport_;
 
  private:
-  void cover();  // looks like the loading screen, until there is a map to see and to touch
+  void cover();  // shows the loading screen until the map can be used
   void onPointer(runtime::PointerEvent& event);
 
   std::shared_ptr<runtime::Container> cover_;
   std::unique_ptr<HexMapRenderer> renderer_;
   std::optional<runtime::Rest> rest_;
-  std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;  // of a drag, and while it may be a tap
+  // The last point of a drag, and its start while it can still be a tap
+  std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;
   runtime::Listener reached_, left_, pointer_;
 };
 

@@ -1,4 +1,4 @@
-// Where the cells of a world map lie: x to the right, y downwards, a hex 145.08 wide and 88.95 high.
+// The positions of cells on a world map: x to the right, y down. A hex is 145.08 wide and 88.95 high.
 #pragma once
 
 #include <array>
@@ -8,20 +8,20 @@
 
 namespace lobby {
 
-inline constexpr double TILE_HEIGHT_ws = 89.7;  // what the zoom goes by
+inline constexpr double TILE_HEIGHT_ws = 89.7;  // determines the zoom
 
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h);
 core::FractionalHex WorldspacePixelToHex(runtime::Point place);
 
 runtime::Point centerOf(core::OffsetCoord cell);
 core::OffsetCoord cellAt(runtime::Point place);
-// From the lower right, against the clock; also those beyond the map's edge
+// Counterclockwise from the lower right, including cells beyond the map's edge
 std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell);
 
-// From the middle cell of a map of that many cells a side
+// The distance from the middle cell of a map with `size` cells on each side
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size = 64);
 
-// Bosses grow with the distance: 0 in the middle of a player's world, 1 in its corners
+// Bosses get stronger with the distance: 0 in the middle of a player's world, 1 in its corners
 double bossDistance(core::OffsetCoord cell);
 double bossPower(core::OffsetCoord cell);
 

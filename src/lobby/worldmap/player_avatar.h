@@ -17,10 +17,10 @@ class PlayerAvatar {
   const ClanWarPlayer& player;
   runtime::Point position() const;
 
-  // Shows what is true now, a tenth of a second later. Nobody may be drawing with the context.
+  // Updates the sign; changes appear a tenth of a second later. The context mustn't be drawing at the time.
   void update(gpu::ManagedContext3D& context);
   const gpu::TexturePtr& texture() const { return texture_; }
-  const gpu::BakedAtlasElement& quad() const { return quad_; }  // around his position
+  const gpu::BakedAtlasElement& quad() const { return quad_; }  // relative to position()
 
  private:
   struct Sign : gui::Symbol {

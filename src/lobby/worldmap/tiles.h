@@ -1,4 +1,4 @@
-// The pictures that a world map's land is made of, and what can be found on each.
+// The tiles of world maps, and what can be found on each.
 #pragma once
 
 #include <array>
@@ -18,18 +18,18 @@ struct Tile {
   std::array<std::uint32_t, 4> chances;  // in percent: nothing, a resource, a boss, a chest
 };
 
-// The tiles of a Cell::Setting by tile_id. Stored maps hold these numbers: new tiles only go to the end.
+// The tiles of a Cell::Setting, by tile_id. Stored maps use these ids: add new tiles at the end.
 std::span<const Tile> tilesOf(std::uint32_t setting);
-inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the calm beyond the world
+inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the area beyond the map
 
-// What a discovery finds there, and how often compared with others of its kind. Lobbies draw by these
-// weights, and the game server believes nobody who finds more. It counts in this order: new ones only go to
-// the end.
+// What a discovery can find, with its weight among finds of the same kind. The lobby draws finds by these
+// weights, and the game server rejects players who find too much. It counts in this order, so new ones must
+// be added at the end.
 struct Find {
   std::uint32_t encounter, value;
-  const char* name;  // as requests tell it; a card has its own
+  const char* name;  // in requests; empty for shards, which have the names of their cards
   std::uint32_t weight;
-  std::uint32_t in_lair = weight;  // on the tile where most bosses live
+  std::uint32_t in_lair = weight;  // weight on the tile where most bosses are
 };
 // clang-format off
 inline constexpr Find finds[] = {
@@ -46,13 +46,13 @@ inline constexpr Find finds[] = {
     {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
 };
 // clang-format on
-const Find* findOf(const core::Cell& cell);  // null: nothing that could be there
+const Find* findOf(const core::Cell& cell);  // null if there is no such find
 
-// A setting's tiles in 200 slots, as often as their roll powers say
+// A setting's tiles in 200 slots, in proportion to their roll_power
 using RollTable = std::array<std::uint8_t, 200>;
 const RollTable& rollTableOf(std::uint32_t setting);
 
-// What maps of clan wars call a setting, and the environments of battles there
+// The settings' names in maps of clan wars, and the environments of battles there
 inline constexpr std::array<std::string_view, core::Cell::SETTING_NUM> setting_lands{"sand", "grass", "lava",
                                                                                      "snow"},
     setting_map_names{"air", "earth", "fire", "water"};

@@ -12,10 +12,10 @@ class Viewport {
  public:
   explicit Viewport(const runtime::Application& application) : application_(application) {}
 
-  runtime::Point target;       // the place in the middle
-  std::optional<double> zoom;  // at which a small map fits the window
+  runtime::Point target;       // the point in the middle of the stage
+  std::optional<double> zoom;  // the scale at which a small map fits the window
 
-  // Pixels for each unit of the map: on a phone a hex is at least as high as a finger can hit.
+  // Pixels per unit of the map. On a phone, a hex is at least high enough to be tapped with a finger.
   double scale() const;
   runtime::Point toWorld(runtime::Point stage_point) const;
   runtime::Rectangle shown() const;

@@ -28,8 +28,8 @@ WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runt
 
 // The player's world
 
-// Stored words come from outside: what names no tile, state or value of ours would be drawn as something
-// else.
+// Stored words come from outside. Those with an unknown tile, state or value are ignored, since they would be
+// drawn as something else.
 static bool known(const Cell& cell) {
   const bool valued = cell.encounter == Cell::NO_ENCOUNTER || cell.encounter == Cell::ENCOUNTER_BOSS ||
                       cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
@@ -56,7 +56,7 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
 }
 
 void WorldMap::generate(std::uint32_t tile_seed) {
-  // The four lands lie around the castle, a third of a right angle off the diagonals.
+  // The four lands are around the castle, turned from the diagonals by 30 degrees.
   constexpr double angle = std::numbers::pi / 6, diagonals[][2]{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
   double axes[Cell::SETTING_NUM][2];
   for (std::uint32_t i = 0; i < Cell::SETTING_NUM; ++i) {
@@ -125,7 +125,7 @@ bool WorldMap::discoverTile(int x, int y) {
   return true;
 }
 
-// Draws one of the kind's finds as often as their weights say, and gives its value.
+// Draws one of the finds of this kind by their weights, and returns its value.
 static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Find::*weight, runtime::PRNG& rng) {
   std::uint32_t total = 0;
   for (const Find& find : finds) total += find.encounter == kind ? find.*weight : 0;
@@ -192,7 +192,7 @@ void WorldMap::ressurectBoss(Cell& cell, int x, int y) {
   ressurection_point_used_ = true;
 }
 
-// What the server has to learn
+// Changes for the server
 
 void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   ASSERT(contains(x, y));
@@ -242,7 +242,7 @@ void require(bool holds, const char* what) {
   if (!holds) throw std::runtime_error(std::string("the clan war's map is broken: ") + what);
 }
 
-// Numbers of tiles have no signs, fractions or flags for turned pictures.
+// Tile numbers must have no sign, fraction, or flags for turned pictures.
 std::int64_t tileNumber(const Record& value) {
   require(value.is_number_integer(), "a tile's number is missing");
   const auto number = value.get<std::int64_t>();
@@ -255,7 +255,7 @@ const Record& entry(const Record& list, std::size_t index) {
   return list[index];
 }
 
-// "../tiles/snow.tsx" names the land.
+// The file name is the land: "../tiles/snow.tsx"
 std::uint32_t settingOf(const std::string& source) {
   const std::size_t slash = source.rfind('/'), dot = source.rfind('.');
   require(slash != std::string::npos && dot != std::string::npos && dot > slash, "its land has no name");

@@ -1,5 +1,5 @@
-// A map of hexagons: a player's own world, of which the server keeps only the cells that he has changed, or
-// the field of a clan war. It draws and plays nothing, and outlives its view.
+// A map of hexagons: a player's own world, of which the server only stores the cells that the player has
+// changed, or the field of a clan war. It has no graphics, and exists longer than its view.
 #pragma once
 
 #include <array>
@@ -23,52 +23,52 @@ class WorldMap {
  public:
   static constexpr int MAX_SIZE = core::CellWord::MAX_SIZE;
   static constexpr std::uint32_t OUTSIDE = ~0u, NO_SLOT = ~0u;
-  // By what a discovery can find (nothing, a resource, a boss, a chest), how much likelier it has become for
-  // not having been found
+  // How much likelier each result of a discovery (nothing, a resource, a boss, a chest) has become because it
+  // hasn't occurred
   using ExtraChances = std::array<std::uint32_t, 4>;
 
-  // The generators draw what discoveries find; only the bosses' faces have one of their own. On the field of
-  // a clan war nothing is discovered.
+  // `encounter_rng` draws what discoveries find, `boss_rng` only the bosses' faces. The second constructor is
+  // for the field of a clan war, where nothing is discovered.
   WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng);
   explicit WorldMap(const core::GameClock& clock);
 
-  // The player's world: the land grows from the seed, the server's words are laid over it.
+  // The player's world: land that is generated from the seed, and the cells that the server has stored.
   void fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
               std::span<const std::uint32_t> known_storage_cells);
-  // A clan war's field, from the file of a tile editor. A wrong one throws and changes nothing.
+  // The field of a clan war, from the file of a tile editor. A broken file throws and changes nothing.
   void fillupUsingMapFile(const runtime::Record& raw);
 
-  // Cells, packed as core::Cell says
+  // Cells, encoded by core::Cell
   int size() const { return size_; }
   bool contains(int x, int y) const { return x >= 0 && x < size_ && y >= 0 && y < size_; }
   std::uint32_t storageCell(int x, int y) const { return contains(x, y) ? cells_[indexOf(x, y)] : OUTSIDE; }
-  void putStorageCellUnsafe(int x, int y, std::uint32_t cell) {
-    cells_.at(indexOf(x, y)) = cell;
-  }                                                                       // here alone
+  // Only changes the cell here: the server isn't informed.
+  void putStorageCellUnsafe(int x, int y, std::uint32_t cell) { cells_.at(indexOf(x, y)) = cell; }
   std::span<const std::uint32_t> full_storage() const { return cells_; }  // row by row, 64 in each
-  template <class Call>  // (x, y, Cell), from the lower right against the clock; sees what earlier calls
-                         // changed
+  // Calls `call` with (x, y, Cell), counterclockwise from the lower right. Calls see what earlier ones
+  // changed.
+  template <class Call>
   void scanTileNeighbors(int x, int y, Call&& call) const;
 
   // Exploring
-  bool discoverTile(int x, int y);  // false: it can't be discovered now
+  bool discoverTile(int x, int y);  // returns false if it can't be discovered now
   std::function<void(core::Cell::Encounter)> on_encounter_found;
-  double tileDiscoveringProcess();  // 0 to 1 while new cells open, else NaN; 1 comes once
+  double tileDiscoveringProcess();  // 0 to 1 while new cells are opening, otherwise NaN; returns 1 only once
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);
-  void ressurectBoss(core::Cell& cell, int x, int y);  // one until the next flush
+  void ressurectBoss(core::Cell& cell, int x, int y);  // only one until the next flush
   const ExtraChances& extraChances() const { return extra_chances_; }
 
-  // What the server has to learn. Its storage is a list of slots; the last one of a cell counts.
+  // Changes for the server. It stores them in a list of slots, of which the last one for a cell counts.
   void upsertStorageCell(int x, int y, std::uint32_t cell);
   std::span<const std::uint32_t> storageQueue() const { return queue_; }  // slot, word, slot, word ...
   std::string storageQueueText() const;
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
-  void flushStorageQueue();  // the server has it all
+  void flushStorageQueue();  // after the server has stored everything
   std::uint32_t knownCellsNumber() const { return known_cells_num_; }
-  std::uint32_t findEncounterCellIndex(int x, int y) const;  // its slot, or NO_SLOT
-  // How many cells there are in the words; the list gets the first word of each.
+  std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
+  // Counts the different cells in the words. `cells` gets the first word of each.
   static std::uint32_t CountKnownCells(std::span<const std::uint32_t> words,
                                        std::vector<std::uint32_t>* cells = nullptr);
 
@@ -93,8 +93,8 @@ class WorldMap {
   std::uint32_t known_cells_num_ = 0, exploration_points_used_ = 0;
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
-  Cells slots_;                 // of the cells changed since the last flush, and of those loaded
-  Cells untouched_encounters_;  // their slots
+  Cells slots_;                 // for cells that were loaded, or changed since the last flush
+  Cells untouched_encounters_;  // slots of the encounters that are still there
 };
 
 template <class Call>

@@ -19,8 +19,8 @@ struct CloudLook {
   std::uint32_t tint;
 };
 
-// Bright banks tower over flat, dark ones, or clouds would look like wallpaper. Only those that nobody sees
-// from below may grow over their neighbours.
+// High, bright clouds alternate with flat, dark ones; otherwise, they would look like wallpaper. Only clouds
+// that are surrounded by others can cover their neighbours.
 CloudLook lookOfCloud(int col, int row, bool mayTower) {
   std::uint32_t dice =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
@@ -72,7 +72,7 @@ void WorldMapRenderer::fill() {
   for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
-  // By state. A boss's shadow leaves the land its colour.
+  // By state. The colour of the land can still be seen in cells that a boss blocks.
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
                       HexColor::ToARGB8888(0xC48C84), white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
@@ -109,7 +109,7 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
     const bool isSeen = !isHidden(col, row);
     if (isSeen) shadows_.appendQuad(cloud_shadow_, center);
     const CloudLook look = lookOfCloud(col, row, !isSeen);
-    const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // its neighbours are seen
+    const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // has visible neighbours
     cloud_tiles_.appendTransformedQuad(
         clouds_[look.shape],
         {size * look.width, 0, 0, size * look.height, center.x + look.aside, center.y + bob - 40}, look.tint);
@@ -140,7 +140,7 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   }
 }
 
-// Beside what a phone's notch covers
+// Beside the area that a phone's notch covers
 WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application& application) {
   const auto& insets = application.device.safeAreaInsets;
   const double size = 0.1 * application.stage.stageWidth(), middle = 0.675 * size;
@@ -166,7 +166,7 @@ void WorldMapRenderer::drawLayers() {
   draw(sunglows_, sunglow_.texture);
   context_.state.blend = flat;
   draw(items_);
-  draw(finds_);  // neither castle nor boss hides them
+  draw(finds_);  // above the items, so that no castle or boss hides them
   if (goblin_) draw(objects_, goblin_->texture);
   draw(shadows_);
   draw(cloud_tiles_);

@@ -1,4 +1,4 @@
-// The player's own world: encounters and their glow, clouds over what he doesn't know, and a compass home.
+// The player's own world: encounters and their glow, clouds over unknown cells, and a compass to the castle.
 #pragma once
 
 #include <optional>
@@ -7,7 +7,7 @@
 
 namespace lobby {
 
-// Stands on the map for a while: the goblin of a weekly event.
+// An object that is on the map for a while: the goblin of a weekly event.
 struct CustomObject {
   core::OffsetCoord cell;
   std::uint32_t element = 0;  // red, blue, green, yellow
@@ -15,7 +15,7 @@ struct CustomObject {
 
 class WorldMapRenderer : public HexMapRenderer {
  public:
-  // The object may go at any time.
+  // The object can be removed at any time.
   WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                    const std::optional<CustomObject>& object);
 
@@ -29,15 +29,15 @@ class WorldMapRenderer : public HexMapRenderer {
  private:
   bool detectChanges() override;
   void fill() override;
-  bool isHidden(int col, int row) const;  // under clouds from all sides
+  bool isHidden(int col, int row) const;  // covered by clouds, like all neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void drawLayers() override;
-  runtime::Rectangle fillOverlay() override;  // the compass
+  runtime::Rectangle fillOverlay() override;  // fills the compass
   void drawOverlay() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;
-  std::vector<std::uint32_t> cells_;  // in the last frame
+  std::vector<std::uint32_t> cells_;  // as of the last frame
   bool had_object_ = false;
 
   const Sprite castle_, cloud_shadow_, compass_base_, compass_arrow_, boss_frame_, boss_spikes_,

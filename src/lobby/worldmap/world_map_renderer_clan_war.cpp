@@ -10,7 +10,7 @@ namespace lobby {
 
 using core::Cell, core::HexColor, runtime::Point;
 
-// The sixth of the circle that a step to a neighbour takes, from the top against the clock; 0 for any other
+// The direction of a step to a neighbour: 0 to 5, counterclockwise from the top; 0 for any other step
 static int getOffsetDirection_oddq(int x, int dx, int dy) {
   constexpr int steps[2][6][2]{{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}},
                                {{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}}};

@@ -1,4 +1,4 @@
-// The field of a clan war: who stands where, where he means to go, and whom he will meet there.
+// The field of a clan war: where the players are, where they will go, and whom they will meet there.
 #pragma once
 
 #include <memory>
@@ -15,12 +15,12 @@ class WorldMapRendererClanWar : public HexMapRenderer {
     const ClanWarPlayer& player;
     runtime::TexturePtr picture;
   };
-  // What the player has to find
+  // What is highlighted for the player
   struct Marks {
-    const ClanWarPlayer* self = nullptr;  // none: he only watches
-    runtime::Rgb offered = 0x70E050;      // colour of the cells on which he may act
-    bool edit_mode = false;               // he gives his orders
-    bool choosing_target = false;         // among them; whom he can't choose steps back
+    const ClanWarPlayer* self = nullptr;  // null if the player only watches
+    runtime::Rgb offered = 0x70E050;      // colour of the cells where the player can act
+    bool edit_mode = false;               // the player is giving orders
+    bool choosing_target = false;         // players who can't be chosen are dimmed
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                           const std::vector<Participant>& participants, const Marks& marks);
@@ -35,13 +35,13 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
   void fillSwords();
   bool isDimmed(const ClanWarPlayer& player) const;
-  const ClanWarPlayer* playerAt(int col, int row) const;  // of several the one who lives
+  const ClanWarPlayer* playerAt(int col, int row) const;  // if there are several, one who is alive
 
   const Marks& marks_;
   std::vector<Marker> markers_;                  // in drawing order
-  std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then from the top against the clock
+  std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then counterclockwise from the top
   const Sprite cloud_, mark_, swords_, shield_, boss_frame_, defeat_;
-  gpu::DynamicQuadBatch clouds_{context_};  // the sea around the land, which laps over its edge
+  gpu::DynamicQuadBatch clouds_{context_};  // around the land, overlapping its edge
   gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, top_{context_};
 };
 

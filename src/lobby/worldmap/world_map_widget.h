@@ -13,19 +13,20 @@ namespace lobby {
 
 class WorldMapWidget : public HexMapWidget {
  public:
-  // The generator draws what is discovered. The last target is where the view was, for the next visit.
+  // `encounter_rng` draws what is discovered. `last_target` keeps the view's position for the next visit.
   WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options, runtime::PRNG& encounter_rng,
                  std::optional<runtime::Point>& last_target);
 
-  // Before it reaches the stage. The words are the server's, see WorldMap; the map outlives the widget.
+  // Call this before the widget gets onto the stage. `storage` has the server's words, see WorldMap. The map
+  // exists longer than the widget.
   std::shared_ptr<WorldMap> fillupBossWorldmap(std::uint32_t seed, std::span<const std::uint32_t> storage,
                                                bool boss_ressurection_allowed,
                                                std::optional<CustomObject> object = {});
   void removeCustomObject() { object_.reset(); }
 
-  // What its owner hears
-  std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;  // one that can be
-  // The index is its slot in the server's storage, 0 for a dead boss who is to rise again.
+  // Callbacks
+  std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;
+  // `cell_index` is its slot in the server's storage, or 0 for a dead boss that is to be revived.
   std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
       encounter_touched;
   std::function<void(const CustomObject& object)> object_picked;
@@ -38,7 +39,8 @@ class WorldMapWidget : public HexMapWidget {
   bool clickable(runtime::Point stage_point) const override;
   void tap(runtime::Point stage_point) override;
   bool meetsObject(runtime::Point stage_point) const;
-  std::optional<Picked> meant(runtime::Point stage_point) const;  // none outside the map
+  // The cell for which a tap is meant; not set outside the map
+  std::optional<Picked> meant(runtime::Point stage_point) const;
 
   platform::OptionsManager& options_;
   runtime::PRNG& encounter_rng_;

@@ -19,7 +19,7 @@ std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Re
   map_ = std::make_shared<WorldMap>(gui_.loop.clock);
   map_->fillupUsingMapFile(map_file);
   const double height = map_->size() * TILE_HEIGHT_ws;
-  constexpr double smallest = 0.6, largest = 1.6;  // names can be read, and pictures aren't coarse
+  constexpr double smallest = 0.6, largest = 1.6;  // so that names can be read, and pictures aren't blurred
   viewport_.zoom = std::clamp(0.7 * gui_.application.stage.stageHeight() / height, smallest, largest);
   gotoCenter();
   return map_;

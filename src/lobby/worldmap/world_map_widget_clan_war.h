@@ -11,11 +11,12 @@ namespace lobby {
 
 class WorldMapWidgetClanWar : public HexMapWidget {
  public:
-  // The war outlives the widget. The pictures are those of its players, in their order; some may be missing.
+  // The war must exist longer than the widget. `pictures` are those of its players, in the same order; some
+  // can be missing.
   WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
                         const std::vector<runtime::TexturePtr>& pictures);
 
-  // Before it reaches the stage. Whoever has the map marks the cells on which the player may act.
+  // Call this before the widget gets onto the stage. The caller marks the cells for actions.
   std::shared_ptr<WorldMap> fillupClanwar(const runtime::Record& map_file);
   std::function<void(int x, int y, const core::Cell& cell)> tile_clicked;  // a marked one
   WorldMapRendererClanWar::Marks marks;
