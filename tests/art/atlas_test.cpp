@@ -1,4 +1,4 @@
-// Frames that are packed together are drawn again where they were.
+// Packed frames are drawn where they were in their own pictures.
 #include "atlas.h"
 
 #include <gtest/gtest.h>
@@ -17,7 +17,7 @@ static AtlasFrame frame(const std::string& name, const Rectangle& filled, double
   return frame;
 }
 
-TEST(Atlas, showsItsFramesWhereTheyWere) {
+TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
   const Rectangle filled[] = {{20, 10, 40, 50}, {0, 0, 100, 80}, {90, 70, 10, 10}};
   for (const int room : {200, 64}) {  // the second is too small, so the frames shrink
     std::vector<AtlasFrame> frames;

@@ -1,4 +1,4 @@
-// The bake finds every fault of the sources, and makes only what changed.
+// The bake reports every fault of its sources, and makes only what has changed.
 
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -41,7 +41,7 @@ class Bake : public testing::Test {
   const fs::path folder = fs::temp_directory_path() / ("bake" + std::to_string(getpid()));
 };
 
-// The message of the error that an action ends with.
+// The message of the error that an action throws.
 template <typename Action>
 std::string faultsOf(Action action) {
   try {
@@ -56,7 +56,7 @@ std::string svg(const std::string& content) {
   return "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'>" + content + "</svg>";
 }
 
-TEST_F(Bake, readsTheFramesOfClips) {
+TEST_F(Bake, aClipInTheManifestListsAllItsFrames) {
   const auto pictures =
       readManifest(write("manifest", "[effects/1x]\n90x80 painted,added ball[0001..0007/3] fire\n"));
   ASSERT_EQ(pictures.size(), 4u);
@@ -67,14 +67,14 @@ TEST_F(Bake, readsTheFramesOfClips) {
   EXPECT_TRUE(pictures[3].painted && pictures[3].added && !pictures[3].tinted);
 }
 
-TEST_F(Bake, takesADrawingForAPictureOfAnotherName) {
+TEST_F(Bake, aPictureCanUseADrawingOfAnotherName) {
   const auto pictures = readManifest(write("manifest", "[gui from cards]\n9x9 shard splinter=troll\n"));
   ASSERT_EQ(pictures.size(), 1u);
   EXPECT_EQ(pictures[0].name, "splinter");
   EXPECT_EQ(pictures[0].drawing, "troll");
 }
 
-TEST_F(Bake, makesTwoShapesOfEachAvatar) {
+TEST_F(Bake, eachAvatarGetsASquareAndATriangularPicture) {
   const auto pictures =
       readManifest(write("manifest", "[../default_avatars from players/heads]\n200x200 avatar elf\n"));
   ASSERT_EQ(pictures.size(), 2u);
@@ -83,7 +83,7 @@ TEST_F(Bake, makesTwoShapesOfEachAvatar) {
   EXPECT_EQ(pictures[1].source, "players/heads");
 }
 
-TEST_F(Bake, listsAllFaultsOfTheManifest) {
+TEST_F(Bake, allFaultsOfTheManifestAreListedAtOnce) {
   const fs::path manifest =
       write("manifest",
             "[ui]\n8x8 svg coin coin\n8 svg star\n8x8 oil sun\n8x8 svg a-b\n8x8 svg fly[0..3] flytrap\n");
@@ -93,14 +93,14 @@ TEST_F(Bake, listsAllFaultsOfTheManifest) {
                     HasSubstr("flytrap: would play")));
 }
 
-TEST_F(Bake, drawsPartsInTheColourOfTheirUser) {
+TEST_F(Bake, partsTakeTheColourOfTheDrawingThatUsesThem) {
   write("parts/box.svg", svg("<rect id='box' width='8' height='4' fill='currentColor'/>"));
   const Drawing drawing(write("icons/a.svg", svg("<use href='parts/box.svg#box' color='#FF0000'/>")));
   const Surface picture = drawing.render(8, 4);
   EXPECT_EQ(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(picture.get())), 0xFFFF0000u);
 }
 
-TEST_F(Bake, refusesDrawingsWithFaults) {
+TEST_F(Bake, drawingsWithMissingPartsWrongSizeOrNoContentAreRejected) {
   write("parts/box.svg", svg("<g id='box'><rect width='8' height='4' fill='url(#sky)'/></g>"));
   const fs::path broken = write("a.svg", svg("<use href='parts/box.svg#box'/><use href='parts/box.svg#lid'/>"
                                              "<use href='parts/no.svg#x'/><use href='../a.svg#x'/>"));
@@ -113,7 +113,7 @@ TEST_F(Bake, refusesDrawingsWithFaults) {
               HasSubstr("b: the picture is empty"));
 }
 
-TEST_F(Bake, countsStylesAndWhatTheyUseAsPartsOfADrawing) {
+TEST_F(Bake, aDrawingsSourceIncludesItsStylesAndTheirParts) {
   write("parts/light.svg", svg("<filter id='glow'/>"));
   write("parts/card.css", ".thing { filter: url(parts/light.svg#glow); }");
   const std::string link = "<?xml-stylesheet type='text/css' href=\"parts/card.css\"?>";
@@ -123,7 +123,7 @@ TEST_F(Bake, countsStylesAndWhatTheyUseAsPartsOfADrawing) {
   EXPECT_THAT(faultsOf([&] { Drawing drawing(file); }), HasSubstr("light.svg#gleam"));
 }
 
-TEST_F(Bake, keepsPaintingsAsJpegIfNothingIsClear) {
+TEST_F(Bake, paintingsAreSavedAsJpegOnlyIfOpaque) {
   const Drawing full(write("a.svg", svg("<rect width='8' height='4' fill='#0000FF'/>")));
   writePainting(full.render(8, 4), folder / "a.jpg");
   const Surface back = readPicture(folder / "a.jpg");
@@ -132,7 +132,7 @@ TEST_F(Bake, keepsPaintingsAsJpegIfNothingIsClear) {
   EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }), HasSubstr("transparent"));
 }
 
-TEST_F(Bake, tellsWhichPicturesNobodyAsksFor) {
+TEST_F(Bake, picturesThatTheGameDoesNotUseAreListed) {
   write("src/shop.cpp",
         "show(\"coin\"); show(\"seal_\" + colour); show(id + \"_skill\"); show(\"chest0\" + tier);");
   write("assets/layouts/shop.xml", "<picture picture='x'/><clip pictures=\"gem_\"/>");
@@ -141,7 +141,7 @@ TEST_F(Bake, tellsWhichPicturesNobodyAsksFor) {
   EXPECT_THAT(unusedPictures(pictures, folder), testing::ElementsAre("coins", "egg_", "hat"));
 }
 
-TEST_F(Bake, makesOnlyWhatChanged) {
+TEST_F(Bake, onlyChangedProductsAreMadeAgain) {
   const auto make = [](const std::string& name, const std::string& text) {
     return Product{name, text, [=](const fs::path& file) { writeText(text, file); }};
   };
@@ -153,16 +153,16 @@ TEST_F(Bake, makesOnlyWhatChanged) {
   EXPECT_EQ(readText(folder / "out/b"), "2");
   fs::remove(folder / "out/a");
   EXPECT_EQ(run({make("a", "1")}), 1);
-  EXPECT_FALSE(fs::exists(folder / "out/b")) << "no longer listed";
+  EXPECT_FALSE(fs::exists(folder / "out/b")) << "products that are no longer listed are removed";
 
   const Product broken{"c", "", [](const fs::path&) { throw std::runtime_error("c is broken"); }};
   const Product worse{"d", "", [](const fs::path&) { throw std::runtime_error("d is broken"); }};
-  for (int i = 0; i < 2; ++i)  // it stays broken
+  for (int i = 0; i < 2; ++i)  // faults are reported again in each run
     EXPECT_EQ(faultsOf([&] { run({broken, make("a", "3"), worse}); }), "c is broken\nd is broken");
-  EXPECT_EQ(readText(folder / "out/a"), "3") << "the others are made all the same";
+  EXPECT_EQ(readText(folder / "out/a"), "3") << "a faulty product must not prevent others";
 }
 
-TEST_F(Bake, listsAllFaultsOfTheRecipes) {
+TEST_F(Bake, allFaultsOfTheSoundRecipesAreListedAtOnce) {
   const fs::path recipes =
       write("recipes",
             "body wood 1:1:1 2:x:1\nknock 60\n  wood pitch\n  tin ring 20\n  noise colour 3\nknock 60\n");
@@ -174,7 +174,7 @@ TEST_F(Bake, listsAllFaultsOfTheRecipes) {
   EXPECT_EQ(faultsOf([&] { makeSound(readRecipes(silence)[0]); }), "hush: the sound is silent");
 }
 
-TEST(Sounds, areEquallyLoudAndNeverClick) {
+TEST(Sounds, soundsAreEquallyLoudAndNeverClick) {
   for (const SoundRecipe& recipe : readRecipes(projectFolder() / "art/sounds/recipes")) {
     SCOPED_TRACE(recipe.name);
     const std::string file =
@@ -199,7 +199,7 @@ TEST(Sounds, areEquallyLoudAndNeverClick) {
   }
 }
 
-TEST_F(Bake, listsAllFaultsOfAScore) {
+TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
   const fs::path score = write("score",
                                "instrument lute 1:1:1\npart a\nlute H4 D4\nharp D4\npart b\nlute D4/2 A4+D5\n"
                                "instrument drum 1:1:1\ndrum D2/1 D2 -\nplay b c\n");
@@ -209,7 +209,7 @@ TEST_F(Bake, listsAllFaultsOfAScore) {
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
-TEST_F(Bake, repeatsRhythmsAndPhrases) {
+TEST_F(Bake, shortVoicesAreRepeatedAndPhrasesExpanded) {
   const Score score =
       readScore(write("score",
                       "instrument lute 1:1:1\ninstrument drum 1:1:1\nphrase tune A4 D5/2 -/1\n"
@@ -220,7 +220,7 @@ TEST_F(Bake, repeatsRhythmsAndPhrases) {
   EXPECT_THAT(beats[1], testing::ElementsAre(0, 4, 8, 12, 16, 20));
 }
 
-TEST_F(Bake, letsMusicGoRoundWithoutASeam) {
+TEST_F(Bake, musicRepeatsWithoutASeam) {
   const fs::path file = write(
       "score",
       "tempo 120\ninstrument lute 1:1:1 2:0.5:1 ring 400\npart a\nlute D4 A4/.5 F4 D4+A4/1\nplay a a\n");
@@ -241,7 +241,7 @@ TEST_F(Bake, letsMusicGoRoundWithoutASeam) {
   EXPECT_NEAR(loudness(playScore(score)[0], 1) / loudness(music[0], 1), 0.5, 0.02);
 }
 
-TEST_F(Bake, packsTheSectionsThatAskForIt) {
+TEST_F(Bake, picturesArePackedOnlyInSectionsWithASheet) {
   const fs::path manifest = write(
       "manifest", "[gui]\n8x8 svg coin\n[gui/cups 64x32 1.5]\n8x8 svg coin cup[1..2]\n[ui]\n8x8 svg star\n");
   const auto pictures = readManifest(manifest);

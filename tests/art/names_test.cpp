@@ -1,4 +1,4 @@
-// The names that the battle asks for and the art that there is.
+// Every picture and sound that the code names exists.
 
 #include <gmock/gmock.h>
 
@@ -20,7 +20,7 @@ namespace {
 
 const std::filesystem::path project = projectFolder();
 
-// How many letters must be changed, added or dropped to turn one text into the other.
+// The edit distance: how many letters must be changed, added or removed to turn one text into the other.
 size_t difference(const std::string& a, const std::string& b) {
   std::vector<size_t> row(b.size() + 1);
   std::iota(row.begin(), row.end(), 0);
@@ -58,7 +58,8 @@ struct Names {
   }
 };
 
-// Words that the battle puts behind a name's beginning. Where most of a table fit, all must be there.
+// Words that the battle appends to the beginning of a name. If most words of a table give existing names, all
+// of them must.
 const std::vector<std::vector<std::string>> TABLES = {
     {"fire", "water", "earth", "air"},
     {"fire", "ice", "earth", "air"},
@@ -66,8 +67,8 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-// What is wrong with a text that is looked up as a picture or sound, or that stands in a table and is nearly
-// the name of one; else nothing.
+// The fault of a text that is looked up as a picture or sound, or that is nearly the name of one; empty if
+// there is none.
 std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex word("\\w+");
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
@@ -78,7 +79,7 @@ std::string faultOf(const SourceText& text, const Names& names) {
   if (!isLookedUp && (isWord || !names.anyIsLike(text.text))) return {};
 
   if (names.all.contains(text.text)) return {};
-  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends so";
+  if (text.isSuffix) return names.anyEndsWith(text.text) ? "" : "no name ends with it";
   if (!names.anyBeginsWith(text.text)) return "there is no such name";
   std::string missing;
   for (const std::vector<std::string>& table : TABLES) {
@@ -97,14 +98,14 @@ std::string faultOf(const SourceText& text, const Names& names) {
 
 }  // namespace
 
-TEST(Names, thatTheBattleAsksForHavePicturesOrSounds) {
+TEST(Names, everyNameInTheBattlesCodeHasAPictureOrSound) {
   const Names names;
   for (const SourceText& text : readSourceTexts(project / "src/battle"))
     EXPECT_EQ(faultOf(text, names), "") << text.place << ": \"" << text.text << '"';
 }
 
-// An atlas shows its first picture for a name that it doesn't have.
-TEST(Names, thatTheWorldMapAsksForHavePictures) {
+// Wrong names would go unnoticed, because an atlas shows its first picture for them.
+TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
   const Names names;
   int asked = 0;
   for (const char* folder : {"src/lobby/worldmap", "src/core"})
@@ -120,13 +121,13 @@ TEST(Names, thatTheWorldMapAsksForHavePictures) {
       EXPECT_TRUE(names.all.contains(team + "_vector_" + direction));
 }
 
-TEST(Names, thatDoNotExistAreNoticed) {
+TEST(Names, wrongNamesInCodeAreDetected) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
   EXPECT_NE(fault({"card_corner_powrup", "", {}}), "");            // in a table
   EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // in a look-up
-  EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // a beginning
-  EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // an end
+  EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // a prefix
+  EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // a suffix
   Names gapped;
   gapped.all.erase("element_water");
   EXPECT_EQ(faultOf({"element_", "", {"texture"}, true}, gapped), "missing: element_water");
@@ -135,7 +136,7 @@ TEST(Names, thatDoNotExistAreNoticed) {
   EXPECT_EQ(fault({"fire", "", {"switchElement"}}), "");   // an ordinary word
 }
 
-TEST(Names, ofCardsHavePortraitsAndSkillIcons) {
+TEST(Names, cardsHavePortraitsAndSkillsHaveIcons) {
   const Names names;
   const auto database = bridge::loadCardDatabase(project / "assets/data/cards.json");
   std::vector<std::string> wanted{"c_red_mekka_hulk"};
@@ -149,14 +150,14 @@ TEST(Names, ofCardsHavePortraitsAndSkillIcons) {
   EXPECT_THAT(names.all, testing::IsSupersetOf(wanted));
 }
 
-TEST(Font, hasEveryCharacterOfTheBattlesTexts) {
+TEST(Font, theFontHasEveryCharacterOfTheBattlesTexts) {
   pugi::xml_document font;
   ASSERT_TRUE(font.load_file((applicationFolder() / "assets/fonts/font_main.fnt").c_str()));
   std::set<char32_t> known;
   for (const pugi::xml_node character : font.child("font").child("chars"))
     known.insert(character.attribute("id").as_uint());
   for (const SourceText& text : readSourceTexts(project / "src/battle")) {
-    if (text.text.find(';') == std::string::npos) continue;  // no text in both languages
+    if (text.text.find(';') == std::string::npos) continue;  // not a text in both languages
     for (const char32_t code : fontCharacters(text.text))
       EXPECT_TRUE(known.contains(code)) << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
   }

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Reads as much of C++ as it takes to tell literals from comments and to know the calls around them.
+// Parses just enough C++ to tell literals from comments and to know the calls around them.
 class Reader {
  public:
   Reader(std::string code, std::string file, std::vector<SourceText>& texts)
@@ -76,7 +76,7 @@ class Reader {
   size_t at_ = 0;
   int line_ = 1;
   std::string word_;
-  char last_ = ' ';  // other than space
+  char last_ = ' ';  // ignoring blanks
   bool gap_ = true;
   std::vector<std::string> calls_;
 };

@@ -1,4 +1,4 @@
-// Finds the texts that stand in code.
+// Finds the string literals in source code.
 #pragma once
 
 #include <filesystem>
@@ -9,9 +9,9 @@
 struct SourceText {
   std::string text;
   std::string place;               // file:line
-  std::vector<std::string> calls;  // the functions and members that it is given to, outermost first
-  bool isPrefix = false;           // something is joined to its end
-  bool isSuffix = false;           // it is joined to something
+  std::vector<std::string> calls;  // functions and members that it is passed to, outermost first
+  bool isPrefix = false;           // something is appended to it
+  bool isSuffix = false;           // it is appended to something
 };
 
 // All string literals of the C++ files in a folder.
