@@ -1,4 +1,4 @@
-// What a battle without a window costs: its start and its interface. `still_views` measures its frames.
+// Measures a battle without a window: its start and its interface. `still_views` measures its frames.
 #include <benchmark/benchmark.h>
 
 #include "battle/game.h"
@@ -63,7 +63,7 @@ void startOnLoadedAssets(benchmark::State& state) {
 }
 BENCHMARK(startOnLoadedAssets)->Unit(benchmark::kMillisecond);
 
-// With a window both atlases are painted, from pictures that nobody has decoded yet.
+// With a window, both atlases are painted, too, from pictures that must first be decoded.
 void paintAtlases(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();

@@ -1,4 +1,4 @@
-// What every start of the game pays for its cards.
+// Measures loading the card database, which each start of the game does.
 #include <benchmark/benchmark.h>
 
 #include "bridge/card_database.h"

@@ -1,5 +1,5 @@
-// A war of five against five: the end of a turn may take 1 ms, and fetching a whole war 5 ms and 20 KB. A
-// thousand wars cost nothing between their turns.
+// Measures a war of five against five. Targets: 1 ms for the end of a turn, 5 ms and 20 KB for fetching a
+// whole war, and nearly nothing for a thousand wars between their turns.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
@@ -13,7 +13,7 @@ using server::Database;
 
 namespace {
 
-// A player of WOLVES, four others of the server's own players, and five who stand in as the enemy
+// A player of the clan WOLVES and four bots, against a clan of five bots
 struct War : QuietGame {
   std::string id;
 

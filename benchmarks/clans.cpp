@@ -1,4 +1,5 @@
-// Clans on a large server: a search, the record of a clan with fifty members, and the frame that shows them.
+// Measures clans on a large server: a search, the record of a clan with fifty members, and the frame that
+// opens its member list.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
@@ -66,7 +67,7 @@ void memberList(benchmark::State& state) {
   SampleLobby lobby(application, core::Language::english);
   lobby::Clan& clan = *lobby.session.user_clan();
   while (clan.members->size() < members) clan.members->push_back(clan.members->back());
-  for (auto _ : state) {  // as if it were opened for the first time
+  for (auto _ : state) {  // as if it was opened for the first time
     const auto screen = std::make_shared<lobby::Screen_ClanInfo>(lobby.gui);
     screen->fillup(lobby.session, clan, {});
     application.stage.addChild(screen);

@@ -1,5 +1,5 @@
-// How long the computer opponent thinks about one move: a half-full board, and a hand
-// whose spells and weapon are looked at in vain.
+// Measures how long the computer opponent takes for one move, on a half-full board and with spells and a
+// weapon that it considers without using them.
 #include <benchmark/benchmark.h>
 
 #include "battle/ai/mind.h"

@@ -1,5 +1,5 @@
-// The deck editor with 500 cards in one category: what it costs to open and to change, and each scrolled
-// frame, with drawing and without.
+// Measures the deck editor with 500 cards in one category: opening it, changing the category, and each frame
+// of scrolling, with drawing and without.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -63,15 +63,16 @@ void changingTheCategory(benchmark::State& state) {
 }
 BENCHMARK(changingTheCategory)->Unit(benchmark::kMillisecond);
 
-// What a graphics chip would fill doesn't count.
+// The CPU time of this thread in milliseconds. The threads of the software driver don't count, since a
+// graphics chip would do their work.
 double ownTime() {
   timespec time{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return 1e3 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
-// The slowest frames after the player's press, with pictures that nobody has read yet, then as he changes the
-// preset and as he scrolls
+// The slowest frames after the editor is opened, with pictures that haven't been read yet, then after
+// changing the preset and while scrolling
 void firstFrames(benchmark::State& state) {
   runtime::Application application(
       {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
@@ -101,7 +102,7 @@ void firstFrames(benchmark::State& state) {
 }
 BENCHMARK(firstFrames)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// From end to end, 40 units a frame
+// Scrolls from end to end, 40 units a frame.
 void scrolling(benchmark::State& state, bool draws) {
   Editor editor(static_cast<std::size_t>(state.range(0)), draws);
   double y = 0, way = 40, worst = 0;

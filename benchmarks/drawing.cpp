@@ -1,4 +1,4 @@
-// What a frame of 10,000 moving, rotating images costs, and what grey ones do, all drawn by Mesa's software
+// Measures a frame with 10,000 moving, rotating images, and one with grey images, drawn by Mesa's software
 // driver.
 #include <GLES3/gl3.h>
 #include <SDL.h>
@@ -20,7 +20,7 @@ using namespace runtime;
 
 constexpr int width = 1280, height = 720, numSprites = 10000, numPictures = 16;
 
-// The same sprites for both sides.
+// The same sprites for this project's canvas and for SDL2
 struct Sprite {
   double x, y, rotation;
   int picture;
@@ -49,7 +49,7 @@ void finish() {
 
 class Ours {
  public:
-  // Pictures may be that much larger than they are shown.
+  // Pictures are `reduction` times as large as they are shown.
   explicit Ours(int size, int reduction = 1) : sprites_(makeSprites()) {
     std::vector<TexturePtr> textures;
     for (int i = 0; i < numPictures; ++i) {
@@ -155,7 +155,7 @@ void walkAndBatch(benchmark::State& state) {
 }
 BENCHMARK(walkAndBatch)->Unit(benchmark::kMillisecond);
 
-// Takes turns with SDL2, so that both feel the same load of the machine.
+// Alternates with SDL2, so that other load of the machine affects both equally.
 void wholeFrame(benchmark::State& state) {
   const int size = state.range(0), reduction = state.range(1);
   Ours ours(size, reduction);
@@ -182,10 +182,10 @@ BENCHMARK(wholeFrame)
     ->Args({8, 1})
     ->Args({32, 1})
     ->Args({128, 1})
-    ->Args({64, 2})  // as cards in a hand
+    ->Args({64, 2})  // like cards in a hand
     ->Unit(benchmark::kMillisecond);
 
-// A wall of cards, every other one grey, in turn with the same wall in plain colours.
+// A wall of cards, every other one grey, alternating with the same wall in plain colours
 void greyPictures(benchmark::State& state) {
   constexpr int numCards = 24, size = 180;
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(size, size, colorOf(7)));

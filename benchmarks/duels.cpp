@@ -1,4 +1,4 @@
-// How much faster than real time whole duels run, both ends counted, without drawing.
+// Measures how much faster than real time whole duels run, including both players' games, without drawing.
 #include <benchmark/benchmark.h>
 
 #include "peers.h"

@@ -1,5 +1,5 @@
-// How much faster than real time the dungeon is played without a window, and what drawing its fullest room
-// costs beside a full board of a duel, by Mesa's software driver.
+// Measures how much faster than real time the dungeon runs without a window, and drawing its fullest room
+// compared with a full board of a duel, by Mesa's software driver.
 #include <GLES3/gl3.h>
 #include <benchmark/benchmark.h>
 

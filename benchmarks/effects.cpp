@@ -1,4 +1,4 @@
-// What a frame costs on a full board with 12 clouds of 100 particles, without drawing.
+// Measures a frame with a full board and 12 clouds of 100 particles, without drawing.
 #include <benchmark/benchmark.h>
 
 #include "battle/board/scene.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// So that the battle doesn't end while it is timed
+// Keeps the battle from ending during the measurement.
 struct NobodyPlays : battle::ModeBase {
   using ModeBase::ModeBase;
   void UseCard(battle::Entity*, const battle::Placement&) override {}
@@ -47,7 +47,7 @@ static void playClouds(benchmark::State& state) {
   constexpr EmitterPreset cloud{.name = "cloud",
                                 .picture = "ice_piece_",
                                 .count = 100,
-                                .flowTime = 1e12,  // endless ones are skipped without a display
+                                .flowTime = 1e12,  // endless emitters are skipped without a display
                                 .life = {10, 60},
                                 .spawn = {0, 100},
                                 .direction = {0, 359},

@@ -1,6 +1,6 @@
-// What the first opening of a view costs the game's own thread, in all and in its slowest frame, and how much
-// memory the game holds after a walk through all views and three battles. The drawing itself is done by other
-// threads. For instructions: valgrind --tool=callgrind --toggle-collect='*openingTurn*'
+// Measures how long the first opening of a view keeps the game's own thread busy, in total and in the slowest
+// frame, and how much memory the game uses after opening all views and three battles. Other threads do the
+// drawing. To count instructions: valgrind --tool=callgrind --toggle-collect='*openingTurn*'
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -43,7 +43,7 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(3);
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // the day's
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // daily bonus
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
@@ -56,7 +56,7 @@ struct Game {
   void play(double seconds) {
     for (const double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) turn();
   }
-  // Until nothing is loaded and nothing flies in any more
+  // Runs 90 frames, until everything is loaded and has moved to its place.
   void openFirst(const std::function<void(lobby::Client& client)>& open, benchmark::State& state) {
     double slowest = 0, all = 0;
     open(client);
@@ -100,7 +100,7 @@ constexpr std::pair<const char*, Open> views[] = {
     {"world map", [](lobby::Client& client) { client.navigator.showWorldMap(false); }},
 };
 
-// Through all that has a button, and three battles
+// Opens every view that has a button, and three battles.
 void walk(benchmark::State& state) {
   for (auto _ : state) {
     Game game;

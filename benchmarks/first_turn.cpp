@@ -1,5 +1,5 @@
-// What a player waits for: the board, and the slowest frame of a duel's first turn. Counts texture memory,
-// too.
+// Measures how long a player waits for the board, the slowest frame of a duel's first turn, and the texture
+// memory.
 #include <GLES3/gl3.h>
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
@@ -21,7 +21,7 @@
 
 static double textureBytes = 0;
 
-// Stands before the driver's own, which it calls.
+// Replaces the driver's function and calls it, to count the memory.
 extern "C" void glTexImage2D(GLenum target, GLint level, GLint inside, GLsizei width, GLsizei height,
                              GLint border, GLenum format, GLenum type, const void* pixels) {
   static auto* const real = reinterpret_cast<decltype(&glTexImage2D)>(dlsym(RTLD_NEXT, "glTexImage2D"));
@@ -56,7 +56,7 @@ static void firstTurn(benchmark::State& state) {
     const auto main = std::make_shared<battle::Main>(application, application.stage, lobby, session, assets);
     battle::Game& game = main->game();
     while (!game.gui.playerLayer) turn();
-    turn();  // draws it
+    turn();  // draws the board
     untilBoard += since(start);
 
     while (game.mode->turnsTotal == 0) turn();

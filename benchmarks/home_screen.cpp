@@ -1,5 +1,5 @@
-// What the rich player's home screen costs in each frame in which nothing changes, and how long each view of
-// the lobby takes to open for the first time.
+// Measures the rich player's home screen in frames in which nothing changes, and how long each view of the
+// lobby takes to open for the first time.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
@@ -32,7 +32,7 @@ void homeScreen(benchmark::State& state) {
 }
 BENCHMARK(homeScreen)->Unit(benchmark::kMicrosecond);
 
-// A mine at work, and as many chests as there can be, all of them locked
+// A working mine, and as many chests as possible, all of them locked
 void kingdomScreens(benchmark::State& state) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);

@@ -1,5 +1,5 @@
-// What a login costs: the game server until the player's own data are packed, for which 0.5 ms are wanted,
-// and the lobby from there to a session that is ready.
+// Measures a login: the game server until the player's own data are packed, which should take 0.5 ms, and the
+// lobby from there until the session is ready.
 #include <benchmark/benchmark.h>
 
 #include <fstream>

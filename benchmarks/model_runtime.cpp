@@ -1,4 +1,4 @@
-// Models: posing a crowd, loading a large one, and what one more of a file costs.
+// Measures models: posing a crowd, loading a large one, and creating one more instance of a loaded file.
 #include <benchmark/benchmark.h>
 
 #include "animation_writer.h"
@@ -53,7 +53,7 @@ struct Snake : Scene {
   AnimationSetPtr animation;
 };
 
-// A hundred of them, frame by frame
+// Poses a hundred of them in each frame.
 void posing(benchmark::State& state) {
   Snake scene;
   std::vector<Model3DPtr> crowd;
@@ -72,7 +72,7 @@ void posing(benchmark::State& state) {
 }
 BENCHMARK(posing)->ArgName("quality")->Arg(0)->Arg(2)->Unit(benchmark::kMillisecond);
 
-// As many vertices as a buffer may hold
+// As many vertices as a buffer can hold
 AssetCache::File largeModel() {
   return std::make_shared<const std::string>(
       packing::packModel(parse("<MODEL><RIGIDMODEL><MESH><FACECHUNK><sheet across='1 0 0' down='0 0 1' "

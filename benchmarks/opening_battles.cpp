@@ -1,5 +1,5 @@
-// How long a player waits between his press and the battle, for the first one of a run and for later ones,
-// and whether battles leave anything behind.
+// Measures how long a player waits between the tap and the battle, for the first battle of a run and for
+// later ones, and whether battles leak memory.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -33,14 +33,14 @@ static void openBattles(benchmark::State& state) {
     const auto start = Clock::now();
     client.battles.bootstrapGameplayModule(std::move(data), {});
     while (client.gui.displayList.container().visible) turn();
-    turn();  // draws it
+    turn();  // draws the battle
     const std::chrono::duration<double, std::milli> took = Clock::now() - start;
     client.battles.stop();
     turn();
     return took.count();
   };
   runtime::PRNG chance(1);
-  const auto openAll = [&] {  // of each kind one
+  const auto openAll = [&] {  // one of each kind
     double took = open(lobby::titanTrial(*client.session, chance));
     took += open(lobby::mortalTrial(*client.session, chance));
     return took + open(lobby::powerTrial(*client.session, chance));

@@ -20,7 +20,7 @@ Function* driversOwn(const char* name) {
   return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// The polygon's part on one side of an upright or level line
+// The polygon's part on one side of a vertical or horizontal line
 std::vector<Corner> cut(const std::vector<Corner>& polygon, int axis, float edge, float side) {
   std::vector<Corner> part;
   for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -63,7 +63,7 @@ void count(const Corner* corners, int number) {
 
 }  // namespace
 
-// Called in place of the driver's own: each program tells where it draws.
+// Replaces the driver's function, and makes each shader program record the positions that it draws.
 extern "C" void glLinkProgram(GLuint program) {
   static const auto link = driversOwn<decltype(glLinkProgram)>("glLinkProgram");
   const char* const place = "gl_Position";

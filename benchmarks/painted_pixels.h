@@ -1,5 +1,5 @@
-// Counts the pixels that the whole program has painted, more than once where pictures lie over each other.
+// Counts the pixels that the whole program paints. Where pictures overlap, the pixels of each count.
 #pragma once
 
-extern bool countsPixels;  // off at first: it takes its time
+extern bool countsPixels;  // off by default because counting is slow
 extern double paintedPixels;

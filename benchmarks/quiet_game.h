@@ -1,4 +1,4 @@
-// A game server's game that nobody hears, in memory
+// A game server's game without clients, with its database in memory
 #pragma once
 
 #include "runtime/timer.h"

@@ -1,4 +1,4 @@
-// What one pass over a full board costs whose skills all wait.
+// Measures one pass of the calculations over a full board of units with skills, none of which applies.
 #include <benchmark/benchmark.h>
 
 #include "battle/board/scene.h"
@@ -26,7 +26,7 @@ static void resolve(benchmark::State& state) {
   Game& game = arena.game();
   game.mode = std::make_unique<OnlyResolves>(game);
 
-  // Equal corners everywhere: nobody beats anybody. The sides alternate.
+  // All corners have equal values, so that no unit beats another. The sides alternate.
   const char* const cards[] = {"c_red_monk",      "c_blue_valkyrie",  "c_green_spriggan", "c_yellow_vampire",
                                "c_red_mekka",     "c_green_minotaur", "c_red_cerberus",   "c_blue_unicorn",
                                "c_green_kentaur", "c_red_executor",   "c_red_phoenix",    "c_green_sentinel",

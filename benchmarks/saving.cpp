@@ -1,6 +1,6 @@
-// What a change of a player costs the server until it lies in the file, for a beginner and for whoever has
-// everything, and how long it looks for the opponents of a raid. 20,000 changes a second are wanted, 15 ms at
-// the longest, and 0.01 ms for opponents.
+// Measures how long the server takes to save a change of a player to the file, for a beginner and for a
+// player who owns everything, and to find the opponents of a raid. Targets: 20,000 changes a second, at most
+// 15 ms for each, and 0.01 ms for opponents.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 using runtime::Record, server::Database;
 
 static void change(benchmark::State& state, const char* like) {
-  constexpr int numPlayers = 50;  // who take turns
+  constexpr int numPlayers = 50;  // changed in turn
   const auto file =
       std::filesystem::temp_directory_path() / ("morvane_saving" + std::to_string(getpid()) + ".db");
   const server::Rules rules(applicationFolder() / "assets");
@@ -41,7 +41,7 @@ static void change(benchmark::State& state, const char* like) {
 BENCHMARK_CAPTURE(change, beginner, "new")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(change, rich, "rich")->Unit(benchmark::kMicrosecond);
 
-// A third of them have no rating yet.
+// A third of the players have no rating yet.
 static void findOpponents(benchmark::State& state) {
   Database database(":memory:");
   database.change([&] {

@@ -1,6 +1,7 @@
-// What 500 players, each with a held poll, cost the game server, and how long a move takes to its opponent. A
-// line of the chat that all of them hear may take 50 ms of the server's time, a ranking among 100,000 players
-// 5 ms, and the dearest request that it accepts 20 ms, with 10,000 players in its database.
+// Measures the game server with 500 players, each with a held poll, and how long a move takes to reach the
+// opponent. Limits for the server's CPU time: 50 ms for a chat message to all of them, 5 ms for a ranking
+// among 100,000 players, and 20 ms for the most expensive request that it accepts, with 10,000 players in its
+// database.
 #include <benchmark/benchmark.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,7 +27,7 @@ namespace {
 
 constexpr int numPlayers = 500;
 
-// The program itself, so that its memory is its own
+// Runs the server in a process of its own, so that its memory can be measured.
 class Server {
  public:
   Server() {
@@ -54,7 +55,7 @@ class Server {
     }
     return 0;
   }
-  double seconds() const {  // of the processor
+  double seconds() const {  // of CPU time
     std::ifstream status("/proc/" + std::to_string(process_) + "/stat");
     std::string field;
     double ticks = 0;
@@ -78,7 +79,7 @@ struct Crowd {
   };
 
   Server server;
-  // Who plays or asks isn't slowed down by what the others cost here.
+  // Separate loops, so that the other players' polls don't slow down the players who are measured
   runtime::Application application{{}}, others{{}};
   std::vector<Player> players{numPlayers};
 
@@ -183,7 +184,7 @@ void moveReachesOpponent(benchmark::State& state) {
 }
 BENCHMARK(moveReachesOpponent)
     ->Unit(benchmark::kMillisecond)
-    ->Iterations(300);  // a duel may not last for ever
+    ->Iterations(300);  // because a duel can't last forever
 
 void chatMessageReachesEveryone(benchmark::State& state) {
   Crowd crowd;
@@ -204,7 +205,7 @@ void chatMessageReachesEveryone(benchmark::State& state) {
   int line = 0;
   for (auto _ : state) {
     for (Crowd::Player& player : crowd.players) player.received.clear();
-    // Another one speaks each time: nobody may say more than a line a second.
+    // A different player writes each time, because each may send only one message a second.
     const auto call =
         crowd.post(crowd.players[++line % numPlayers],
                    {{"channel", "/chat/global_en/say"}, {"data", {{"text", "Hello, everybody"}}}}, {});
@@ -233,7 +234,7 @@ void rankingAmongMany(benchmark::State& state) {
 }
 BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 
-// Each player's first mine waits to be emptied.
+// Each player empties a new mine.
 void mineIsEmptied(benchmark::State& state) {
   Crowd crowd;
   int next = 1;
@@ -246,7 +247,7 @@ void mineIsEmptied(benchmark::State& state) {
 }
 BENCHMARK(mineIsEmptied)->Unit(benchmark::kMillisecond)->Iterations(numPlayers - 2);
 
-// What a single request can cost the server, which answers nobody else meanwhile
+// Measures single requests, during which the server can't answer others.
 struct Busy {
   static constexpr int numPlayers = 10000;
   const server::Rules rules{applicationFolder() / "assets"};
@@ -277,7 +278,7 @@ struct Busy {
     cookie.resize(cookie.find(';'));
   }
 
-  double spent = 0;  // by the server, in seconds of the processor
+  double spent = 0;  // CPU seconds of the server for the last request
   runtime::HttpAnswer post(const std::string& body) {
     std::optional<runtime::HttpAnswer> answer;
     const auto call = runtime::HttpClient(application)
@@ -334,13 +335,13 @@ std::string commitOf(const Busy& busy, int first, int last) {
   return busy.messages("worldmap.commands", {{"command", "commit_queue"}, {"queue", queue}}, 1);
 }
 std::string aWholeMap(const Busy& busy) { return commitOf(busy, 0, 15000); }
-// Of a map with all its cells
+// Loads a map with all its cells, twenty times in one request.
 std::string loadTwentyTimes(Busy& busy) {
   static bool isExplored = false;
   if (!std::exchange(isExplored, true)) busy.post(aWholeMap(busy));
   return busy.messages("worldmap.commands", {{"command", "load"}}, 20);
 }
-// Each changes the record, which holds as much as one may put into it.
+// Each message changes the player's record, which is as large as the server allows.
 std::string changeMuchTwentyTimes(Busy& busy) {
   static bool isFull = false;
   if (!std::exchange(isFull, true)) {

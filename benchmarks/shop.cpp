@@ -1,5 +1,5 @@
-// What it costs to change the shop's category, to draw nothing but the next frame of the running wheel, and
-// to book and deliver a payment while 100,000 others are on file.
+// Measures changing the shop's category, a frame of the spinning lottery wheel without drawing, and booking
+// and delivering a payment while 100,000 others are stored.
 #include <benchmark/benchmark.h>
 #include <unistd.h>
 

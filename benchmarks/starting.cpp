@@ -1,5 +1,5 @@
-// How long a player waits for the first picture of the game, and for the lobby, with the server on this
-// machine, and with one that looks at what has come only every 100 ms.
+// Measures how long a player waits for the game's first picture and for the lobby, with a server on this
+// machine that handles requests at once, and with one that does so only every 100 ms.
 #include <benchmark/benchmark.h>
 
 #include <chrono>

@@ -1,6 +1,6 @@
-// What a view costs while the player only looks at it, and while he moves something: the processor's time and
-// the frames drawn, for each second of play, and what a frame paints on average and at most. That is counted
-// in screens, so that a picture over all others makes it 1 more.
+// Measures a view while the player only looks at it, and while the player moves something: CPU time and
+// frames drawn for each second of play, and how much a frame paints on average and at most. The unit is a
+// screen: a picture that covers all others adds 1.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -36,7 +36,7 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(2);
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // the day's
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // daily bonus
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
@@ -52,7 +52,7 @@ struct Game {
   }
 
   const int width, height;
-  std::function<void(Game& game)> playerInput;  // what the player does in each turn
+  std::function<void(Game& game)> playerInput;  // called in each turn
   const server::Rules rules{applicationFolder() / "assets"};
   runtime::SystemClock systemClock;
   runtime::Log log;
@@ -99,7 +99,7 @@ void look(benchmark::State& state, const std::function<void(Game& game)>& open, 
   play(state, open, {}, seconds);
 }
 
-// A duel on a middling board, in each land. The player has the first turn, and half an hour for it.
+// A duel on a medium-sized board in that land. The player has the first turn, and half an hour for it.
 auto battleIn(const char* land) {
   return [land](Game& game) {
     lobby::Client& client = game.client;
@@ -126,14 +126,14 @@ void homeAgain(Game& game) {
 }
 void worldMap(Game& game) { game.client.navigator.showWorldMap(false); }
 
-// To and fro, across most of the stage within a second
+// Drags to and fro across most of the stage, each way within a second.
 void drag(Game& game) {
   const double way = std::fmod(game.clock->milliseconds() / 1000, 2), share = std::abs(way - 1);
   const runtime::Point place{game.width * (0.2 + 0.6 * share), game.height * (0.4 + 0.2 * share)};
   runtime::Stage& stage = game.application.stage;
   stage.touches().empty() ? stage.press(place) : stage.move(place);
 }
-// He thinks about his turn, and his hand isn't quiet.
+// The pointer reports a move in each frame while the player thinks.
 void hover(Game& game) { game.application.stage.move({game.width / 2., game.height * 0.1}); }
 
 void onTwoScreens(benchmark::internal::Benchmark* benchmark) {

@@ -1,5 +1,5 @@
-// The world map: growing it from its seed and the server's words, filling a frame's batches, and how long a
-// player waits for its first picture.
+// Measures the world map: generating it from its seed and the server's data, filling a frame's batches, and
+// how long a player waits for its first picture.
 #include <benchmark/benchmark.h>
 
 #include <filesystem>
@@ -52,11 +52,11 @@ struct View {
   gui::Gui gui{application, http, loop, language};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
-  std::optional<runtime::Point> lastTarget = lobby::centerOf({10, 10});  // nothing but clouds
+  std::optional<runtime::Point> lastTarget = lobby::centerOf({10, 10});  // a place that is covered by clouds
   std::shared_ptr<lobby::WorldMapWidget> widget;
 };
 
-// Without a display nothing is left of a frame but its batches.
+// Without a display, a frame only fills its batches.
 void fillingBatches(benchmark::State& state) {
   View view(runtime::Application::Display::none, static_cast<int>(state.range(0)),
             static_cast<int>(state.range(1)));
@@ -73,7 +73,7 @@ void firstPicture(benchmark::State& state) {
   view.application.turn();
   for (auto _ : state) {
     view.open();
-    for (int frame = 0; frame < 20; ++frame) view.widget->update();  // its pictures arrive bit by bit
+    for (int frame = 0; frame < 20; ++frame) view.widget->update();  // its pictures are loaded bit by bit
     view.application.turn();
     state.PauseTiming();
     view.widget->removeFromParent();
