@@ -1,5 +1,5 @@
-// battle [kind] [session.json]: plays a battle without the lobby, which it stands in for. The keys of the
-// file replace the values that the lobby would send.
+// battle [kind] [session.json]: plays a battle without the lobby. The keys of the file replace the values
+// that the lobby would send.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -32,7 +32,7 @@ lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
                           chance);
 }
 
-// Somebody like himself
+// An opponent with the player's own rating, league and cards
 lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
   runtime::Record record = {{"qvuid", "se@rival"},
                             {"name", login.language.tr("Противник", "Rival")},
@@ -59,7 +59,8 @@ constexpr struct {
                  {MORTAL, lobby::mortalTrial},
                  {POWER, lobby::powerTrial}};
 
-// Where the lobby has a launcher for the battle, the rich player of server.json gets his from there.
+// Replaces the session by the one that the lobby would send for the rich player of server.json, if the lobby
+// can launch such a battle.
 void useLobbySession(runtime::Application& application, const std::string& name, bridge::Session& session) {
   const auto launcher =
       std::ranges::find_if(launchers, [&](const auto& row) { return name == bridge::rowOf(row.kind).name; });
@@ -98,7 +99,7 @@ class Play {
 
   ~Play() {
     battle_.reset();
-    application_.release(lobby_);  // after the battle
+    application_.release(lobby_);  // the battle uses it until the end of the turn
     application_.release(session_);
   }
 
@@ -113,7 +114,7 @@ class Play {
     if (!file.empty()) {
       host::readSessionFile(file, session);
     } else if (name == "pvp") {
-      session.harnessPort = 7777;  // the opponent is another one of these, see tools/relay
+      session.harnessPort = 7777;  // the opponent is another `battle pvp`, see tools/relay
     }
     sessions.drawPlayers(session);
     return session;

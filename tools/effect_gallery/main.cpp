@@ -1,7 +1,7 @@
-// effect_gallery [EFFECT]: plays the effects of a battle one after another, or again and again those whose
-// names begin so. Keys: N next, A again, H half speed.
-// effect_gallery --pictures FOLDER [EFFECT [WIDTH HEIGHT]]: pictures from start to end of each; needs no
-// display.
+// effect_gallery [EFFECT]: plays the effects of a battle one after another, or only those whose names start
+// with EFFECT. Keys: N next, A again, H half speed.
+// effect_gallery --pictures FOLDER [EFFECT [WIDTH HEIGHT]]: saves eight pictures of each effect, from its
+// start to its end. Needs no display.
 #include <algorithm>
 #include <cstdio>
 #include <nlohmann/json.hpp>
@@ -33,7 +33,7 @@ struct NobodyPlays : ModeBase {
   void UseCard(Entity*, const Placement&) override {}
 };
 
-// Two allies and an enemy side by side, or a hero of the dungeon and an enemy beside him.
+// Two allies and an enemy side by side, or a hero of the dungeon next to an enemy
 struct Board {
   Game& game;
   CardObjectUnit *ally = nullptr, *owner = nullptr, *target = nullptr;
@@ -63,7 +63,7 @@ struct Board {
     Stand(*enemy, next);
     for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
     for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
-      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // it stays where he was
+      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // doesn't move with its enemy
     }
     game.scene.ZoomTo(2 * game.scene.zoom, true);
     const Point between = (home.position() + next.position()) * 0.5;
@@ -118,7 +118,7 @@ Play spell(const char* id) {
   };
 }
 
-// One less every second
+// Decreases the effect's count every second.
 Play counting(std::function<EffectUse(Board&)> play) {
   return [=](Board& board) {
     const EffectUse counter = play(board);
@@ -126,7 +126,7 @@ Play counting(std::function<EffectUse(Board&)> play) {
   };
 }
 
-// What lasts on a unit of the dungeon, as long as it is looked at
+// Effects that last on a unit of the dungeon. They stay until the next exhibit.
 Play onHero(EffectUse (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.hero); };
 }
@@ -151,7 +151,7 @@ struct Exhibit {
   const char* name;
   double seconds;
   Play play;
-  DungeonClass hero = nobody;  // who shows it; nobody: it belongs to duels
+  DungeonClass hero = nobody;  // the dungeon's hero who shows it; `nobody` for effects of duels
 };
 const Exhibit exhibits[] = {
     {"EffectCardDestroy fire", 0.9, burst("fire")},
@@ -245,7 +245,7 @@ const Exhibit exhibits[] = {
      [](Board& board) {
        EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
-    // The dungeon: blows and what becomes of them
+    // Dungeon: blows and their results
     {"EffectDungeonMeleeHit", 0.6, blow(EffectDungeonMeleeHit), knight},
     {"EffectDungeonBowAtttack", 0.6, blow(EffectDungeonBowAtttack), ranger},
     {"EffectDungeonBowAtttack glow", 0.6, blow(EffectDungeonBowAtttack, {.glow = 0x00FF00}), ranger},
@@ -303,7 +303,7 @@ const Exhibit exhibits[] = {
        game.scene.Add(game.make<CardObjectChestDungeon>(*board.enemy->parentCell), game.scene.cellsContainer);
      },
      knight},
-    // What lasts on a unit
+    // Effects that last on a unit
     {"EffectDungeonStealth", 2, onHero(EffectDungeonStealth), ranger},
     {"EffectDungeonHypothermia", 2, onHero(EffectDungeonHypothermia), mage},
     {"EffectDungeonAngelHypothermia", 2, onEnemy(EffectDungeonAngelHypothermia), knight},
@@ -322,7 +322,7 @@ const Exhibit exhibits[] = {
     {"EffectDungeonBossSparks", 2, onEnemy(EffectDungeonBossSparks), knight},
 };
 
-// Each effect gets a battle of its own, so that nothing is left of the one before.
+// Each effect gets a battle of its own, so that nothing is left of the previous one.
 class Gallery {
  public:
   Gallery(runtime::Application& application, const std::string& wanted)
@@ -340,7 +340,7 @@ class Gallery {
   std::size_t size() const { return shown_.size(); }
   const Exhibit& current() const { return *shown_[place_]; }
   Game& game() const { return battle_->game(); }
-  double passed() const { return passed_; }  // seconds of the game since it began
+  double passed() const { return passed_; }  // game seconds since the effect began
   bool isHalfSpeed = false;
 
   void Show(std::size_t place) {
@@ -356,7 +356,7 @@ class Gallery {
   void Next() { Show(place_ + 1); }
   void Again() { Show(place_); }
 
-  // In each frame; false until the board stands
+  // Called in each frame. Returns false until the board is set up.
   bool Update(double seconds) {
     Game& game = battle_->game();
     if (game.isDestroyed()) throw std::runtime_error("the battle can't start");
@@ -409,7 +409,7 @@ class Gallery {
   double passed_ = 0, waited_ = 0;
 };
 
-// Without a window, on a clock turned by hand.
+// Saves pictures without a window, on a manual clock.
 void paint(const std::string& folder, const std::string& wanted, int width, int height) {
   constexpr double frame = 1000.0 / 60;
   constexpr int moments = 8;
@@ -427,7 +427,7 @@ void paint(const std::string& folder, const std::string& wanted, int width, int 
   };
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     gallery.Show(i);
-    gallery.game().alpha = 0;  // saves drawing between the pictures
+    gallery.game().alpha = 0;  // skips drawing between the pictures
     while (!turn()) continue;
     for (int moment = 0; moment < moments; ++moment) {
       while (gallery.passed() < gallery.current().seconds * moment / (moments - 1)) turn();

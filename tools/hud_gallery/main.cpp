@@ -1,7 +1,7 @@
 // hud_gallery: shows the interface of real battles scene by scene. Keys: N next, L the other language.
-// hud_gallery --pictures FOLDER [SCENE]: also without a display; PNG files of the scenes whose names begin
-// so, in both languages and three proportions.
-// hud_gallery --sheet FILE.png SCENE: those scenes side by side, such as "dung_", the dungeon's rooms.
+// hud_gallery --pictures FOLDER [SCENE]: saves the scenes whose names start with SCENE as PNG files, in both
+// languages and for four screens. Needs no display.
+// hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. "dung_" draws the dungeon's rooms.
 #include <cstdio>
 #include <nlohmann/json.hpp>
 #include <utility>
@@ -32,7 +32,7 @@ using namespace battle;
 
 constexpr double frame = 1000.0 / 60;
 
-// A battle that is led to a scene.
+// A battle that is played until it shows a scene
 class Stage {
  public:
   Stage(runtime::Application& application, runtime::ManualClock& clock, const bridge::Session& session,
@@ -41,10 +41,10 @@ class Stage {
     lobby_.commandReceived = [](const std::string&, const runtime::Record&) {};
     application.random.seed(2);
     main_ = std::make_shared<Main>(application, application.stage, lobby_, session, assets);
-    game().alpha = 0;  // saves drawing on the way
+    game().alpha = 0;  // skips drawing until the scene is reached
   }
   ~Stage() {
-    application_.stage.release({});  // whatever is still held
+    application_.stage.release({});  // the scene may have left the pointer down
     application_.release(std::move(main_));
     application_.turn();
   }
@@ -131,7 +131,7 @@ void holdWordyCards(bridge::Session& session) {
   for (const std::string& id : wordyCards) bridge::add(session.my_cards, id);
 }
 
-// Held until its description has opened
+// Holds a card of the hand until its description has opened.
 std::function<void(Stage&)> describe(int card) {
   return [card](Stage& stage) {
     stage.UntilTurn();
@@ -181,7 +181,7 @@ void showFullDuel(Stage& stage) {
   stage.Run(1);
 }
 
-// Only the first row is taken, and its second unit is held.
+// Places units only in the first row, and holds the second one.
 void holdOnTop(Stage& stage) {
   stage.UntilTurn();
   stage.Put("c_yellow_lich", 0, 1);
@@ -220,7 +220,7 @@ void useSampleReplay(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-// A room of the dungeon, as the hero enters it, or with what is open then
+// A room of the dungeon as the hero enters it. With a name, the window that opens then stays open.
 Exhibit roomExhibit(const std::string& map, const char* name = nullptr) {
   const auto prepare = [map](bridge::Session& session) {
     constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},
@@ -419,7 +419,7 @@ const Exhibit exhibits[] = {
     roomExhibit("dung_treasure"),
 };
 
-// Sessions of all scenes in both languages
+// Opens scenes, each in a battle of its own.
 class Gallery {
  public:
   Gallery(runtime::Application& application, std::shared_ptr<runtime::ManualClock> clock)

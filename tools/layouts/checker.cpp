@@ -21,7 +21,7 @@ struct Checker {
   };
   std::vector<Found> buttons, texts;
 
-  // `shown`: what can be seen of a list; none: it isn't in one
+  // `shown` is the visible part of the list that contains `parent`; not set outside of lists.
   void visit(const runtime::Container& parent, const std::string& path,
              std::optional<runtime::Rectangle> shown = {}) {
     if (parent.scrollRectangle) shown = parent.getBounds(&view);
@@ -39,7 +39,8 @@ struct Checker {
     }
   }
 
-  // On a display of 1280x720, with all scales. Only what shrinks to stay on one line may be smaller.
+  // Letters must be at least 19 units high on a display of 1280x720, with all scales. Only text that shrinks
+  // to stay on one line may be smaller.
   bool isTooSmall(const runtime::TextField& text) const {
     constexpr double smallest = 18.99;
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
@@ -50,7 +51,7 @@ struct Checker {
     return style.wrap || runtime::TextField(view.gui.font, text.text(), style).fits();
   }
 
-  // Of its letters
+  // The bounds of the letters, in the view
   runtime::Rectangle boundsOf(const runtime::TextField& text) const {
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
     const runtime::Rectangle drawn = text.drawnBounds();
@@ -73,7 +74,7 @@ struct Checker {
     const runtime::Rectangle core{bounds.x + tolerance, bounds.y + tolerance, bounds.width - 2 * tolerance,
                                   bounds.height - 2 * tolerance};
     for (const Found& other : buttons) {
-      // A small button may lie on a large one, as on a card that can be pressed itself.
+      // A small button may lie on a large one, for example on a card that is a button itself.
       const bool within = other.bounds.contains({bounds.x, bounds.y}) &&
                           other.bounds.contains({bounds.right(), bounds.bottom()});
       if (!within && core.intersects(other.bounds)) faults.push_back(name + " lies over " + other.path);

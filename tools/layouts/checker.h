@@ -1,4 +1,4 @@
-// What a player would see wrong in a view.
+// Finds visible faults in a view.
 #pragma once
 
 #include <string>
@@ -6,6 +6,6 @@
 
 #include "gui/symbol.h"
 
-// Texts that are too small to read or don't fit into their boxes, buttons that stick out of the view or lie
-// over each other or over texts. A screen has the height for which it was laid out.
+// Lists texts that are too small to read or don't fit into their boxes, and buttons that stick out of the
+// view or overlap each other or texts. `height` is the one for which a screen was laid out.
 std::vector<std::string> faultsOf(const gui::Symbol& view, double height = 720);

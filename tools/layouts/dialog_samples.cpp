@@ -38,7 +38,7 @@
 #include "runtime/text.h"
 #include "sample_lobby.h"
 
-// No question and no answer of the language is longer.
+// Combines the longest question and the longest answers of the language.
 static lobby::Riddle longestRiddle(SampleLobby& lobby) {
   const auto file = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
   std::array<std::string, 5> longest;

@@ -1,14 +1,14 @@
 // Shows the views of the lobby with sample data, in both languages.
-//   layouts                     all on sheets: layouts_1.png and so on show them on three displays,
-//   styles.png
-//                               what theme.xml offers, kingdoms.png a new player's kingdom and a rich one's,
-//                               during an upgrade and after it
-//   layouts NAME FILE.png       one: its getter, such as dlg_msgbox_notice, or a layout without its class
-//   layouts NAME FILE.png 1280x720      the same as players see it on such a display
-//   layouts --open NAME...      in a window: the space bar opens the next one above, buttons close the top
-//   one
-// It also takes the start options of programs with a window, such as --system Android. It says what is wrong,
-// and how many pixels of pictures each view adds to what is loaded.
+//   layouts                          draws sheets: layouts_1.png and so on with all views on three displays,
+//                                    styles.png with the styles of theme.xml, and kingdoms.png with a new
+//                                    player's kingdom and a rich one's, during an upgrade and after it
+//   layouts NAME FILE.png            draws one view by the name of its getter, such as dlg_msgbox_notice, or
+//                                    a layout without its class
+//   layouts NAME FILE.png 1280x720   draws it as players see it on a display of that size
+//   layouts --open NAME...           opens the first view in a window. The space bar opens the next one above
+//                                    it, and buttons close the top one.
+// Also takes the start options of programs with a window, such as --system Android. Prints faults, and how
+// many pixels of pictures each view loads in addition.
 #include <unistd.h>
 
 #include <algorithm>
@@ -62,7 +62,7 @@ class Painter {
     return picture;
   }
 
-  // As a player sees it: on the table, a screen below the top panel, a dialog in the middle
+  // As players see it: on the background, a screen below the top panel, a dialog in the middle
   runtime::PicturePtr draw(const std::string& name, const Display& display) {
     const auto picture = std::make_shared<runtime::Picture>(display.width, display.height, ground);
     const auto add = [&](const runtime::DisplayObject& object, const runtime::Matrix& place) {
@@ -79,7 +79,7 @@ class Painter {
     if (screen || name.starts_with("panel_")) {
       auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(screen ? lobby_.show("panel_lobby_top") : view);
       const auto title = screen ? screen->title() : std::nullopt;
-      if (title == "") return picture;  // the world map has the display for itself
+      if (title == "") return picture;  // the world map has no top panel
       if (screen) panel.setScreenName(title);
       panel.stretch(display.width / scale, 0, display.width / scale);
       add(panel, {scale, 0, 0, scale, 0, 0});
@@ -96,7 +96,7 @@ class Painter {
   long pixels() const { return lobby_.gui.loadedPixels(); }
 
  private:
-  // As the frame places a dialog, which must fit into the display
+  // Places and scales a dialog as the lobby does, so that it fits into the display.
   void place(gui::Symbol& dialog, const Display& display) {
     application_.stage.resize(display.width, display.height);
     gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
@@ -115,10 +115,10 @@ class Painter {
 
   runtime::Application application_;
   SampleLobby lobby_;
-  std::set<std::string> printed_;  // displays share most faults
+  std::set<std::string> printed_;  // most faults are the same on all displays
 };
 
-// Side by side
+// Joins pictures side by side.
 runtime::PicturePtr inRow(const std::vector<runtime::PicturePtr>& pictures) {
   int width = 0, height = 0;
   for (const auto& picture : pictures) {
@@ -167,7 +167,7 @@ void drawSheets() {
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
   add(poor, "screen_lobby");
   add(rich, "screen_lobby");
-  rich.setTimeSinceLogin(3600);  // for what is being built
+  rich.setTimeSinceLogin(3600);  // until the upgrade is finished
   add(rich, "screen_lobby");
   save("kingdoms.png");
 }

@@ -1,4 +1,4 @@
-// The views of a lobby, filled with what a player of assets/data/server.json has.
+// The lobby's views, filled with the data of a player of assets/data/server.json.
 #pragma once
 
 #include <functional>
@@ -16,11 +16,12 @@ class SampleLobby {
   SampleLobby(runtime::Application& application, core::Language::Index language,
               const std::string& player = "rich");
 
-  std::vector<std::string> names() const;  // of all views and their states
-  // Makes it when it is new, and fills it anew. Screens are laid out for a display of that height.
+  std::vector<std::string> names() const;  // of all views and their other states
+  // Fills a view with sample data, creating it on first use. Doesn't add it to the stage. Screens are laid
+  // out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);
 
-  // As long and wide as players may call themselves and their clans; and he is rich.
+  // The longest and widest names that players can give themselves and their clans
   static constexpr char longName[] = "WWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWW",
                         longTag[] = "WWWWWWWWWWWWWWW";
 
@@ -41,7 +42,7 @@ class SampleLobby {
   lobby::ScreensAndPanels screens;
 };
 
-// One row for each view that has anything to fill: the name of its getter, and what fills it. Other states of
-// a view follow a point: "screen_warlock.cups".
+// One entry for each view that shows data: the name of its getter and the function that fills it. Other
+// states of a view have a suffix: "screen_warlock.cups".
 using Samples = std::map<std::string, std::function<void(SampleLobby& lobby)>>;
 extern const Samples dialogSamples, screenSamples;

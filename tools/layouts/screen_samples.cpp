@@ -54,7 +54,7 @@ static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
   pass(1);
 }
 
-// With the videos that it offers where there are advertisements
+// Fills a view and shows its buttons for reward videos, which are hidden without advertisements.
 static void showVideos(SampleLobby& lobby, const char* view, std::initializer_list<gui::Button*> buttons) {
   screenSamples.at(view)(lobby);
   for (gui::Button* button : buttons) button->visible = true;

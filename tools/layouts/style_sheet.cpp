@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int width = 1800, rowHeight = 96;
-constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;  // no text stands on lighter wood
+constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;  // the lightest wood on which there are texts
 
 double luminance(std::uint32_t color) {
   const auto part = [&](int shift) { return std::pow((color >> shift & 255) / 255.0, 2.2); };
@@ -22,21 +22,21 @@ double contrast(std::uint32_t a, std::uint32_t b) {
   return (light + 0.05) / (dark + 0.05);
 }
 
-// What a text style says itself or takes from the one that it builds on
+// The attribute of a text style, or of the style that it is based on
 std::string inherited(const pugi::xml_node& theme, pugi::xml_node style, const char* attribute) {
   while (style && !style.attribute(attribute))
     style = theme.find_child_by_attribute(style.name(), "name", style.attribute("style").value());
   return style.attribute(attribute).value();
 }
 
-// The sheet is a layout itself, written from the theme.
+// The sheet is a layout itself, generated from the theme.
 class Sheet {
  public:
   explicit Sheet(const pugi::xml_node& theme) : theme_(theme) {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
     y_ += rowHeight;
     for (const pugi::xml_node& button : theme.children("button")) {
-      const bool isOneButton = button.attribute("en");  // with its own words, as the one that leads back
+      const bool isOneButton = button.attribute("en");  // has a text of its own, like the back button
       if (!isOneButton) addButton(button.attribute("name").value());
     }
     y_ += rowHeight;
@@ -57,7 +57,7 @@ class Sheet {
                  "\" size=\"" + std::to_string(wide) + " " + std::to_string(high) + "\" " + more + "/>";
   }
 
-  // Two in a row, then three
+  // Moves to the next column, or to the next row after the last column.
   void advance(int columns) {
     if (++column_ % columns) return;
     column_ = 0;

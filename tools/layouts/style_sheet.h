@@ -1,7 +1,7 @@
-// All that theme.xml offers, on one sheet.
+// Draws all styles of theme.xml on one sheet.
 #pragma once
 
 #include "sample_lobby.h"
 
-// Frames at three sizes, buttons in all their looks, and texts with their contrast to the ground.
+// Panels in three sizes, buttons in all states, and texts with their contrast to the background
 runtime::PicturePtr drawStyles(SampleLobby& lobby);

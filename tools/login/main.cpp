@@ -1,4 +1,5 @@
-// Shows what the lobby makes of a player when he logs in, or everything that is wrong with the record.
+// Prints a player's session as the lobby reads it from a login record, or everything that is wrong with the
+// record.
 #include <filesystem>
 #include <fstream>
 #include <iostream>

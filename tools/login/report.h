@@ -1,4 +1,4 @@
-// Writes down what a session knows, so that nothing of a login stays unread.
+// Prints all data of a session, so that every part of its login record is read.
 #pragma once
 
 #include <ostream>

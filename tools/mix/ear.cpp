@@ -9,7 +9,7 @@ namespace {
 
 using Samples = Mix::Samples;
 
-// One second-order filter for both sides.
+// A second-order filter for both channels
 class Filter {
  public:
   Filter(double b0, double b1, double b2, double a0, double a1, double a2)
@@ -39,14 +39,15 @@ Filter highPass(double frequency, double quality) {
   return {1, -2, 1, 1 + k / quality + k * k, 2 * (k * k - 1), 1 - k / quality + k * k};
 }
 
-// Heads raise what lies above 1.5 kHz by 4 dB.
+// Raises frequencies above 1.5 kHz by 4 dB, as a listener's head does.
 Filter headShelf() {
   const double k = warped(1682), quality = 0.707, high = std::pow(10, 4 / 20.), band = std::sqrt(high);
   return {high + band * k / quality + k * k, 2 * (k * k - high), high - band * k / quality + k * k,
           1 + k / quality + k * k,           2 * (k * k - 1),    1 - k / quality + k * k};
 }
 
-// The power of successive stretches, each of which begins a quarter of its length after the last one
+// The power of overlapping sections of that length. Each begins a quarter of its length after the previous
+// one.
 std::vector<double> powers(Samples samples, double seconds) {
   static const Filter head = headShelf(), body = highPass(38, 0.5);
   head.apply(samples);
@@ -106,7 +107,7 @@ Ear::Ear(Mix& mix, runtime::Application& application)
   frames_ = application.stage.frame.add([this](double) { recordFrame(); });
 }
 
-// Adds what has sounded since the last frame.
+// Adds what was played since the last frame.
 void Ear::recordFrame() {
   const double seconds = (application_.clock->milliseconds() - begin_) / 1000;
   const std::size_t from = mix_.effects.size(),

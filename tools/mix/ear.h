@@ -1,4 +1,4 @@
-// Hears what a game plays on a clock that is turned by hand, and measures it.
+// Records what a game plays on a manual clock, and measures its loudness.
 #pragma once
 
 #include <map>
@@ -9,14 +9,14 @@
 #include "decoder.h"
 #include "runtime/application.h"
 
-// Perceived loudness in LUFS: the mean power of what isn't silence, weighted as ears do.
+// Perceived loudness in LUFS: the mean power without silent sections, weighted like human hearing
 double loudness(const std::vector<Decoder::Pair>& samples);
-// The loudest tenth of a second, for single sounds
+// The loudness of the loudest tenth of a second, for single sounds
 double loudestMoment(const std::vector<Decoder::Pair>& samples);
-// What is left on a phone's speaker, which passes over everything below 300 Hz
+// The sound of a phone's speaker, which plays nothing below 300 Hz
 std::vector<Decoder::Pair> onPhone(std::vector<Decoder::Pair> samples);
 
-// All that was heard of a game, or of several in turn
+// All sound of a game, or of several games one after another
 class Mix {
  public:
   explicit Mix(const Decoder& decoder) : decoder_(decoder) {}
@@ -24,7 +24,7 @@ class Mix {
   using Samples = std::vector<Decoder::Pair>;
   struct Heard {
     int times = 0;
-    double volume = 0;  // the highest that it was played at
+    double volume = 0;  // the highest at which it was played
   };
   Samples effects, music;
   std::map<std::string, Heard> sounds;  // by file
@@ -49,7 +49,7 @@ class Ear {
   Mix& mix_;
   runtime::Application& application_;
   const double begin_;
-  const std::size_t first_;  // sample of the mix
+  const std::size_t first_;  // the sample of the mix at which this game begins
   std::vector<Playing> playing_;
   runtime::Listener frames_;
 };

@@ -1,7 +1,7 @@
-// Measures the mix as players hear it:  mix [--sounds] [--seed N], or mix --files for each file alone
-// A duel against the computer, a run through the dungeon and visits to the lobby are played, as loud as the
-// game does. Music should lie 6 to 10 dB below the effects, no sound more than 10 dB above the others.
-// --sounds lists each.
+// Measures the mix as players hear it: `mix [--sounds] [--seed N]`, or each file by itself: `mix --files`.
+// Plays a duel against the computer opponent, a run through the dungeon and visits to the lobby, as loud as
+// the game does. Music should be 6 to 10 dB below the effects, and no sound more than 10 dB above the others.
+// --sounds lists each sound.
 
 #include <algorithm>
 #include <cmath>
@@ -44,7 +44,7 @@ class Measuring {
     });
   }
 
-  // At the volumes that most are played at
+  // Measures each file at the volume at which most files are played.
   void files() {
     for (const char* folder : {"sounds", "gui/sounds", "music"}) {
       std::set<std::filesystem::path> files;
@@ -77,7 +77,7 @@ class Measuring {
     });
   }
 
-  // Somebody who looks at everything
+  // Lets a random player open the lobby's views.
   void lobby() {
     Mix mix(decoder_);
     std::vector<std::unique_ptr<Ear>> ears;
@@ -107,7 +107,7 @@ class Measuring {
     print(name, mix);
   }
 
-  // A player thinks.
+  // Runs the battle while the player thinks.
   static void wait(::duel::Arena& arena, double seconds) {
     for (const double end = arena.seconds() + seconds; arena.seconds() < end && !arena.isOver();)
       arena.turn();

@@ -24,7 +24,7 @@ std::string floats(std::initializer_list<double> values) {
 
 double intervalOf(double duration, int keys) { return keys > 1 ? duration / (keys - 1) : 0; }
 
-// Where a node is at some moments of a loop
+// The poses of a node at some moments of a loop
 struct Motion {
   struct Moment {
     double at;
@@ -35,7 +35,7 @@ struct Motion {
   Moment place(double at) const {
     const auto count = static_cast<int>(moments.size());
     if (count == 1) return moments.front();
-    // Moments before the first and behind the last are those of the neighbouring rounds.
+    // Before the first moment and after the last one, the loop's previous and next rounds continue it.
     const auto moment = [&](int i) {
       Moment found = moments[(i + count) % count];
       found.at += std::floor(double(i) / count);
@@ -56,7 +56,7 @@ struct Motion {
   }
 };
 
-// In the order in which they are named
+// By node name, in the order of the source
 using Motions = std::vector<std::pair<std::string, Motion>>;
 
 Motion& motionOf(Motions& motions, const std::string& name) {
@@ -89,7 +89,7 @@ Motions motionsOf(const pugi::xml_node& animation) {
   return motions;
 }
 
-// Equal keys share their value; a channel with but one value is constant.
+// Equal keys share their value; a channel with only one value is constant.
 std::string packChannel(animation_format::Channel tag, const std::vector<std::string>& keys) {
   std::vector<std::string> pool;
   std::string remap, values;
@@ -131,7 +131,7 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& init
   return track + static_cast<char>(animation_format::CHANNELS_END);
 }
 
-// Waves that grow from where the cloth is held
+// Waves that grow with the distance from where the cloth is held
 struct Waves {
   explicit Waves(const pugi::xml_node& node)
       : from(vectorOf(node, "FROM")),
@@ -206,7 +206,8 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   Motions motions = motionsOf(root);
   const auto waves = root.children("WAVES");
   for (const pugi::xml_node node : waves) {
-    auto& moments = motionOf(motions, node.attribute("NODE").value()).moments;  // a track has to carry it
+    // Each vertex animation needs a track.
+    auto& moments = motionOf(motions, node.attribute("NODE").value()).moments;
     if (moments.empty()) moments.push_back({0, {}, {}, {1, 1, 1}});
   }
   const int keys = root.attribute("KEYS").as_int(1);

@@ -2,14 +2,14 @@
 //
 // <ANIMATION MODEL="knight.xml" KEYS="24" DURATION="1.2">
 //   <POSE AT="0.25"> <NODE NAME="thigh" ANGLES="30 0 0" POS="0 0.1 0" SCALE="1 1 1"/> </POSE>
-//       AT runs from 0 to 1. Angles turn the node from where the model has it, and POS moves it. A pose names
-//       only what it changes; the keys between follow smoothly, and the last ones lead back to the first.
+//       AT runs from 0 to 1. ANGLES turn the node from its place in the model, and POS moves it. A pose names
+//       only what it changes. The keys between are interpolated, and the last ones lead back to the first.
 //   <LIKE NAME="right_thigh" OTHER="thigh" SHIFT="0.5"/>
-//       the mirror image of another node's motion, at another time
+//       the mirror image of another node's motion, shifted in time
 //   <WAVES NODE="cloth" FRAMES="16" DURATION="2"
 //          FROM="0 0 0" ALONG="1 0 0" PUSH="0 0 1" LENGTH="1" HEIGHT="0.1"/>
-//       waves run through a mesh whose vertices move
-// With ADDITIVE="1" the nodes' own places don't count: it holds what another animation gets in addition.
+//       waves that run through a mesh and move its vertices
+// ADDITIVE="1" leaves out the nodes' places in the model, because the animation is played on top of others.
 #pragma once
 
 #include <pugixml.hpp>

@@ -1,5 +1,5 @@
-// Packs a model or an animation:  pack_model SOURCE.xml FILE
-// model_writer.h and animation_writer.h show the sources.
+// Packs a model or an animation: pack_model SOURCE.xml FILE
+// model_writer.h and animation_writer.h describe the sources.
 #include <cstdio>
 #include <filesystem>
 

@@ -120,7 +120,7 @@ std::string textOf(std::span<const double> values) {
 }
 std::string textOf(Vector3 v) { return textOf(std::array{v.x, v.y, v.z}); }
 
-// What isn't given is added.
+// Adding what the source leaves out
 
 template <class Value>
 void provide(pugi::xml_node node, const char* name, const Value& value) {
@@ -147,7 +147,7 @@ XForm3D xformOf(const pugi::xml_node& inittm) {
   return xform;
 }
 
-// Puts vertices and indices into the raw region and says in the elements where they are.
+// Writes vertices and indices into the raw region, and their offsets into the elements.
 class Geometry {
  public:
   explicit Geometry(const Skeleton& skeleton) : skeleton_(skeleton) {}
@@ -194,7 +194,7 @@ class Geometry {
   }
 
  private:
-  // The chunks of the other mesh, unless it has some of its own
+  // Uses the chunks of the mesh with the number `cache`, unless the mesh has some of its own.
   void reuseChunks(pugi::xml_node mesh, int cache) {
     meshes_.push_back(mesh);
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) provide(chunk, "CACHE", cache);
@@ -308,7 +308,7 @@ void write(std::string& file, const pugi::xml_node& node, const Field& field) {
       file += static_cast<char>(text.size()) + text;
       return;
     }
-    case Kind::integer:  // also above the largest with a sign
+    case Kind::integer:  // hashes can be too large for a signed number
       return put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
     case Kind::number:
       return put(file, attribute.as_float());
@@ -331,7 +331,7 @@ void write(std::string& file, const pugi::xml_node& node, const Field& field) {
 
 void write(std::string& file, const pugi::xml_node& node) {
   const Element* element = find(node.name());
-  if (!element) return;  // a shape
+  if (!element) return;  // shapes aren't part of the file
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
   for (const Field& field : element->fields) {

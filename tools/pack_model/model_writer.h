@@ -1,5 +1,5 @@
-// Packs models from XML. The text has the elements and attributes of the file itself; whatever nobody writes
-// by hand may be left out and is worked out: numbers, offsets, hashes, bounds, bone groups, vertices.
+// Packs models from XML. The text has the elements and attributes of the file itself. Those that are tedious
+// to write can be left out and are computed: counts, offsets, hashes, bounds, bone groups, vertices.
 #pragma once
 
 #include <cstdint>
@@ -24,27 +24,27 @@ namespace packing {
 //     <SAMPLER TYPE="DIFFUSE" FILENAME="cloth.texture"/>
 //   </MATERIAL> </MATERIALLIST>
 // </MODEL>
-// A matrix is MATRIX="12 numbers", column by column. An attribute that is given stands in the file as it is,
-// so files can be written that no loader should accept.
+// A matrix is MATRIX="12 numbers", column by column. Attributes that are given are written unchanged, so that
+// tests can make files that loaders must reject.
 std::string packModel(const pugi::xml_document& source);  // throws std::runtime_error
 
 std::uint32_t nameHash(std::string_view name);  // of nodes, in models and animations
 
 // The parts of a source that animations need
 struct ModelSource {
-  explicit ModelSource(const pugi::xml_document& source);  // numbers the bones, places the nodes
+  explicit ModelSource(const pugi::xml_document& source);  // computes each bone's index and transform
   pugi::xml_node find(const std::string& node) const;
 
   pugi::xml_document document;
   Skeleton skeleton;
 };
 
-// What the packed vertices of a mesh consist of
+// Packs the vertices of a mesh in a vertex format.
 std::string packVertices(const Triangles& triangles, const std::string& format,
                          const std::vector<int>& boneGroup = {});
 std::string packNormal(Vector3 normal);  // into four bytes
 
-// Numbers as the files hold them
+// Appends numbers in the binary form of the files.
 using runtime::put;
 inline void put(std::string& bytes, Vector3 v) {
   for (const double value : {v.x, v.y, v.z}) put(bytes, static_cast<float>(value));

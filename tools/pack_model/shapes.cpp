@@ -28,12 +28,12 @@ struct Corner {
   double weight = 1;
 };
 
-// Triangles whose normals follow from their faces
+// Triangles whose normals are computed from their faces
 class Soup {
  public:
   void triangle(const Corner& a, const Corner& b, const Corner& c) {
     const Vector3 normal = CrossProduct(b.pos - a.pos, c.pos - a.pos);
-    if (normal.length() < 1e-12) return;  // at a tip
+    if (normal.length() < 1e-12) return;  // no area, as at a tip
     for (const Corner& corner : {a, b, c}) {
       corners_.push_back(corner);
       normals_.push_back(normal);
@@ -44,7 +44,7 @@ class Soup {
     triangle(a, c, d);
   }
 
-  // Faces that meet at less than the crease share a normal.
+  // Faces share a normal if the angle between them is smaller than the crease.
   void addTo(Triangles& triangles, double crease) const {
     const auto key = [](Vector3 v) {
       const auto round = [](double value) { return std::llround(value * 1e5); };
@@ -91,7 +91,7 @@ const Bone& boneOf(const Skeleton& skeleton, const std::string& name) {
   return bone->second;
 }
 
-// Box: rounded rectangles one above another, whose corners and ends the bevel cuts off.
+// A box is a stack of rectangles; the bevel cuts off its corners and edges.
 void addBox(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
   const Vector3 center = vectorOf(shape, "center"), half = vectorOf(shape, "size", {1, 1, 1}) * 0.5;
   const double bevel = shape.attribute("bevel").as_double();
@@ -113,7 +113,7 @@ void addBox(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
     for (std::size_t i = 2; i < points.size(); ++i)
       soup.triangle(corner(points[0], facing), corner(points[i - 1], facing), corner(points[i], facing));
   };
-  const auto ring = [&](double y, double inset) {  // counter-clockwise from above
+  const auto ring = [&](double y, double inset) {  // counter-clockwise, seen from above
     const double x = half.x - inset, z = half.z - inset, cut = bevel;
     if (bevel <= 0) return std::vector<Vector3>{{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
     return std::vector<Vector3>{{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
@@ -169,7 +169,7 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
   const double edge = shape.attribute("edge").as_double(1), soft = shape.attribute("soft").as_double(0.3);
   const double arc = core::radians(shape.attribute("arc").as_double(360));
   const int corners =
-      shape.attribute("arc") ? sides + 1 : sides;  // of a ring; the last one leads to the first
+      shape.attribute("arc") ? sides + 1 : sides;  // of a ring; the last one connects to the first
   const Quaternion3D turn = rotationOf(shape);
   const Region region(shape);
   const std::vector<Ring> rings = ringsOf(shape.attribute("radii").value());
@@ -193,10 +193,10 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
     corner.bones = {bones[joint], bones[std::max(0, joint - 1)]};
     corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / soft / 2, 0., 1.));
   };
-  // Steps lead around the line, from behind over one side to the front and on.
+  // Steps lead around the line: from the back over one side to the front, and over the other side back.
   const auto corner = [&](std::size_t i, int step) {
     const auto& [place, side, front] = rings[i];
-    constexpr double little = 1e-3;  // at a bend the ring stands between both directions
+    constexpr double little = 1e-3;  // at a bend, the ring faces halfway between both directions
     const Vector3 along = (centerAt(place + little) - centerAt(place - little)).normalized();
     const Vector3 ahead =
         vectorOf(shape, "front", std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1});

@@ -1,4 +1,4 @@
-// Stands between two battles that play each other.
+// Connects two battles that play each other.
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>

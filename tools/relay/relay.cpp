@@ -14,7 +14,7 @@
 
 using runtime::join, runtime::split;
 
-// Deck and hand as the modules read them
+// Deck and hand in the text format of the modules
 static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<std::string>& hand) {
   std::vector<std::string> deck;
   for (const auto& kind : counts) {
@@ -103,7 +103,8 @@ void Relay::handle(int index, const std::string& message) {
     send(other, senderBegins ? "COMMAND*T*1" : "COMMAND*T*0");
   } else if (message.starts_with("COMMAND*DEBUGCARD*")) {
     auto fields = split(message, "*");
-    if (fields.size() != 7 || fields[3] != "0") return;  // only the sender's own hand shows at the other
+    // Only changes of the sender's own hand are forwarded.
+    if (fields.size() != 7 || fields[3] != "0") return;
     fields.erase(fields.begin() + 3);
     send(other, join(fields, "*"));
   } else if (message.starts_with("COMMAND")) {
@@ -111,7 +112,7 @@ void Relay::handle(int index, const std::string& message) {
   } else {
     auto fields = split(message, "|");
     if (fields.size() != 11) return;
-    fields.insert(fields.end() - 1, "0");  // the modules expect the emote one further on
+    fields.insert(fields.end() - 1, "0");  // the modules expect the emote one field later
     send(other, join(fields, "|"));
   }
 }
@@ -140,7 +141,7 @@ void Relay::transmit(Module& module) {
 
 void Relay::endDuel() {
   for (Module& module : modules_) {
-    // Closing on unread bytes would throw away what the module hasn't read yet.
+    // Closing a socket with unread bytes would discard data that the module hasn't read yet.
     char unread[4096];
     while (module.socket >= 0 && recv(module.socket, unread, sizeof unread, MSG_DONTWAIT) > 0) {
     }

@@ -10,20 +10,21 @@
 
 class Relay {
  public:
-  // Each two modules that come get the decks, hands and setting of a new session. Port 0: any.
+  // Creates a session for each pair of modules that connects. They get its decks, hands and setting. Port 0
+  // means any free port.
   using MakeSession = std::function<bridge::Session()>;
   Relay(std::uint16_t port, MakeSession sessions);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;
 
   std::uint16_t port() const;
-  void turn(int milliseconds);  // passes on what has come, or waits for something to come
+  void turn(int milliseconds);  // forwards received messages; waits that long for some
 
  private:
   struct Module {
     int socket = -1;
-    std::string partialMessage;  // of a message
-    std::string unsent;          // it reads more slowly than the other one writes
+    std::string partialMessage;
+    std::string unsent;  // while it reads more slowly than the other module writes
     bool greeted = false;
   };
 

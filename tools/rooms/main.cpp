@@ -1,5 +1,5 @@
-// rooms FOLDER OUT_FOLDER: writes each of the dungeon's rooms, FOLDER/NAME.room, as the map NAME.xml.
-// FOLDER/legend tells how they are drawn.
+// rooms FOLDER OUT_FOLDER: converts the drawing of each dungeon room, FOLDER/NAME.room, into the map
+// OUT_FOLDER/NAME.xml. FOLDER/legend explains the drawings.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -19,7 +19,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr int pitch = 360;                           // between neighbouring cells
-constexpr int column = pitch / 4, line = pitch / 2;  // of the drawing
+constexpr int column = pitch / 4, line = pitch / 2;  // map units for each column and line of a drawing
 
 struct Point {
   int x = 0, y = 0;
@@ -30,7 +30,8 @@ struct Mark {
   Point at;
 };
 
-// What stands behind a word, such as "closed 2"
+// The words of a legend's line. `after` returns the one behind another word, such as "2" in "closed 2", or an
+// empty string.
 using Words = std::vector<std::string>;
 const std::string& after(const Words& words, std::string_view word, std::size_t place = 1) {
   static const std::string nothing;
@@ -40,10 +41,10 @@ const std::string& after(const Words& words, std::string_view word, std::size_t 
 }
 bool has(const Words& words, std::string_view word) { return std::ranges::find(words, word) != words.end(); }
 
-// What each symbol of a drawing means: a kind of thing and words on it, one or several times
+// The meanings of each symbol of a drawing. Each begins with a kind of thing, followed by its attributes.
 using Legend = std::map<char, std::vector<Words>>;
 
-// Rows of a drawing begin with a blank; the rest is legend.
+// Lines that begin with a blank belong to the drawing, the others to the legend.
 void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
   std::ifstream in(file);
   if (!in) throw std::runtime_error("can't be read");
@@ -88,7 +89,7 @@ class Room {
     return has(kinds, words[0]);
   }
 
-  // The middle of all cells, exits among them, becomes the map's origin.
+  // Moves the origin to the middle of all cells, including exits.
   void Centre() {
     std::vector<int> xs, ys;
     for (const Mark& mark : drawing_) {
@@ -120,7 +121,7 @@ class Room {
     return cell;
   }
 
-  // A cell may be several things at once: the floor takes them all in one.
+  // A symbol can have several meanings, but its cell is added only once, with the attributes of all.
   void AddCell(const Mark& mark) {
     if (std::ranges::find(cells_, mark.at) != cells_.end()) return;
     cells_.push_back(mark.at);
@@ -157,7 +158,7 @@ class Room {
     tile.append_attribute("light") = light.c_str();
   }
 
-  // The fields of a thing's record that rooms use, and their places in it
+  // The fields of a thing's record that rooms use, by their index
   static std::string Properties(const Words& words, const std::string& path = {}) {
     std::array<std::string, 26> fields;
     constexpr std::pair<const char*, std::size_t> values[] = {
@@ -165,7 +166,7 @@ class Room {
     for (const auto& [word, place] : values) fields[place] = after(words, word);
     fields[4] = has(words, "idle") ? "0" : "1";
     fields[5] = has(words, "in") ? "0" : "1";
-    fields[6] = "1";  // it can be seen
+    fields[6] = "1";  // visible
     fields[8] = path;
     std::string text = fields[0];
     for (std::size_t i = 1; i < fields.size(); ++i) text += ";" + fields[i];
@@ -216,7 +217,7 @@ class Room {
     trap.append_attribute("properties") = Properties(words, path).c_str();
   }
 
-  // Only the walls above a floor show their face.
+  // Only walls above a floor show their front.
   void AddWall(Point at) {
     const bool isAbove = std::ranges::any_of(drawing_, [&](const Mark& mark) {
       return mark.at == Point{at.x, at.y + pitch} &&
@@ -245,7 +246,7 @@ class Room {
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
-    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // but no cell
+    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // without a cell
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {

@@ -1,12 +1,12 @@
 // Packs a shader with all of its variants:  pack_shader SOURCE.vert PACKAGE
 //
-// The source begins with lines that say what the program has to know of it:
-//   //! entry 3584231070                          the number by which it is asked for
-//   //! switch USE_DIFFUSE USE_TEX2               defined or not; each set of them is a variant
-//   //! uniform 3697949316 MAT2X3 0 2 mproj       the name's number, type, first register, registers
-//   //! attribute 0 XYZRHW                        a vertex stream and what it carries
+// The source begins with lines that describe it:
+//   //! entry 3584231070                          the number by which programs request it
+//   //! switch USE_DIFFUSE USE_TEX2               macros; there is a variant for each set of defined ones
+//   //! uniform 3697949316 MAT2X3 0 2 mproj       the name's hash, type, first register, their number
+//   //! attribute 0 XYZRHW                        a vertex stream and its content
 //   //! stage 1                                   a texture that is sampled
-// Behind an attribute or a stage may stand a switch, or !SWITCH, with or without which alone there is one.
+// If an attribute or a stage ends with SWITCH or !SWITCH, only variants with or without that switch have it.
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -26,7 +26,7 @@ std::string section(const std::string& bytes) {
   return number(static_cast<std::uint32_t>(bytes.size())) + bytes;
 }
 
-// Numbers with what belongs to each, by offsets
+// Keys with the offsets of their data, followed by the data
 std::string table(const std::vector<std::pair<std::uint32_t, std::string>>& entries) {
   std::string head, body;
   for (const auto& [key, bytes] : entries) {
@@ -116,7 +116,7 @@ std::string variant(const Source& source, std::uint32_t hash) {
     }
   }
   std::string code = source.code;
-  code.insert(code.find('\n') + 1, defines);  // behind the version
+  code.insert(code.find('\n') + 1, defines);  // after the #version line
   return number(static_cast<std::uint32_t>(bindings.size())) + section(table(bindings)) + section(code) +
          section("") + section(attributes) + section(stages);
 }

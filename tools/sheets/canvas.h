@@ -13,7 +13,7 @@ class Gallery {
  public:
   Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets);
 
-  // The picture multiplied by a colour; none if there is no such name.
+  // The picture multiplied by a colour; null if there is none of that name.
   cairo_surface_t* get(const std::string& name, unsigned tint);
 
  private:

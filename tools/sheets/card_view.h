@@ -1,4 +1,4 @@
-// Cards as the battle puts them together.
+// Draws cards as the battle does.
 #pragma once
 
 #include "canvas.h"

@@ -1,4 +1,4 @@
-// Sound files as the game's mixer decodes them.
+// Decodes sound files as the game's mixer does.
 #pragma once
 
 #include <SDL2/SDL.h>

@@ -1,4 +1,4 @@
-// Panels of the interface as the battle puts them together.
+// Draws panels of the interface as the battle does.
 #pragma once
 
 #include "canvas.h"

@@ -14,7 +14,7 @@ constexpr double rate = SAMPLE_RATE, lowest = 50, highest = 16000;
 constexpr std::size_t window = 4096;
 using Samples = std::vector<float>;
 
-// The mean of both ears
+// The mean of both channels
 Samples read(const Decoder& decoder, const std::filesystem::path& file) {
   Samples samples;
   for (const auto& [left, right] : decoder.read(file)) samples.push_back((left + right) / 2);
@@ -66,7 +66,7 @@ void drawWave(Canvas& sheet, const Samples& samples, double x, double y, int wid
   }
 }
 
-// Octaves are equally wide; each step of the height is 6 dB.
+// The frequency scale is logarithmic, and the full height is 72 dB.
 void drawSpectrum(Canvas& sheet, const Samples& samples, double x, double y, int width, double height) {
   const std::vector<double> power = spectrum(samples);
   const double strongest = *std::ranges::max_element(power);

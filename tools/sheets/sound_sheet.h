@@ -1,4 +1,4 @@
-// Sounds and music as they can be seen.
+// Draws sounds and music as waveforms and spectra.
 #pragma once
 
 #include <filesystem>
@@ -6,8 +6,8 @@
 
 #include "canvas.h"
 
-// Each as a waveform and a spectrum, with its loudness: that of its loudest twentieth of a second, of music
-// its loudest second, without the deep tones that small speakers pass over.
+// Draws a waveform and a spectrum of each file, and prints its loudness: that of the loudest twentieth of a
+// second of a sound or the loudest second of music, without the deep tones that small speakers can't play.
 void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds);
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces);
 

@@ -33,7 +33,7 @@ AABB3D Figure::bounds() const {
   for (const auto& mesh : model->meshes) include(mesh->aabb_ws().mins), include(mesh->aabb_ws().maxs);
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());
   if (!skinned) return all;
-  // A skin has no bounds of its own. Its vertices begin with their places.
+  // A skinned mesh has no bounds of its own. Its vertices begin with their positions.
   gpu::ManagedVertexBuffer& skin = *skinned->mesh->vbuff;
   const std::span<std::byte> vertices = skin.lock(0, skin.elementsNumber() * skin.elementSizeInBytes());
   for (std::size_t at = 0; at < vertices.size(); at += skin.elementSizeInBytes()) {
@@ -56,7 +56,7 @@ void Figure::add(const AnimationSet& animation, AnimationQuality quality, double
   model->allNodes.startPlayback(core::Playback::NORMAL, start, additive);
 }
 
-// An animation takes the controllers from all nodes that it doesn't move.
+// Called after each new animation, which removes the controllers of all nodes that it doesn't move.
 void Figure::bindGazeAndFollowers() {
   const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
     if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);

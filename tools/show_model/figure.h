@@ -1,4 +1,4 @@
-// A model that somebody looks at, with what moves it.
+// A model in the viewer, with its animations.
 #pragma once
 
 #include "models/model3d.h"
@@ -13,10 +13,11 @@ class Figure {
   const models::Matrix4 place;
   models::AABB3D bounds() const;  // in the default pose
 
-  // Both last until the next one. The first takes over from what is played, the second comes in addition.
+  // `play` replaces the current animation and repeats. `add` plays an animation once, on top of the current
+  // one.
   void play(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
   void add(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
-  void look(double yaw, double pitch);  // turns its head, if it has one, from where it looks by itself
+  void look(double yaw, double pitch);  // turns the head, if there is one, relative to the animation
   void update();
 
  private:
@@ -24,7 +25,7 @@ class Figure {
 
   const core::GameClock& clock_;
   models::Quaternion3D gaze_;
-  struct Follower {  // a mesh that goes along a spline, over and over
+  struct Follower {  // a mesh that moves along a spline again and again
     models::TriMesh3D& mesh;
     const models::SplineCurve3D& way;
     models::Vector3 position = {};

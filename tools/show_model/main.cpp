@@ -1,7 +1,7 @@
-// show_model knight --animation walk: shows a model that moves. Dragging turns the view, the wheel comes
-// closer. Keys: 1 to 9 another animation, G greets meanwhile, N one more figure, M marks on dummies and
-// splines, + and - the speed, Q the quality, space pauses, L loses the graphics device, which must change
-// nothing.
+// show_model knight --animation walk: shows an animated model. Dragging turns the view, the wheel zooms.
+// Keys: 1 to 9 play another animation, G greets in addition, N adds a figure, M marks dummies and splines, +
+// and - change the speed, Q the quality, space pauses, L loses the graphics device, which must not change the
+// picture.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -128,7 +128,7 @@ class Viewer {
   }
 
  private:
-  // They stand in a wedge behind the first.
+  // Places each new figure in a wedge behind the first one.
   void addFigure() {
     const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2;
     const double x = (number % 2 ? -1 : 1) * row * spacing_, z = -0.6 * row * spacing_;
@@ -143,7 +143,7 @@ class Viewer {
     spacing_ = 0.5 * size_;
   }
 
-  // Each begins a little later than the one before.
+  // Each figure begins a little later than the one before.
   void play(Figure& figure, std::size_t number) {
     figure.play(*playing_, options_.quality, options_.at ? -0.3 * number : clock_.now() + 0.3 * number);
   }
@@ -219,7 +219,7 @@ class Viewer {
   bool paused_ = false;
   Vector3 target_;
   double size_ = 1, spacing_ = 0, closeness_ = 1;
-  std::optional<runtime::Point> last_;  // of the pointer
+  std::optional<runtime::Point> last_;  // of the pointer; not set before it moves
   runtime::Listener key_, pointer_, frame_;
 };
 

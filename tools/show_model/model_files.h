@@ -1,5 +1,5 @@
-// The files of one model: itself, and beside it its animations. knight_walk.animation is the knight's walk,
-// knight+greet.animation comes in addition to others.
+// The files of a model: the model itself and the animations beside it. knight_walk.animation is the knight's
+// walk; knight+greet.animation is played on top of other animations.
 #pragma once
 
 #include <filesystem>
@@ -18,7 +18,7 @@ struct ModelFiles {
 
   std::string name;
   File model;
-  std::map<std::string, File> animations, additions;  // by the part of their names behind the model's
+  std::map<std::string, File> animations, additions;  // by the rest of the file name, such as "walk"
 };
 
 }  // namespace viewer

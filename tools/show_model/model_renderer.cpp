@@ -14,7 +14,7 @@ namespace {
 using namespace models;
 using gpu::Register;
 
-// In the world, from where the light comes
+// The direction from which the light comes, in world space
 const Vector3 sun = Vector3{0.45, 0.8, 0.55}.normalized();
 constexpr Vector3 groundColor{0.47, 0.54, 0.42}, distance{0.2, 0.27, 0.36}, shadowColor{0.28, 0.35, 0.33};
 constexpr int firstBone = 14;
@@ -33,7 +33,7 @@ std::uint32_t packed(Vector3 color) {
   return byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z);
 }
 
-// Throws everything on the ground, away from the light.
+// Projects models onto the ground, away from the light.
 Matrix4 shadowMatrix() {
   Matrix4 flat = Matrix4().setIdentity();
   Matrix4::SetRow3(flat, {-sun.x / sun.y, 0, -sun.z / sun.y}, 1);
@@ -91,7 +91,7 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
   pixelShader_ = shaders_.pixel(albedo.valid(), context.shader_query);
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
-  if (context.shader_query) return 0;  // the ground's colours are there
+  if (context.shader_query) return 0;  // drawGround has set the ground's colours
   Vector3 glow{0.06, 0.08, 0.12};
   if (glows_) glow = {1, 0.8, 0.3};
   if (glows_ && context.render_params)
@@ -104,7 +104,7 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
   return 0;
 }
 
-// A picture
+// Drawing
 
 ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesystem::path& shaders)
     : context_(context),
@@ -182,7 +182,8 @@ void ModelRenderer::draw(const TriMesh3D& mesh, const Matrix4& world, bool shado
   frame_.setWorld(world);
   std::size_t inFrame = mesh.applied_vanim ? mesh.applied_vanim->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    const bool missing = mesh.applied_vanim && chunk->cache;  // frames only have the mesh's own triangles
+    // Animated vertices only include the mesh's own triangles.
+    const bool missing = mesh.applied_vanim && chunk->cache;
     if (chunk->num_tris == 0 || missing) continue;
     frame_.chunk = chunk.get();
     frame_.local_bone_group.clear();

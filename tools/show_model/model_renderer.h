@@ -19,7 +19,8 @@ struct Shaders {
   gpu::PreShader3D vertex_, pixel_;
 };
 
-// The one effect: it lights a standard material. With a glow, which the parameters may colour, edges shine.
+// The viewer's only effect, which lights a standard material. `glows` makes the edges shine, in a colour that
+// the render parameters can set.
 class LitEffect final : public models::IRenderEffect {
  public:
   LitEffect(gpu::ManagedContext3D& context, Shaders& shaders, bool glows)
@@ -70,15 +71,15 @@ class ModelRenderer {
  public:
   ModelRenderer(gpu::ManagedContext3D& context, const std::filesystem::path& shaders);
 
-  // "glow" is what files may name.
+  // Models can name the technique "glow".
   void registerAt(models::RenderingTechniques& techniques) const { techniques.Register("glow", glow_); }
 
   struct Camera {
     Vector3 eye, target;
-    double size;    // of what it looks at
+    double size;    // of the model in view
     double aspect;  // the picture's width by its height
   };
-  // Marks show dummies and splines.
+  // `marks` shows dummies and splines.
   void draw(const Camera& camera, std::span<const Placed> models, bool marks);
 
  private:

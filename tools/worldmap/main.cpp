@@ -1,7 +1,9 @@
 // worldmap [--seed 7] [--storage FILE] [--explored 400] [--goblin red]: a world to explore without a server.
-// A tap discovers; chests, mines and bosses are taken at once, dead bosses rise again. The file keeps what
-// was found. worldmap --war FILE.json: a clan war. A tap on a marked cell is the next player's move. Keys: C
-// goes to the castle, T plays the war's last turn, L loses the graphics device, which must change nothing.
+// A tap discovers a cell, takes a chest or a mine, defeats a boss, or revives it. The file stores what was
+// discovered.
+// worldmap --war FILE.json: a clan war. A tap on a marked cell moves the next player there.
+// Keys: C goes to the castle, T replays the war, L loses the graphics device, which must not change the
+// picture.
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
@@ -55,7 +57,7 @@ std::string read(const std::string& file) {
   return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-// Stands in for the server.
+// Stores the world instead of a server.
 class Storage {
  public:
   explicit Storage(std::string file) : file_(std::move(file)) {
@@ -138,7 +140,7 @@ struct Exploration : Program {
     for (int i = 0; i < options.explored; ++i) explore();
     application.stage.addChild(widget);
   }
-  ~Exploration() override { widget->removeFromParent(); }  // while the settings are there
+  ~Exploration() override { widget->removeFromParent(); }  // before the settings are destroyed, which it uses
   lobby::HexMapWidget& map() override { return *widget; }
 
   void take(const Cell& cell, int x, int y, std::uint32_t slot) {
@@ -147,7 +149,7 @@ struct Exploration : Program {
     storage.consume(*world, cell, x, y, slot);
   }
 
-  // The nearest place to the castle that can be discovered; a boss falls only where there is none.
+  // Discovers the nearest cell to the castle. If there is none left, defeats the nearest boss.
   void explore() {
     const auto nearest = [this](auto&& wanted) {
       std::optional<core::OffsetCoord> best;
@@ -203,7 +205,7 @@ struct War : Program {
   ~War() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
-  // The cells around the next player who lives
+  // Marks the cells around the next living player, or removes the marks.
   void mark(bool shown) {
     for (std::size_t i = 0; i < war.players.size() && war.players[actor].dead(); ++i) {
       actor = (actor + 1) % war.players.size();
