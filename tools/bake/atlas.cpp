@@ -15,7 +15,7 @@ namespace {
 
 constexpr int padding = 2;  // between frames, so that none shows the edge of another
 
-// What isn't empty of a picture
+// The smallest rectangle that contains all visible pixels of a picture
 Rectangle trim(const Surface& picture) {
   cairo_surface_flush(picture.get());
   const int width = cairo_image_surface_get_width(picture.get());
@@ -36,7 +36,7 @@ Rectangle trim(const Surface& picture) {
   return {double(left), double(top), double(right - left), double(bottom - top)};
 }
 
-// The whole pixels that it covers
+// The scaled box, extended to whole pixels
 Rectangle scaled(const Rectangle& box, double scale) {
   const double left = std::floor(box.x * scale), top = std::floor(box.y * scale);
   return {left, top, std::ceil(box.right() * scale) - left, std::ceil(box.bottom() * scale) - top};

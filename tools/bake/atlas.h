@@ -1,4 +1,4 @@
-// Many pictures on one, and the table that says where each lies and where it is drawn.
+// Packs many pictures into one, with a table of where each is in it and where it is drawn.
 #pragma once
 
 #include <string>
@@ -11,8 +11,8 @@ struct Atlas {
   std::string layout;  // as core::FrameLayout reads it
 };
 
-// Frames are of one size. Each loses its empty edges; all shrink alike if they would need more room than
-// that. The picture is no larger than they need, or has powers of two as its sides.
+// Frames have the same size. Their empty edges are cut off. If they still need more than `width` by `height`,
+// all shrink by the same factor. The atlas is as small as possible, or has powers of two as its sides.
 struct AtlasFrame {
   std::string name;
   Surface picture;

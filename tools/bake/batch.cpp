@@ -33,7 +33,7 @@ void writeRecord(const fs::path& file, const Record& record) {
 
 }  // namespace
 
-void sideBySide(size_t count, const std::function<void(size_t)>& call) {
+void runInParallel(size_t count, const std::function<void(size_t)>& call) {
   std::atomic<size_t> next = 0;
   std::vector<std::jthread> workers;
   for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
@@ -60,10 +60,10 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
     fs::create_directories((folder / product.file).parent_path());
   }
   for (const auto& [file, hash] : before) fs::remove(folder / file);
-  writeRecord(record, made);  // whatever is half made when the bake is interrupted is made again
+  writeRecord(record, made);  // an interrupted bake makes unfinished files again
 
   Faults faults;
-  sideBySide(due.size(), [&](size_t i) {
+  runInParallel(due.size(), [&](size_t i) {
     try {
       due[i].product->make(folder / due[i].product->file);
       due[i].done = true;

@@ -1,4 +1,4 @@
-// The products of the bake, made only when they change.
+// Makes the files of the bake, but only those that change.
 #pragma once
 
 #include <filesystem>
@@ -9,14 +9,15 @@
 // A file that the bake makes.
 struct Product {
   std::string file;         // below the output folder
-  std::string ingredients;  // all that it is made of: it is made anew when this text changes
+  std::string ingredients;  // everything that it is made of; when this text changes, the file is made again
   std::function<void(const std::filesystem::path&)> make;
 };
 
-// Makes, side by side, the products that changed since the last run, and removes files no longer listed.
-// `record` remembers what was made. Returns how many were made; throws one error that lists every fault.
+// Makes the products that have changed since the last run, in parallel, and removes files that are no longer
+// listed. The file `record` stores what was made. Returns the number of products made; throws one error that
+// lists every fault.
 int makeProducts(const std::vector<Product>& products, const std::filesystem::path& folder,
                  const std::filesystem::path& record);
 
-// Calls with 0 to count - 1 on all processors; a call must not throw.
-void sideBySide(std::size_t count, const std::function<void(std::size_t)>& call);
+// Calls a function with 0 to count - 1, on all processors. It must not throw.
+void runInParallel(std::size_t count, const std::function<void(std::size_t)>& call);

@@ -25,8 +25,8 @@ double smooth(double from, double to, double value) {
 }
 double easeOut(double time) { return 1 - std::pow(1 - std::clamp(time, 0.0, 1.0), 3); }
 
-double played(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
-double turned(int frame, int count) { return static_cast<double>(frame) / count; }
+double clipProgress(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
+double loopProgress(int frame, int count) { return static_cast<double>(frame) / count; }
 
 // ---- Chance ---------------------------------------------------------------------------------------
 namespace {
@@ -48,7 +48,7 @@ double Noise::layer(double x, double y, double z, int period, std::uint32_t seed
   const double cellX = std::floor(x), cellY = std::floor(y), cellZ = std::floor(z);
   const Point inside{x - cellX, y - cellY};
   const double insideZ = z - cellZ;
-  // The slope of a lattice corner, times the way from there.
+  // The gradient at a lattice corner, times the distance from there.
   const auto corner = [&](int dx, int dy, int dz) {
     int depth = static_cast<int>(cellZ) + dz;
     if (period > 0) depth = (depth % period + period) % period;
@@ -133,7 +133,7 @@ void setInk(cairo_t* canvas, std::uint32_t colour, double cover) {
   cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, cover);
 }
 
-void disc(cairo_t* canvas, Point at, double radius, double squeeze) {
+void circlePath(cairo_t* canvas, Point at, double radius, double squeeze) {
   cairo_save(canvas);
   cairo_translate(canvas, at.x, at.y);
   cairo_scale(canvas, std::max(squeeze, 0.02), 1);

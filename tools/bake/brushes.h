@@ -1,4 +1,5 @@
-// What the painters of effects share: light of an element, noise, lightning, splinters and puffs.
+// Drawing functions that the painters of effects share: light of an element, noise, lightning, splinters and
+// puffs.
 #pragma once
 
 #include <cairo.h>
@@ -23,28 +24,28 @@ Point operator*(Point a, double factor);
 double length(Point a);
 Point polar(double angle, double radius);
 
-// Colour and cover at one point; the colour is already multiplied by the cover.
+// Colour and opacity of one point, with premultiplied alpha.
 struct Ink {
   double r = 0, g = 0, b = 0, a = 0;
 };
 Ink operator+(Ink a, Ink b);
 Ink operator*(Ink a, double factor);
 Ink over(Ink top, Ink below);
-// 0xRRGGBB, fully covering.
+// An opaque colour, given as 0xRRGGBB.
 Ink solid(std::uint32_t colour);
 
 // ---- Curves -------------------------------------------------------------------------------------
 double mix(double a, double b, double part);
 Ink mix(Ink a, Ink b, double part);
-// 0 at `from`, 1 at `to`, smooth between, also when `from` lies above `to`.
+// Smoothstep: 0 at `from`, 1 at `to` and a smooth curve between, even if `from` is greater than `to`.
 double smooth(double from, double to, double value);
-// Fast at first, then settling.
+// From 0 to 1, fast at first and then slower.
 double easeOut(double time);
 
 // How far a clip has played: 0 on its first frame, 1 on its last.
-double played(int frame, int count);
+double clipProgress(int frame, int count);
 // The same for a loop, whose last frame leads back to the first.
-double turned(int frame, int count);
+double loopProgress(int frame, int count);
 
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
 class Random {
@@ -56,7 +57,7 @@ class Random {
   std::uint32_t state_;
 };
 
-// Clouds in space. With a period the third coordinate repeats, so that a clip can loop.
+// Perlin noise in three dimensions. With a period the third coordinate repeats, so that a clip can loop.
 class Noise {
  public:
   explicit Noise(std::uint32_t seed, int period = 0) : seed_(seed), period_(period) {}
@@ -74,28 +75,30 @@ class Noise {
 // The colours that an element passes through from dark to white-hot.
 using Ramp = std::span<const std::uint32_t>;
 extern const Ramp kFire, kFrost, kStorm, kToxic;
-// Light of strength 0 to 1 and more; it covers as much as it shines, so that it also holds up unadded.
+// Light of a strength from 0 to 1. It is as opaque as it is bright, so that it also looks right without
+// additive blending.
 Ink light(Ramp ramp, double strength);
 
 // ---- Painting -------------------------------------------------------------------------------------
-// Asks `inkAt` for every pixel. Points are measured from the centre, in halves of the shorter side.
+// Paints each pixel in the ink that `inkAt` returns. Points are relative to the centre, in halves of the
+// shorter side.
 template <class InkAt>
 void shade(cairo_t* canvas, double width, double height, InkAt inkAt);
-// The same at half the size: clouds are soft enough, and take a quarter of the time.
+// Like `shade` at half the resolution, which is enough for soft clouds and takes a quarter of the time.
 template <class InkAt>
 void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt);
 
-// Falls to 0 towards the border of a picture, where light would otherwise end in a visible edge.
-// `aspect` is width by height; the point is measured as in `shade`.
+// Decreases to 0 towards the border of a picture, where light would otherwise end in a visible edge. `aspect`
+// is width by height; the point is measured as in `shade`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
-// Measures the canvas as `shade` does.
+// Gives the canvas the coordinates of `shade`.
 void centre(cairo_t* canvas, double width, double height);
 void setInk(cairo_t* canvas, std::uint32_t colour, double cover = 1);
-// The path of a circle, seen from the side when squeezed.
-void disc(cairo_t* canvas, Point at, double radius, double squeeze = 1);
+// Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
+void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
 
-// A filled polygon.
+// Draws a filled polygon.
 void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
 void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
 
@@ -106,9 +109,10 @@ std::array<Point, kCorners> brokenRim(Random& random, double turn, double neares
 // Broken lines that shine: lightning, glowing cracks.
 class Bolts {
  public:
-  // A line from `from` to `to`, thrown sideways by up to `jitter` of its length, with side branches.
+  // Adds a line from `from` to `to` that deviates sideways by up to `jitter` of its length, with side
+  // branches.
   void strike(Random& random, Point from, Point to, double jitter, double width, int branches = 0);
-  // Lines from the centre to all sides, between `shortest` and `longest` long.
+  // Adds lines from the centre in all directions, between `shortest` and `longest` long.
   void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
              int branches = 0);
   // The light at a point, about 1 on a line and falling softly beside it.
@@ -125,7 +129,7 @@ class Bolts {
 };
 
 // ---- Inline ---------------------------------------------------------------------------------------
-// Lays pixels of `grain` on the canvas with its current transformation.
+// Draws pixels that are `grain` units large, in the canvas's current transformation.
 void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
 template <class InkAt>

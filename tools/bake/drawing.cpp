@@ -16,16 +16,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Where references start: in the folder that holds the parts, for drawings in whatever folder below it.
+// The folder to which references are relative: the nearest one above the drawing that contains `parts`.
 fs::path baseOf(const fs::path& drawing) {
   fs::path folder = drawing.parent_path();
   while (!fs::exists(folder / "parts") && folder.has_relative_path()) folder = folder.parent_path();
   return folder.has_relative_path() ? folder : drawing.parent_path();
 }
 
-// librsvg draws what it can't find as nothing, without an error. So every reference is followed here. It
-// looks from one folder also for what a part refers to: a part names its own shapes as
-// "parts/helm.svg#visor".
+// librsvg silently leaves out what it can't find, so every reference is checked here. It also resolves
+// references within parts from the base folder: a part names its own shapes as "parts/helm.svg#visor".
 class References {
  public:
   explicit References(const fs::path& drawing) : drawing_(drawing), base_(baseOf(drawing)) { visit(drawing); }
@@ -58,7 +57,7 @@ class References {
       references.push_back((*i)[1]);
   }
 
-  // The ids that a file defines; reads it and all that it refers to when it is new.
+  // Returns the ids that a file defines. The first time, also reads everything that it refers to.
   const std::set<std::string>& visit(const fs::path& file) {
     if (const auto known = seen_.find(file); known != seen_.end()) return known->second;
     std::set<std::string>& ids = seen_[file];

@@ -18,16 +18,16 @@ Surface newSurface(int width, int height);
 // An SVG drawing and the parts that it uses.
 class Drawing {
  public:
-  // Reads the file; throws one error that lists every part and colour that it names and that can't be found.
+  // Reads the file. Throws one error that lists all parts and colours that are missing.
   explicit Drawing(const std::filesystem::path& file);
 
   // The text of the drawing and all its parts.
   const std::string& source() const { return source_; }
 
-  // In whatever size has its proportions; throws otherwise.
+  // Draws it on a new picture of this size. Throws if the proportions differ from those of the drawing.
   Surface render(int width, int height) const;
 
-  // At a place of a picture.
+  // Draws it at a place of a larger picture.
   void draw(cairo_t* canvas, double x, double y, double scale) const;
 
   double width() const { return width_; }
@@ -38,5 +38,3 @@ class Drawing {
   std::string source_;
   double width_ = 0, height_ = 0;
 };
-
-// Throws if the picture is fully transparent.

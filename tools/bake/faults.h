@@ -24,5 +24,5 @@ class Faults {
 
  private:
   std::mutex mutex_;
-  std::set<std::string> faults_;  // once each: drawings share their parts
+  std::set<std::string> faults_;  // a set, because drawings share faulty parts
 };

@@ -1,4 +1,4 @@
-// Files as texts.
+// Reads and writes whole files.
 #pragma once
 
 #include <filesystem>
@@ -7,5 +7,5 @@
 std::string readText(const std::filesystem::path& file);
 void writeText(const std::string& text, const std::filesystem::path& file);
 
-// The source of a part of this program: what it makes must be made anew when it changes.
+// The source code of a part of this program. Its products must be made again when it changes.
 std::string sourceCode(const std::string& name);

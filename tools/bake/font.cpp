@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr int SIZE = 128;            // pixels to the em, for screens of 4K
-constexpr double WIDTH = 0.95;       // a little narrower than drawn
+constexpr int SIZE = 128;            // pixels per em, for 4K screens
+constexpr double WIDTH = 0.95;       // slightly narrower than the typeface
 constexpr double BOLD_WIDTH = 0.88;  // makes texts in the bold weight as wide as in the semi-bold one
 constexpr int LINE_HEIGHT = 154;     // room for "Й" and "Щ"
 constexpr int BASE = 120;            // from the line's top; centres capitals in the line
@@ -87,15 +87,15 @@ class Typeface {
     return glyph;
   }
 
-  // Words stay apart as far as the blank is wide: capitals need it.
+  // Blanks have no kerning, because words in capitals need the whole gap.
   double kerning(const Glyph& first, const Glyph& second) {
     if (first.width == 0 || second.width == 0) return 0;
     return shape(std::u32string{first.code, second.code}) - first.advance - second.advance;
   }
 
  private:
-  // The width of a text, and its first glyph. The shaper doesn't know that the typeface is narrowed. Digits
-  // are all as high as capitals and equally wide.
+  // Returns the width of a text and stores its first glyph. The shaper doesn't know that the typeface is
+  // narrowed. All digits are as high as capitals and equally wide.
   double shape(std::u32string_view text, unsigned* firstGlyph = nullptr) {
     static const hb_feature_t features[] = {{HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},
                                             {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},
@@ -143,7 +143,7 @@ Surface drawPicture(const std::vector<Glyph>& glyphs, int height) {
   const int stride = cairo_image_surface_get_stride(picture.get());
   for (const Glyph& glyph : glyphs)
     for (int row = 0; row < glyph.height; ++row)
-      for (int column = 0; column < glyph.width; ++column)  // white, as much as the glyph covers
+      for (int column = 0; column < glyph.width; ++column)  // white, with the glyph's coverage as alpha
         std::memset(pixels + (glyph.y + row) * stride + (glyph.x + column) * 4,
                     glyph.coverage[row * glyph.width + column], 4);
   cairo_surface_mark_dirty(picture.get());

@@ -12,7 +12,7 @@ struct BitmapFont {
   std::string description;  // XML
 };
 
-// The characters that any text of the battle may need: capitals of both languages, digits and signs, with
+// The characters that texts of the battle can need: capitals of both languages, digits, punctuation, and
 // those of `texts` in capitals.
 std::u32string fontCharacters(const std::string& texts);
 

@@ -23,7 +23,7 @@ std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
                              cairo_image_surface_get_height(picture.get())};
 }
 
-// The colours as they were before they were multiplied by alpha
+// The colours before they were multiplied by alpha
 std::uint32_t withoutAlpha(std::uint32_t pixel) {
   const std::uint32_t alpha = pixel >> 24;
   if (alpha == 0) return 0;

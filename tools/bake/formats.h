@@ -1,18 +1,18 @@
-// The forms in which pictures are kept.
+// The file formats of pictures.
 #pragma once
 
 #include <filesystem>
 
 #include "drawing.h"
 
-// As PNG; throws if it shows nothing.
+// Writes a PNG file; throws if the picture is fully transparent.
 void writePicture(const Surface& picture, const std::filesystem::path& file);
 
-// What fills its whole rectangle takes a fifth of the room as JPEG; throws if something is clear.
+// Writes a JPEG file, a fifth as large as a PNG; throws if the picture isn't opaque everywhere.
 void writePainting(const Surface& picture, const std::filesystem::path& file);
 
-// As the world map loads it.
+// Writes a texture in the format that the world map loads.
 void writeTexture(const Surface& picture, const std::filesystem::path& file);
 
-// What was kept in whatever form.
+// Reads a picture in any of these formats.
 Surface readPicture(const std::filesystem::path& file);

@@ -40,7 +40,7 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
            [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
 }
 
-// The longest score first: on many processors the bake ends with it.
+// The longest score comes first, because it determines when the bake ends on many processors.
 void addMusic(const fs::path& folder, std::vector<Product>& products) {
   std::vector<fs::path> scores;
   for (const auto& score : fs::directory_iterator(folder)) scores.push_back(score.path());
@@ -76,7 +76,7 @@ int main(int count, char** arguments) {
   const auto start = std::chrono::steady_clock::now();
   try {
     std::vector<Product> products;
-    addMusic(project / "art/music", products);  // a piece takes as long as hundreds of pictures
+    addMusic(project / "art/music", products);  // first: a piece takes as long as hundreds of pictures
     for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
     addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
     addSounds(project / "art/sounds/recipes", products);

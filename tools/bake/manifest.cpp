@@ -10,8 +10,8 @@
 
 namespace {
 
-// The pictures that one word names: itself, the frames of "flame_[0000..0019]", or in "name=drawing" one
-// whose drawing bears another name.
+// The pictures that one word of the manifest lists: a single one, the frames of "flame_[0000..0019]", or in
+// "name=drawing" one whose drawing has another name.
 std::vector<Picture> expand(const std::string& word, const Picture& like) {
   static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
   static const std::regex plain(R"((\w+)(?:=(\w+))?)");
@@ -50,8 +50,8 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
-// What a section gives its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that are
-// packed together; "from FOLDER" at the end tells where their drawings lie.
+// Reads what a section sets for its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that
+// are packed together. "from FOLDER" at the end names the folder of their drawings.
 Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
   Picture like;
@@ -110,13 +110,14 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
   return picture;
 }
 
-// What is loaded together: the lobby's pictures, each folder beside the assets, and all of the battle's.
+// The group with which a picture is loaded: the lobby's pictures, a folder beside the assets, or all of the
+// battle's
 std::string loadedWith(const Picture& picture) {
   return picture.folder.starts_with("gui") ? "gui" : picture.folder.starts_with("..") ? picture.folder : "";
 }
 
-// Textures that are loaded together share one name space, in which clips are found by prefix. What is packed
-// isn't in it.
+// Textures that are loaded together share one name space, in which clips are found by prefix. Packed pictures
+// aren't in it.
 void checkNames(std::vector<Picture> pictures, Faults& faults) {
   std::erase_if(pictures, [](const Picture& picture) { return picture.sheet != nullptr; });
   std::set<std::string> names;
@@ -157,7 +158,7 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
         for (const Picture& picture : expand(word, like)) {
           pictures.push_back(picture);
           if (!picture.folder.ends_with("default_avatars")) continue;
-          pictures.back().triangle = true;  // there is a square one, too
+          pictures.back().triangle = true;  // each avatar also gets a square picture
           pictures.push_back(picture);
           pictures.back().folder = "../square_avatars";
         }

@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-// What several pictures are packed on.
+// A file into which several pictures are packed.
 struct Sheet {
-  std::string file;           // below build/assets, without its ending
+  std::string file;           // below build/assets, without its extension
   int width = 0, height = 0;  // at most
   double duration = 0;        // of one pass over the frames, in seconds
   bool texture = false;       // in the form that the world map loads
@@ -23,17 +23,17 @@ struct Picture {
   std::string drawing;
   int width = 0, height = 0;
   bool painted = false;                   // by code; otherwise drawn as SVG
-  bool opaque = false;                    // has no clear place: kept as JPEG
+  bool opaque = false;                    // without transparent pixels, so it is saved as JPEG
   bool avatar = false, triangle = false;  // the face of a portrait, in a square or a triangle
   bool shard = false;                     // a splinter of a card's portrait
   bool card = false;                      // a card's portrait in the middle, at its own size
   bool room = false;                      // a strip of a battle's setting
-  bool close = false;                     // the room's lower middle alone
-  std::optional<unsigned> light;          // that falls into the room; none: the setting's own
+  bool close = false;                     // only the lower middle of the room
+  std::optional<unsigned> light;          // colour of the room's light; not set: the setting's own light
   bool quarter = false, tinted = false, added = false;
-  std::string clip;  // the prefix that it shares with its fellow frames, or its name
+  std::string clip;  // the prefix that all frames of its clip share, or its name
   int frame = 0, frames = 1;
-  std::shared_ptr<const Sheet> sheet;  // none: a file of its own
+  std::shared_ptr<const Sheet> sheet;  // null: it has a file of its own
 
   std::string file() const { return folder + "/" + name + (opaque ? ".jpg" : ".png"); }
 };

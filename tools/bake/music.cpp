@@ -66,7 +66,8 @@ Score::Instrument readInstrument(std::istringstream& words) {
 
 using Phrases = std::map<std::string, std::string>;
 
-// "D4 F4/2 D4+A4 -": a length in beats holds for the notes after it, too. A phrase stands for its notes.
+// Reads "D4 F4/2 D4+A4 -": a length in beats also applies to the following notes. The name of a phrase stands
+// for its notes.
 void readVoice(const std::string& text, size_t instrument, const Phrases& phrases, Part& part) {
   constexpr double STRUM = 0.025;  // beats between the notes of a chord
   double& at = part.ends[instrument];
@@ -88,7 +89,7 @@ void readVoice(const std::string& text, size_t instrument, const Phrases& phrase
   }
 }
 
-// Appends a part. A voice that is shorter begins again until the part ends.
+// Appends a part to the score. Shorter voices are repeated until the part ends.
 void playPart(const std::string& name, const Part& part, Score& score) {
   const double length = part.length();
   for (const auto& [instrument, notes] : part.voices) {
@@ -104,7 +105,7 @@ void playPart(const std::string& name, const Part& part, Score& score) {
   score.beats += length;
 }
 
-// Plays notes in a ring: what sounds beyond the end is heard at the beginning.
+// Plays notes into a ring buffer: what sounds beyond the end continues at the beginning.
 class Player {
  public:
   explicit Player(const Score& score) : score_(score), random_(1) {
@@ -115,7 +116,7 @@ class Player {
   std::array<std::vector<double>, 2> sides_;
 
  private:
-  // From -1 to 1: no two notes of a player are quite alike.
+  // A random number from -1 to 1, which makes each note a little different.
   double chance() { return random_() / 2147483648.0 - 1; }
 
   void play(const Score::Note& note) {
@@ -146,21 +147,21 @@ class Player {
     }
   }
 
-  // The first of a bar is the strongest, and what lies between beats is soft.
+  // The first note of a bar is the strongest, and notes between beats are soft.
   static double accentOf(const Score::Note& note) {
     const double inBar = std::fmod(note.at, 4), inBeat = std::fmod(note.at, 1);
     return inBar < 0.2 ? 1 : inBeat < 0.2 ? 0.88 : 0.74;
   }
 
-  // A pointer that turns once for each swing, and shrinks when the note fades
+  // Adds a sine wave by rotating a complex number, which shrinks when the note fades.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double pitch,
                   double force) {
-    constexpr size_t BLOCK = 64;  // samples in which the pitch stays
+    constexpr size_t BLOCK = 64;  // samples with the same pitch
     const double own = pitch * partial.ratio, ring = instrument.ring * partial.ring;
     if (own > HIGHEST) return;
     const double keep = std::exp(-4.6 * STEP / ring);
     const size_t end = std::min(sound_.size(), hold_ + samplesOf(FADE * ring));
-    // What is struck softly is duller, too.
+    // Soft notes are also duller.
     const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
     const std::complex<double> steady = std::polar(1.0, TURN * own * STEP);
     std::complex<double> pointer = std::polar(strength, TURN * chance());
@@ -169,7 +170,7 @@ class Player {
       const size_t until = std::min(fades ? end : hold_, i + BLOCK);
       const std::complex<double> turn =
           (fades ? keep : 1) * (vibrato_.depth > 0 ? vibrating(own, i * STEP) : steady);
-      // One for each of the next samples: the processor turns them side by side.
+      // One for each of the next samples, so that the processor can rotate them at once (SIMD).
       double x[LANES], y[LANES];
       std::complex<double> leap = 1;
       for (size_t lane = 0; lane < LANES; ++lane, leap *= turn) {
@@ -223,7 +224,7 @@ class Player {
   }
 
   static constexpr double HIGHEST = 15000;  // hertz
-  static constexpr double FADE = 1.5;       // ringing times until nothing is heard any more
+  static constexpr double FADE = 1.5;       // ringing times until a note is inaudible
 
   const Score& score_;
   std::mt19937 random_;
@@ -235,11 +236,11 @@ class Player {
   } vibrato_{};
 };
 
-// A delay whose end is its beginning
+// A delay line, as a ring buffer
 class Delay {
  public:
   explicit Delay(size_t length) : samples_(length) {}
-  double& operator*() { return samples_[at_]; }  // the oldest sample, until it is written over
+  double& operator*() { return samples_[at_]; }  // the oldest sample, until it is overwritten
   void operator++() { at_ = at_ + 1 < samples_.size() ? at_ + 1 : 0; }
 
  private:
@@ -247,8 +248,8 @@ class Delay {
   size_t at_ = 0;
 };
 
-// A hall: echoes that answer themselves, duller each time, and blurs that thicken them. It has heard the end
-// already when the beginning comes.
+// Adds reverberation: comb filters, whose echoes get duller each time, and all-pass filters that blur them.
+// It starts with the end of the music, so that the repetition has no seam.
 void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   constexpr size_t WAY = 900, MEMORY = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
   const std::array<std::vector<double>, 2> dry = sides;
@@ -260,7 +261,7 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
     };
     std::vector<Echo> echoes;
     std::vector<Delay> blurs;
-    // Primes, a little longer each time: their echoes seldom meet.
+    // Primes, so that their echoes rarely coincide
     for (const size_t delay : {1103, 1163, 1231, 1303, 1381, 1459, 1543, 1627})
       echoes.push_back({Delay(delay + SPREAD * side)});
     for (const size_t delay : {557, 389, 271, 191}) blurs.emplace_back(delay + SPREAD * side);
@@ -268,7 +269,7 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
     size_t from = (2 * length - before - WAY) % length;
     for (size_t i = 0; i < before + length; ++i, from = from + 1 < length ? from + 1 : 0) {
       const double heard = 0.7 * dry[side][from] + 0.3 * dry[1 - side][from];
-      deep += 0.028 * (heard - deep);  // what lies below 200 Hz would only drone
+      deep += 0.028 * (heard - deep);  // frequencies below 200 Hz would only drone
       double wet = 0;
       for (Echo& echo : echoes) {
         wet += *echo.delay;
@@ -287,7 +288,7 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   }
 }
 
-// The loudest second, measured as that of sounds: small speakers pass over deep tones.
+// The loudness of the loudest second, without the deep tones that small speakers can't play, as for sounds
 double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
   const double keep = std::exp(-TURN * 200 * STEP);
   std::vector<double> squares(sides[0].size());
@@ -366,7 +367,7 @@ Stereo playScore(const Score& score) {
   auto& sides = player.sides_;
   addRoom(sides, score.room);
   const double gain = LOUDNESS_OF_MUSIC * std::pow(10, score.loudness / 20) / loudestSecond(sides);
-  // Cut where it is next to silent, before the first note: the first time, it would begin with a click.
+  // The music begins where it is almost silent, before the first note. Otherwise it would start with a click.
   size_t cut = 0;
   const auto strength = [&](size_t at) { return std::abs(sides[0][at]) + std::abs(sides[1][at]); };
   for (size_t i = 1; i < 0.004 * SAMPLE_RATE; ++i)
@@ -387,7 +388,7 @@ void writeMusic(const Stereo& music, const std::filesystem::path& file) {
   lame_set_VBR(encoder.get(), vbr_abr);
   lame_set_VBR_mean_bitrate_kbps(encoder.get(), 80);
   lame_set_mode(encoder.get(), JOINT_STEREO);
-  lame_set_bWriteVbrTag(encoder.get(), 1);  // players cut what the encoder adds at both ends
+  lame_set_bWriteVbrTag(encoder.get(), 1);  // lets players cut what the encoder adds at both ends
   if (lame_init_params(encoder.get()) < 0) throw std::runtime_error(file.string() + ": can't be encoded");
 
   const int count = static_cast<int>(music[0].size());
@@ -396,6 +397,6 @@ void writeMusic(const Stereo& music, const std::filesystem::path& file) {
                                            bytes.data(), static_cast<int>(bytes.size()));
   if (size < 0) throw std::runtime_error(file.string() + ": can't be encoded");
   size += lame_encode_flush(encoder.get(), bytes.data() + size, static_cast<int>(bytes.size()) - size);
-  lame_get_lametag_frame(encoder.get(), bytes.data(), bytes.size());  // takes the place of the first frame
+  lame_get_lametag_frame(encoder.get(), bytes.data(), bytes.size());  // replaces the first frame
   writeText(std::string(reinterpret_cast<const char*>(bytes.data()), size), file);
 }

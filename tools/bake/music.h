@@ -1,4 +1,4 @@
-// From a score in art/music to a piece of music.
+// Makes music from the scores in art/music.
 #pragma once
 
 #include <array>
@@ -8,13 +8,13 @@
 
 #include "recipes.h"
 
-// Instruments play parts, one after the other. Times are in seconds, those of notes in beats.
+// Instruments play parts, one after the other. Times are in seconds, but those of notes in beats.
 struct Score {
   struct Instrument {
-    std::vector<SoundRecipe::Partial> partials;  // a held note fades only in ring, after its length
+    std::vector<SoundRecipe::Partial> partials;  // held notes fade only after their length, within `ring`
     double attack = 0.004, ring = 1, level = 1;
     double pan = 0;      // from -1, left, to 1
-    double octave = 0;   // sounds that much higher than it is written
+    double octave = 0;   // sounds this much higher than it is written
     double breath = 0;   // noise at the note's pitch
     double pick = 0;     // the knock of finger or hammer, far above the pitch
     double vibrato = 0;  // in cents, once a held note has settled
@@ -26,8 +26,8 @@ struct Score {
   };
   double tempo = 80;  // beats a minute
   double beats = 0;
-  double room = 0.2;    // how much of the hall is heard
-  double loudness = 0;  // against other pieces, in dB
+  double room = 0.2;    // amount of reverberation
+  double loudness = 0;  // relative to other pieces, in dB
   std::vector<Instrument> instruments;
   std::vector<Note> notes;
 };
@@ -35,7 +35,8 @@ struct Score {
 // Throws one error that lists every fault, such as wrong notes and voices that don't fit into their part.
 Score readScore(const std::filesystem::path& file);
 
-// Left and right. What rings at the end is heard at the beginning: it goes round without a seam.
+// Left and right channel. What rings at the end continues at the beginning, so the music repeats without a
+// seam.
 using Stereo = std::array<std::vector<float>, 2>;
 Stereo playScore(const Score& score);
 

@@ -1,4 +1,4 @@
-// The pictures that code paints.
+// Pictures that are painted by code.
 #pragma once
 
 #include <cairo.h>
@@ -13,7 +13,7 @@ struct Painter {
   Paint paint;
 };
 
-// Frame animations and particles of the battle's effects: a file of painters/ for each subject, so that a
-// change paints only its own pictures again.
+// Frame animations and particles of the battle's effects. Each subject has a file in painters/, so that a
+// change repaints only its own pictures.
 std::span<const Painter> firePainters(), icePainters(), earthPainters(), airPainters(), lightPainters(),
     thingsPainters();

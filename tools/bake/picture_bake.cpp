@@ -64,7 +64,7 @@ std::vector<Product> PictureBake::products() {
   return products;
 }
 
-// The picture and the layout are made together, by whoever comes first.
+// The picture and its layout are made together, by the first of the two products.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
   std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
@@ -82,7 +82,7 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
   const std::shared_future<Atlas> atlas = std::async(std::launch::deferred, [=] {
     std::vector<AtlasFrame> pictures(plans.size());
     Faults faults;
-    sideBySide(plans.size(), [&](std::size_t i) {
+    runInParallel(plans.size(), [&](std::size_t i) {
       try {
         pictures[i] = {plans[i].first, plans[i].second.draw()};
       } catch (const std::exception& error) {

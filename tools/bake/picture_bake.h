@@ -1,4 +1,4 @@
-// From the list of pictures to their files.
+// Turns the list of pictures into files.
 #pragma once
 
 #include <functional>

@@ -8,30 +8,30 @@
 // A sound is made of layers: struck bodies and noise. Times are in seconds.
 struct SoundRecipe {
   struct Partial {
-    double ratio, strength, ring;  // of the body's pitch, loudness and time
+    double ratio, strength, ring;  // relative to the body's pitch, loudness and ring
   };
   struct Layer {
-    std::vector<Partial> partials;  // none: noise
+    std::vector<Partial> partials;  // empty: noise
     double at = 0;
     double pitch = 440, endPitch = 440;
     double width = 1;                         // of noise, in octaves
-    double attack = 0, hold = 0, ring = 0.1;  // rises, stays, fades to a hundredth
+    double attack = 0, hold = 0, ring = 0.1;  // times to rise, to stay, and to fade to a hundredth
     double level = 1;
-    int times = 1;    // this often at random moments
+    int times = 1;    // played this often at random moments
     double over = 0;  // within this time
-    double vary = 0;  // and pitches up to this many octaves away
+    double vary = 0;  // with pitches up to this many octaves away
   };
 
   std::string name;
   std::string folder;  // below build/assets
   double length = 0;
-  double volume = 1;  // against the common loudness
+  double volume = 1;  // relative to the common loudness
   int takes = 1;      // a sound that is heard often has several, which the game plays in turn
   std::vector<Layer> layers;
   std::string text;  // all that the sound depends on
 };
 
-// "1.5:0.3:0.8"; throws for what isn't like that.
+// Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word has another form.
 SoundRecipe::Partial readPartial(const std::string& word);
 double readNumber(const std::string& word);
 

@@ -23,7 +23,7 @@ class Chance {
     std::seed_seq seed(name.begin(), name.end());
     generator_.seed(seed);
   }
-  // Evenly from -1 to 1.
+  // A random number from -1 to 1, evenly distributed.
   double operator()() { return generator_() / 2147483648.0 - 1; }
 
  private:
@@ -70,7 +70,7 @@ class BandPass {
   double low_ = 0, band_ = 0;
 };
 
-// White noise in a band that follows the pitch, as loud as a body whatever the width.
+// White noise in a band that follows the pitch, as loud as a body for any width.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;
   const double damping = (std::exp2(layer.width) - 1) / std::sqrt(std::exp2(layer.width));
@@ -99,7 +99,7 @@ void addRoom(Samples& samples) {
   for (size_t i = 0; i < samples.size(); ++i) samples[i] += 0.25 * wet[i];
 }
 
-// Raises or lowers the sound to the common loudness; its highest peaks are bent down softly.
+// Scales the sound to the common loudness, and limits its peaks softly.
 void level(Samples& samples) {
   const Samples original = samples;
   double gain = LOUDNESS_OF_SOUND / loudness(original);
@@ -150,7 +150,7 @@ void writeSound(const std::vector<float>& samples, const std::filesystem::path& 
   number(36 + size, 4);
   out << "WAVEfmt ";
   number(16, 4);
-  number(1, 2);  // plain samples
+  number(1, 2);  // uncompressed samples
   number(1, 2);  // one channel
   number(SAMPLE_RATE, 4);
   number(SAMPLE_RATE * 2, 4);

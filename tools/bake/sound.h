@@ -1,4 +1,4 @@
-// From a recipe to a sound file.
+// Makes sound files from recipes.
 #pragma once
 
 #include <algorithm>
@@ -13,14 +13,15 @@ constexpr int SAMPLE_RATE = 44100;
 constexpr double STEP = 1.0 / SAMPLE_RATE;  // in seconds
 constexpr double TURN = 2 * std::numbers::pi;
 
-// Plays a recipe: all sounds come out equally loud, with peaks of at most -2 dB. Each take is a little higher or
-// lower than the first.
+// Plays a recipe: all sounds come out equally loud, with peaks of at most -2 dB. Each take is a little higher
+// or lower than the first.
 std::vector<float> makeSound(const SoundRecipe& recipe, int take = 0);
 
-// As 16-bit mono WAV.
+// Writes a 16-bit mono WAV file.
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file);
 
-// The loudest stretch of that length, without the deep tones that small speakers and ears pass over.
+// The loudness of the loudest section of that length, without the deep tones that small speakers and ears
+// barely notice.
 template <class Sample>
 double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
   const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);

@@ -1,4 +1,4 @@
-// Pictures that nobody asks for.
+// Finds pictures that the game doesn't use.
 #pragma once
 
 #include <filesystem>
@@ -7,7 +7,7 @@
 
 #include "manifest.h"
 
-// Those whose names stand nowhere in the game's code, layouts and tables. A part of a name, as "seal_" or
-// "_skill", asks for all that have it.
+// Lists pictures whose names aren't in the game's code, layouts and tables. A part of a name, such as "seal_"
+// or "_skill", uses all pictures that contain it.
 std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures,
                                         const std::filesystem::path& project);

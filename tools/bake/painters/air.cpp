@@ -1,4 +1,4 @@
-// Air.
+// Paints the effects of air.
 #include "brushes.h"
 #include "painter.h"
 
@@ -6,8 +6,8 @@ namespace {
 
 void setupAir(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(91);
-  const double time = played(frame, count), gone = smooth(0.6, 1.05, time);
-  Random random(93 + frame / 2);  // each bolt stands for two frames
+  const double time = clipProgress(frame, count), gone = smooth(0.6, 1.05, time);
+  Random random(93 + frame / 2);  // each bolt is shown for two frames
   Bolts bolts;
   bolts.burst(random, 4, 0.6, 0.9, 0.2, 0.018, 2);
   const double flash = frame % 2 ? 0.7 : 1;
@@ -47,7 +47,7 @@ void airball(cairo_t* canvas, double width, double height, int frame, int) {
   });
 }
 
-// A bolt from the middle of the left edge to the right; each index is another one.
+// A bolt from the middle of the left edge to the right, different for each index.
 void bolt(cairo_t* canvas, double width, double height, int index, int) {
   const double reach = width / height;
   Random random(131 + index * 17);
@@ -66,7 +66,7 @@ void thunderbolt(cairo_t* canvas, double width, double height, int, int count) {
 void titanBeam(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kPeriod = 4;
   const Noise noise(151, kPeriod);
-  const double flow = turned(frame, count) * kPeriod, reach = width / height;
+  const double flow = loopProgress(frame, count) * kPeriod, reach = width / height;
   shadeSoftly(canvas, width, height, [&](Point p) {
     const double begun = p.x + reach, left = reach - p.x;
     const double wave = 0.1 * noise.at(p.x * 0.9, 1, p.x * 0.8 - flow);

@@ -1,4 +1,4 @@
-// Earth.
+// Paints the effects of earth.
 #include <utility>
 
 #include "brushes.h"
@@ -24,7 +24,7 @@ void stone(cairo_t* canvas, Point at, double size, double turn, std::uint32_t se
   }
 }
 
-// A splinter of a beaten card. Green light runs out of its cracks.
+// A splinter of a beaten card. Green light shines from its cracks.
 void earthFragment(cairo_t* canvas, double width, double height, int index, int) {
   shade(canvas, width, height, [](Point p) { return light(kToxic, 0.3 * smooth(1, 0.4, length(p))); });
   centre(canvas, width, height);
@@ -49,7 +49,7 @@ void leaf(cairo_t* canvas, Point at, double turn, double size, double cover) {
 
 void setupEarth(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(71);
-  const double time = played(frame, count), gone = smooth(0.6, 1.1, time);
+  const double time = clipProgress(frame, count), gone = smooth(0.6, 1.1, time);
   Random random(73);
   Bolts cracks;
   const double cracked = mix(0.3, 0.85, easeOut(time * 2.5));

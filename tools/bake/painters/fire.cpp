@@ -1,4 +1,4 @@
-// Fire.
+// Paints the effects of fire.
 #include "brushes.h"
 #include "painter.h"
 
@@ -6,7 +6,7 @@ namespace {
 
 void flame(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(11);
-  const double time = played(frame, count);
+  const double time = clipProgress(frame, count);
   const double size = mix(0.6, 1.1, easeOut(time * 3)), burnt = smooth(0.3, 1.15, time);
   shadeSoftly(canvas, width, height, [&](Point p) {
     const double rise = (1.15 - p.y) / 2.5, above = std::max(rise, 0.0);  // 0 at the foot, 1 at the tip
@@ -23,7 +23,7 @@ void flame(cairo_t* canvas, double width, double height, int frame, int count) {
 void fireball(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kPeriod = 2;
   const Noise noise(23, kPeriod);
-  const double flow = turned(frame, count) * kPeriod;
+  const double flow = loopProgress(frame, count) * kPeriod;
   shadeSoftly(canvas, width, height, [&](Point p) {
     const double radius = length(p);
     const Point side = p * (1 / std::max(radius, 0.01));
@@ -41,7 +41,7 @@ void fireball(cairo_t* canvas, double width, double height, int frame, int count
 
 void setupFire(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(31);
-  const double time = played(frame, count);
+  const double time = clipProgress(frame, count);
   const double reach = mix(0.3, 0.88, easeOut(time * 1.3)), hollow = smooth(0.15, 1.05, time);
   shadeSoftly(canvas, width, height, [&](Point p) {
     const double radius = length(p);
@@ -55,13 +55,13 @@ void setupFire(cairo_t* canvas, double width, double height, int frame, int coun
   });
 }
 
-// Torn tongues of fire that a blade has swept round, with nothing in their middle.
+// Torn tongues of fire, swept round by a blade, with an empty middle.
 void fireVortex(cairo_t* canvas, double width, double height, int, int) {
   const Noise noise(47);
   constexpr int kTongues = 7;
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    // They trail behind the turn: the farther out, the later.
+    // The tongues trail behind the rotation, the more the farther out.
     const double swept = std::atan2(p.y, p.x) - 1.5 * std::log(radius + 0.12);
     const Point side = polar(swept, 1);
     const double torn = noise.cloud(side.x * 2.2 + p.x, side.y * 2.2 + p.y, radius * 2.2);

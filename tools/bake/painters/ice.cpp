@@ -1,4 +1,4 @@
-// Ice.
+// Paints the effects of ice.
 #include "brushes.h"
 #include "painter.h"
 
@@ -19,7 +19,7 @@ void crystal(cairo_t* canvas, Point root, double angle, double size, double girt
 
 void setupIce(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(41);
-  const double time = played(frame, count);
+  const double time = clipProgress(frame, count);
   const double melt = smooth(0.5, 1.1, time);
   shadeSoftly(canvas, width, height, [&](Point p) {  // frost breath, running ahead of the crystals
     const double radius = length(p), front = mix(0.25, 0.8, easeOut(time * 1.2));

@@ -1,4 +1,4 @@
-// Flashes, sparks and dust.
+// Paints flashes, sparks and dust.
 #include "brushes.h"
 #include "painter.h"
 

@@ -1,4 +1,4 @@
-// Things: the strap of an armed card, and what cards drop.
+// Paints the strap of an armed card, and the things that cards drop.
 #include "brushes.h"
 #include "painter.h"
 
@@ -28,7 +28,7 @@ void strap(cairo_t* canvas, double side, double tail, double head) {
 }
 
 void frameWeapon(cairo_t* canvas, double width, double height, int frame, int count) {
-  const double time = played(frame, count);
+  const double time = clipProgress(frame, count);
   const Point clasp = {0, 1.0 / 3};
   const double ring = smooth(0.3, 0.6, time), flash = smooth(0.45, 0.6, time) * smooth(1, 0.65, time);
   cairo_save(canvas);
@@ -42,7 +42,7 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
                                        {0.238, 0xC9993FU},
                                        {0.205, 0x1C1013U},
                                        {0.19, 0x2E1B18U}}) {
-    disc(canvas, clasp, radius * mix(1.8, 1, ring));
+    circlePath(canvas, clasp, radius * mix(1.8, 1, ring));
     setInk(canvas, colour, ring);
     cairo_fill(canvas);
   }
@@ -56,13 +56,13 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
 
 void goldCoin(cairo_t* canvas, double width, double height, int frame, int count) {
   centre(canvas, width, height);
-  const double angle = turned(frame, count) * kTurn / 2, face = std::cos(angle), open = std::abs(face);
+  const double angle = loopProgress(frame, count) * kTurn / 2, face = std::cos(angle), open = std::abs(face);
   const double edge = 0.13 * std::sin(angle), facing = face < 0 ? -1 : 1;  // half the rim's thickness as seen
   for (const auto& [inset, colour] : {std::pair{0.0, 0x1C1013U}, {0.07, 0x8A5A14U}}) {
     const double radius = 0.94 - inset;
     cairo_new_path(canvas);
     for (double x : {-edge, edge}) {
-      disc(canvas, {x * facing, 0}, radius, open * 0.96 + 0.02);
+      circlePath(canvas, {x * facing, 0}, radius, open * 0.96 + 0.02);
       setInk(canvas, colour);
       cairo_fill(canvas);
     }
@@ -81,7 +81,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
     cairo_pattern_add_color_stop_rgb(gold, place, ink.r, ink.g, ink.b);
   }
   cairo_set_source(canvas, gold);
-  disc(canvas, {front, 0}, 0.85, open);
+  circlePath(canvas, {front, 0}, 0.85, open);
   cairo_fill(canvas);
   cairo_pattern_destroy(gold);
   // The minted face: a ring and a diamond, the shape of a card.
@@ -100,7 +100,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kSides = 8;
   constexpr double kTable = 0.49, kGirdle = 0.84;
-  const double turn = turned(frame, count);  // by one side only: the gem looks the same again
+  const double turn = loopProgress(frame, count);  // by one side only, after which the gem looks the same
   const auto angle = [&](double side) { return (side + turn) * kTurn / kSides; };
   const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
     const Point flat = polar(angle(side), radius);
@@ -138,7 +138,7 @@ void gem(cairo_t* canvas, double width, double height, int frame, int count) {
 
 void flask(cairo_t* canvas, double width, double height, int frame, int count) {
   centre(canvas, width, height);
-  const double phase = turned(frame, count);
+  const double phase = loopProgress(frame, count);
   const Point belly = {0, 0.26};
   const auto glass = [&](double grow) {
     cairo_new_path(canvas);
@@ -160,11 +160,11 @@ void flask(cairo_t* canvas, double width, double height, int frame, int count) {
   facet(canvas, {{-0.7, 0.08 + slosh}, {0.7, 0.08 - slosh}, {0.7, 0.2 - slosh}, {-0.7, 0.2 + slosh}},
         solid(0xFF8A4A));
   Random random(211);
-  for (int i = 0; i < 7; ++i) {  // bubbles that rise and begin anew
+  for (int i = 0; i < 7; ++i) {  // bubbles that rise and start again
     const double start = random.between(0, 1), x = random.between(-0.34, 0.34),
                  size = random.between(0.05, 0.1);
     const double way = std::fmod(start + phase, 1.0);
-    disc(canvas, {x, mix(0.75, -0.1, way)}, size * (0.6 + 0.6 * way));
+    circlePath(canvas, {x, mix(0.75, -0.1, way)}, size * (0.6 + 0.6 * way));
     setInk(canvas, 0xFFD08A, 0.9);
     cairo_fill(canvas);
   }
