@@ -43,10 +43,10 @@ struct Navigator {
     bool close_instantly = false, disable_dissipation = false, disable_upgrade = false;
   };
   Operation<const CardInfo&> showCardInfo;
-  Operation<const InventorySKU& /*sku*/, Operation<> /*on_card_fused, may never come*/> showRecipe;
+  Operation<const InventorySKU& /*sku*/, Operation<> /*on_card_fused, may never be called*/> showRecipe;
 
   // The kingdom: buildings by their kind ("bld_smith")
-  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be none*/> showBuilding;
+  Operation<const std::string& /*type*/, Operation<> /*on_enter, may be empty*/> showBuilding;
   Operation<const std::string& /*type*/, Done /*on_close*/> showMissingBuilding;
   Operation<const std::string& /*type*/> speedUpBuilding;
   Operation<const std::string& /*type*/> showMine;
@@ -76,7 +76,7 @@ struct Navigator {
   Operation<> showSettings, showMailbox, showChat, showRanking;
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup;
   Operation<> showReferralProgram, onInviteFriendsClick;
-  using ChoiceCallback = Operation<const platform::SocialNetworkUser* /*none: nobody*/>;
+  using ChoiceCallback = Operation<const platform::SocialNetworkUser* /*null: nobody*/>;
   Operation<bool /*appfriends*/, bool /*appfoes*/, ChoiceCallback> showUserSelector;
 
   // Events of a day or a week
