@@ -361,7 +361,7 @@ void Frame::layoutGUI(int width, int height) {
   dialogs_stack_->onResize(width, height);
 }
 
-// As high as on a 16:9 display, and as wide as there is room
+// The panel is as high as on a 16:9 display, and as wide as the display allows.
 void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const double width = panel.bounds().x + panel.bounds().width;

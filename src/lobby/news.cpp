@@ -125,7 +125,7 @@ void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::
         if (current && users) {
           for (const platform::SocialNetworkUser& user : *users) {
             const bool isNamed = !user.first_name.empty() || !user.last_name.empty();
-            if (isNamed) current->socialuser_map[user.uid] = user;  // a network may no longer tell the name
+            if (isNamed) current->socialuser_map[user.uid] = user;  // a network may no longer share the name
           }
         }
         on_end(users.has_value());

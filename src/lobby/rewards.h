@@ -27,7 +27,7 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
                             std::uint32_t gain, std::function<void()> on_close = {},
                             std::optional<std::string_view> title = {});
 
-// An item that he has bought or won, with its picture
+// An item that the player has bought or won, with its picture
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
                     std::string_view description, std::function<void()> on_close = {});
 

@@ -140,7 +140,7 @@ void StartupChecklist::checkKeysReceived() {
   });
 }
 
-// Each once, as many as fit, joined by commas
+// The friends' names, each once, joined by commas, as many as fit
 std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   constexpr std::size_t longestName = 20, longestList = 50;
   const GameSession& session = *client_.session;

@@ -1,4 +1,4 @@
-// What waits for a player after his login, one thing after another.
+// What awaits the player after the login, one thing after another.
 #pragma once
 
 #include <deque>

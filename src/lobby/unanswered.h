@@ -87,7 +87,7 @@ class Unanswered {
   Client& client_;
   runtime::Random random_;
   std::weak_ptr<GameSession> session_;
-  std::weak_ptr<net::BayeuxServerBackend> transport_;  // the session's
+  std::weak_ptr<net::BayeuxServerBackend> transport_;  // the connection of `session_`
   std::optional<Request> missed_;
   std::string found_, battle_number_;  // numbers of requests, or ""
   double missed_at_ = 0;               // Unix time

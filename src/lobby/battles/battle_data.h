@@ -35,7 +35,7 @@ struct BattleData {
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
-  std::uint32_t turn_timeout = 0;    // seconds; 0: that of the kind or the login
+  std::uint32_t turn_timeout = 0;    // seconds; 0: the default of the kind or the login
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
   std::string session_uuid, salt;  // of a duel that the server referees

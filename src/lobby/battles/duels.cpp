@@ -102,7 +102,7 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
     session.login->next_firstvictoryreward_time = secondsIn(answer, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
-// What the player sees: a new league, the bonuses, the results, a chest, and the question for a rating
+// What the player sees: a new league, the bonuses, the results, a chest, and the request to rate the game
 
 void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
                  std::function<void()> on_close) {

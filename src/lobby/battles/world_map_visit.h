@@ -29,7 +29,7 @@ class WorldMapVisit {
   // sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
   void report_queue(WorldMap& map);  // the same in the background
-  // Calls `next` as soon as the server has received all changes, unless it has another map.
+  // Calls `next` as soon as the server has received all changes, unless it turns out to have another map.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
   void deductUnsentPoints();  // again, after the player's record was updated from the server
 

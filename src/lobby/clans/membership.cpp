@@ -35,7 +35,7 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
   };
 }
 
-// Finding one
+// Finding a clan
 
 static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Ответ приходит почтой.",
                                            "You've already applied to this clan. The answer comes by mail."};
@@ -173,7 +173,7 @@ void ClanMembership::actuallyJoinClan(const std::string& tag) {
                                                      "Congratulations, you've joined the clan '%1'!", {tag}));
 }
 
-// Founding one
+// Founding a clan
 
 void ClanMembership::showClanCreate() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);

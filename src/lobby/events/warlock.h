@@ -16,7 +16,7 @@ class Warlock {
   void showWarlock();
 
  private:
-  std::string findTarget() const;  // the card of this hour; "": he has nothing to offer
+  std::string findTarget() const;  // the card of this hour; "": there is none
   void refill_attempt();
   void showWaiting(bool after_reveal);
   void bet();

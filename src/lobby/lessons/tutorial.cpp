@@ -423,7 +423,7 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (!counts) return;
   const bool inSpot = running_->spot && running_->spot->contains(event.position);  // some can't be clicked
   if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
-  static constexpr double readingTime = 500;  // nobody reads the tip faster
+  static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
   if (client_.application.clock->milliseconds() - running_->since < readingTime) return;
   client_.gui.sounds.Play("gui_click");
   pass();

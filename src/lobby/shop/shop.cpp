@@ -65,7 +65,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   // The caller then checks whether the player is VIP, so it waits for a subscription that isn't complete.
   const auto leave = [this, on_close] {
     if (!subscribing_) return on_close();
-    waiting_caller_.drop();  // of an earlier visit
+    waiting_caller_.drop();  // the caller of an earlier visit
     waiting_caller_ = on_close;
     caller_screen_ = client_.frame.screen();
   };
