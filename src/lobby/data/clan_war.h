@@ -23,7 +23,7 @@ struct ClanWarPlayerState {
   std::int32_t dmg = 0;               // damage done so far
 };
 
-// The fields that have the same names in the server's records
+// The fields that are read from the server's records
 struct ClanWarPlayerRecord {
   std::uint32_t team = 0;  // 0 blue, 1 red
   std::string qvuid, name, avatar;
@@ -76,7 +76,7 @@ struct ClanWarResults {
   runtime::RecordPtr alive_players;  // a list, as the server sends it
 };
 
-// The fields that have the same names in the server's records
+// The fields that are read from the server's records
 struct ClanWarRecord {
   enum Flag : std::uint32_t { FLAG_DEVELOPER = 1 };
 
@@ -94,7 +94,7 @@ struct ClanWarRecord {
 
 class ClanWar : public ClanWarRecord {
  public:
-  enum State : std::uint32_t {  // of the war's screen; an action's state is its number + 2
+  enum State : std::uint32_t {  // the states of the war's screen; an action's state is its number + 2
     CLANWAR_STATE_NONE,
     CLANWAR_STATE_HISTORY,
     CLANWAR_STATE_MOVE,

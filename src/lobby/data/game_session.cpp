@@ -44,7 +44,8 @@ bool GameSession::renew(const Record& bootstrap) {
   if (const Record& clan = member(*now.login->SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
   const bool is_new_day = now.login->next_day_time > std::exchange(day_end_, now.login->next_day_time);
-  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;  // not set: it is taken
+  // Without a stage, the bonus has been taken.
+  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;
   if (now.server_vars != server_vars) {
     former_vars_.push_back(std::exchange(server_vars, std::move(now.server_vars)));
   }

@@ -112,7 +112,7 @@ class GameSession {
   void readPlayer(const runtime::Record& session, Faults& faults);
   void readMines(const runtime::Record& session);
 
-  double day_end_ = 0;  // the last one that the server sent
+  double day_end_ = 0;  // as last sent by the server
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
   std::deque<ServerVariables> former_vars_;  // from before renewals: views may point to their prices
 };

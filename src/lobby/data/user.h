@@ -30,7 +30,7 @@ class PlayerNews {
   virtual ~PlayerNews() = default;
   virtual void onEarned(const std::string& /*resource*/, std::uint32_t /*amount*/) {}
   virtual void onRatingChanged(std::uint32_t /*rating*/, std::uint32_t /*league*/) {}
-  virtual void onLeagueEntered(std::uint32_t /*league*/) {}  // all except the first one
+  virtual void onLeagueEntered(std::uint32_t /*league*/) {}  // called for all leagues except the first one
 };
 
 class User {

@@ -22,7 +22,7 @@ class Dialog_Achievements : public Symbol {
   // haven't been collected
   using Collect = std::function<void(std::uint32_t row_index, std::size_t button_idx,
                                      const std::vector<std::uint32_t>& reward_slots)>;
-  // `session` is that of the player who looks, and who can only collect rewards for own achievements.
+  // `session` is that of the player who looks. Only that player's own achievements have rewards to collect.
   void fillup(const User& player, const GameSession& session, Collect on_collect_click_fn);
   void disableRewardButton(std::size_t button_idx);  // its rewards have been collected
 

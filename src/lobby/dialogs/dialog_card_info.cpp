@@ -57,7 +57,8 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
-  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;  // a prize isn't owned yet
+  // A prize that the player doesn't own yet comes without a price.
+  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;
   btn_increase_limit.visible =
       !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());
   lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());

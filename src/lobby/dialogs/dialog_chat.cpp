@@ -64,7 +64,7 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
         [mark = channel.wg_exclamation->shared_from_this()](double progress) { mark->alpha = 1 - progress; },
         0.5);
   }
-  // Tabs overlap: the closer one is to the active tab, the higher it lies.
+  // Tabs overlap: the closer one is to the active tab, the higher it is drawn.
   std::vector<std::size_t> order;  // from the bottom
   for (std::size_t i = 0; i < tab; ++i) order.push_back(i);
   for (std::size_t i = btn_tabs.size(); i-- > tab;) order.push_back(i);

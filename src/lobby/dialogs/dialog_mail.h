@@ -56,7 +56,7 @@ class Dialog_EMail : public Symbol {
  private:
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
-  const TextField::Style text_style_ = lbl_text_.style();  // the original style: long texts are shrunk
+  const TextField::Style text_style_ = lbl_text_.style();  // the layout's style: long texts are shrunk
   DisplayObject& wg_frame_ = child("wg_frame");
 };
 

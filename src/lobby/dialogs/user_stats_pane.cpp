@@ -67,7 +67,7 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
   using core::FormatPrice;
   using Row = Widget_UserStatsPane::Row;
   constexpr runtime::Rgb raised = 0x7FE36A;    // increased by a bonus
-  constexpr runtime::Rgb standing = 0xFF7A66;  // among other players
+  constexpr runtime::Rgb standing = 0xFF7A66;  // for values that compare players
   const core::Language& language = session.language;
   const auto row = [&](std::string_view ru, std::string_view en, std::string value,
                        runtime::Rgb color = Widget_UserStatsPane::plain) {

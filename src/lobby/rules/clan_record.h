@@ -56,7 +56,7 @@ struct ClanStats {
   bool operator==(const ClanStats&) const = default;
 };
 
-// The fields that have the same names in the server's records
+// The fields that are read from the server's records
 struct ClanRecord {
   enum Flag : std::uint32_t { FLAG_DEVELOPER = 1, FLAG_INVITEONLY = 2 };
 

@@ -73,7 +73,7 @@ class HexMapRenderer {
     bool operator==(const Size&) const = default;
   };
   struct Picture {
-    double time;  // of clouds and lights
+    double time;  // for clouds and lights
     Box painted;
   };
 
