@@ -531,7 +531,11 @@ int main(int count, char** words) {
     } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
       paintSheet(arguments[1], arguments[2]);
     } else {
-      std::fprintf(stderr, "hud_gallery [--pictures FOLDER [SCENE] | --sheet FILE.png SCENE]\n");
+      std::fprintf(
+          stderr,
+          "Shows the interface of battles scene by scene. Keys: N next scene, L other language.\n"
+          "hud_gallery --pictures FOLDER [SCENE]   draws them into FOLDER; SCENE: only names with this prefix\n"
+          "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n");
       return 2;
     }
   } catch (const std::exception& error) {

@@ -161,7 +161,7 @@ void drawSheets() {
   if (!sheet.empty()) save("layouts_" + std::to_string(++sheets) + ".png");
   long pages = 0;
   std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;
-  std::printf("all of them, in both languages, take %ld MB\n", pages * sysconf(_SC_PAGESIZE) >> 20);
+  std::printf("All views in both languages take %ld MB of memory.\n", pages * sysconf(_SC_PAGESIZE) >> 20);
 
   english.styles()->save("styles.png");
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
@@ -234,7 +234,13 @@ int main(int count, char** arguments) {
   const bool isPlaced =
       words.size() == 3 && std::sscanf(words[2].c_str(), "%dx%d", &display.width, &display.height) == 2;
   if (!words.empty() && words.size() != 2 && !isPlaced)
-    return std::fputs("usage: layouts [NAME FILE.png [1280x720]]\n", stderr), 2;
+    return std::fputs(
+               "layouts                          draws all views of the lobby on sheets: layouts_1.png and so on\n"
+               "layouts NAME FILE.png            draws one view in both languages\n"
+               "layouts NAME FILE.png 1280x720   the same as on a display of this size\n"
+               "layouts --open NAME...           opens views in a window\n",
+               stderr),
+           2;
   try {
     if (words.empty()) {
       drawSheets();

@@ -50,7 +50,8 @@ int main(int count, char** words) {
         stderr,
         "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n"
         "Logs in as NAME, sends REQUEST with PARAMETERS (JSON) and prints the response. Without a REQUEST,\n"
-        "prints all pushes until it is stopped. --node skips the request for a node's address.\n");
+        "prints all pushes until it is stopped. --node connects to this address directly, instead of asking the\n"
+        "server for one.\n");
     return 2;
   }
 

@@ -46,7 +46,8 @@ Options parse(const std::vector<std::string>& arguments) {
                name == "--goblin" && color != colors.end()) {
       options.goblin = static_cast<std::uint32_t>(color - colors.begin());
     } else {
-      throw runtime::WrongOption("unknown: " + name + " " + value);
+      throw runtime::WrongOption("unknown option or value: " + name + " " + value +
+                                 "; --help lists the options");
     }
   }
   return options;
@@ -246,7 +247,13 @@ int main(int argc, char** argv) {
     if (!options.war.empty()) return std::make_shared<War>(application, options.war);
     return std::make_shared<Exploration>(application, options);
   };
-  return runtime::runProgram(argc, argv, "worldmap", scene,
-                             "--seed 7 --storage FILE --explored 400 --goblin red|blue|green|yellow\n"
-                             "--war FILE.json\n");
+  return runtime::runProgram(
+      argc, argv, "worldmap", scene,
+      "worldmap [OPTION VALUE]...\n"
+      "Shows a world without a server. Tap a cell to discover it.\n\n"
+      "  --seed 7              number from which the world is generated\n"
+      "  --storage FILE        keeps what was discovered\n"
+      "  --explored 400        number of cells that are already discovered\n"
+      "  --goblin red          puts a red, blue, green or yellow goblin into the world\n"
+      "  --war FILE.json       shows the map of a clan war instead\n");
 }

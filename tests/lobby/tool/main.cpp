@@ -6,12 +6,13 @@
 
 static constexpr const char* usage = R"(press [OPTION VALUE]...
 Taps at random in whole lobbies with their game server, and prints each fault with the steps that led to it.
+The values shown are the defaults.
 
   --presses 1000       taps in each run
   --runs 1             number of runs; each one increases the seed by 1
   --seed 1             repeats the run with this seed
   --steps 100          steps to print with a fault
-  --tell 1             finally prints how often each control was tapped
+  --tell 0             1: finally prints how often each control was tapped
 
 Chance of an event, for each tap:
   --hurry 0.1          the player taps twice, or doesn't wait for the response
