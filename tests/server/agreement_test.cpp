@@ -36,7 +36,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   }
 };
 
-TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
+TEST_P(AgreementTest, LobbyCountsLikeTheServer) {
   server.reset();
   start({.port = 0, .like = GetParam()});
   Client& anna = logIn("anna");
@@ -77,7 +77,7 @@ TEST_P(AgreementTest, BetweenTheLobbyAndItsNextLogin) {
                    {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
   EXPECT_EQ(answer["softcurrency_gain"],
             user.modifySoftCurrencyGain(static_cast<int>(before.server_vars.REWARD_RAID[2])))
-      << "what the raid promised";
+      << "the loot that the lobby shows";
   user.adjustSoftCurrency(answer["softcurrency"]);
   ++user.stats.raids_made;
 

@@ -17,7 +17,7 @@ struct CardsTest : GameFixture {
   }
 };
 
-TEST_F(CardsTest, ARefusalChangesNothing) {
+TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   Client& anna = rich();
   settle();
   const Record before = saved("anna");
@@ -25,8 +25,8 @@ TEST_F(CardsTest, ARefusalChangesNothing) {
     const char *request, *why;
     Record data;
   } refusals[] = {
-      {"unit_card.upgrade", "a spell isn't forged", {{"id", "d_red_arrow"}}},
-      {"support_card.upgrade", "a unit isn't the arsenal's", {{"id", "c_red_knight"}}},
+      {"unit_card.upgrade", "spells aren't upgraded like units", {{"id", "d_red_arrow"}}},
+      {"support_card.upgrade", "units aren't upgraded like spells", {{"id", "c_red_knight"}}},
       {"unit_card.upgrade", "an unknown card", {{"id", "c_red_nobody"}}},
       {"unit_card.unlock_skill", "more tomes than its tier", {{"id", "c_red_musketer"}, {"tomes", 2}}},
       {"card.increase_limit", "a golden card", {{"card_id", "sp_red_banish"}}},
@@ -36,8 +36,8 @@ TEST_F(CardsTest, ARefusalChangesNothing) {
        "another recipe",
        {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_monk+sp_red_smash"}}},
       {"fuse.card", "a card without a recipe", {{"desired_sku", "c_red_knight"}, {"recipe", "+"}}},
-      {"unit_card.unlock_skill", "fewer tomes than none", {{"id", "c_green_golem"}, {"tomes", -1}}},
-      {"deck.save", "a card that he doesn't own", {{"deck_preset1", "c_red_general:1"}}},
+      {"unit_card.unlock_skill", "a negative number of tomes", {{"id", "c_green_golem"}, {"tomes", -1}}},
+      {"deck.save", "a card that the player doesn't own", {{"deck_preset1", "c_red_general:1"}}},
       {"deck.save",
        "a bad deck with a good one",
        {{"deck_preset1", "c_red_knight:1"}, {"deck_preset2", "c_red_general:1"}}},
@@ -50,7 +50,7 @@ TEST_F(CardsTest, ARefusalChangesNothing) {
 }
 
 // With all that a request takes it is fulfilled, and it is refused to whoever lacks a single thing.
-TEST_F(CardsTest, NobodyGetsAnythingForTooLittle) {
+TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   Client& anna = rich();
   const struct {
     const char* request;
@@ -134,7 +134,7 @@ TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
   EXPECT_EQ(item(last, "sp_blue_clone"), item(before, "sp_blue_clone"));
 }
 
-TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
+TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   Client& anna = rich();
   std::uint32_t level = runtime::toUnsigned(member(item(saved("anna"), "c_red_musketer"), "L"));
   int raised = 0;
@@ -150,8 +150,9 @@ TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
   }
   EXPECT_GT(raised, 0);
   EXPECT_EQ(item(saved("anna"), "c_red_musketer")["L"], level);
-  EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login wants an amount";
-  EXPECT_EQ(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null(), level == 5) << "the top";
+  EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login needs an amount";
+  EXPECT_EQ(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null(), level == 5)
+      << "there is no higher level";
 
   const auto levelAfter = [&](const char* card, int level, bool isCatalysed) {
     edit("anna", [&](Record& player) {
@@ -163,23 +164,23 @@ TEST_F(CardsTest, AnAttemptIsPaidWhateverComesOfIt) {
   for (int i = 0; i < 30; ++i) {
     EXPECT_EQ(levelAfter("c_red_musketer", 1, true), 2)
         << "with a catalyst and the clan's help it is certain";
-    EXPECT_NE(levelAfter("c_red_knight", 4, false), 3) << "cards of VIPs don't fall";
+    EXPECT_NE(levelAfter("c_red_knight", 4, false), 3) << "VIPs' cards keep their level";
   }
   edit("anna", [](Record& player) {
     player["session"]["vip_ends_ms"] = 0;
     player["user"]["catalysts"] = 1000;
   });
   for (int i = 0; i < 30; ++i) {
-    EXPECT_NE(levelAfter("c_red_alchemist", 4, true), 3) << "nor does one with a catalyst";
+    EXPECT_NE(levelAfter("c_red_alchemist", 4, true), 3) << "a catalyst protects the level";
   }
 }
 
-TEST_F(CardsTest, WithoutASmithNothingIsForged) {
+TEST_F(CardsTest, UpgradingUnitsNeedsASmith) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null());
 }
 
-TEST_F(CardsTest, ScrollsRunesAndSkillsGoTheirWay) {
+TEST_F(CardsTest, GoldenCardsBecomeScrollsAndRunesRaiseLimits) {
   Client& anna = rich();
   const Record before = saved("anna");
   Record answer = ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});
@@ -190,6 +191,6 @@ TEST_F(CardsTest, ScrollsRunesAndSkillsGoTheirWay) {
 
   answer = ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
   EXPECT_EQ(answer["limit_bonus"], 1);
-  EXPECT_EQ(answer["runes"], 2) << "the price is the catalogue's";
+  EXPECT_EQ(answer["runes"], 2) << "the price comes from the catalogue, not from the client";
   EXPECT_TRUE(ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}}).is_null());
 }

@@ -53,7 +53,7 @@ struct WarTurnsTest : GameFixture {
   }
 };
 
-TEST_F(WarTurnsTest, WeakenAndStrengthenFirst) {
+TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
   ClanWar war = this->war({{100, 0, 0}, {5, 0, 1}}, {{15, 4, 0}, {100, 4, 1, 30}});
   war.strengthen(0, 1);
   war.weaken(3, 1);
@@ -62,45 +62,47 @@ TEST_F(WarTurnsTest, WeakenAndStrengthenFirst) {
   war.strengthen(3, 2);
   const auto fallen = war.endTurn();
   EXPECT_THAT(health(war), ElementsAre(100, 0, 15, 100)) << "20 more and 30 less, 20 more and 20 less";
-  EXPECT_THAT(damage(war), ElementsAre(10, 10, 0, 25)) << "what he had";
+  EXPECT_THAT(damage(war), ElementsAre(10, 10, 0, 25)) << "no more than the health that was left";
   ASSERT_EQ(fallen.size(), 1u);
   EXPECT_EQ(fallen[0].who, 1u);
   EXPECT_FALSE(fallen[0].by.has_value());
 }
 
-TEST_F(WarTurnsTest, StrikeThenMove) {
+TEST_F(WarTurnsTest, FightersStrikeBeforeTheyMove) {
   // A blow takes a fifth of the striker's health, the answer a tenth.
   ClanWar hard = war({{100, 2, 2}}, {{60, 2, 3}});
   hard.move(0, {2, 3});
   EXPECT_TRUE(hard.endTurn().empty());
   EXPECT_THAT(health(hard), ElementsAre(94, 40));
   EXPECT_THAT(damage(hard), ElementsAre(20, 6));
-  EXPECT_THAT(of(hard, &ClanWar::Fighter::y), ElementsAre(2, 3)) << "he stays";
+  EXPECT_THAT(of(hard, &ClanWar::Fighter::y), ElementsAre(2, 3)) << "he doesn't move while the enemy lives";
 
   ClanWar deadly = war({{100, 2, 2}, {40, 1, 2}}, {{21, 2, 3}, {50, 5, 5}});
   deadly.move(0, {2, 3});
   deadly.move(1, {2, 3});
   const auto fallen = deadly.endTurn();
   EXPECT_THAT(health(deadly), ElementsAre(97, 37, 0, 50));
-  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 6, 0)) << "21 in all, as 20 to 8";
+  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 6, 0)) << "21 in total, split 20 to 8";
   EXPECT_EQ(fallen[0].by, 0u);
-  EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5)) << "the stronger takes his place";
+  EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5))
+      << "the stronger one gets the free cell";
 
   ClanWar narrow = war({{50, 2, 2}, {40, 1, 3}}, {{40, 3, 3}, {40, 2, 5}});
   narrow.move(1, {2, 3});
   narrow.move(2, {2, 3});
   narrow.move(3, {2, 4});
   narrow.endTurn();
-  EXPECT_THAT(of(narrow, &ClanWar::Fighter::x), ElementsAre(2, 1, 3, 2)) << "of equals nobody gets there";
+  EXPECT_THAT(of(narrow, &ClanWar::Fighter::x), ElementsAre(2, 1, 3, 2))
+      << "of equally strong fighters nobody gets the cell";
   EXPECT_THAT(of(narrow, &ClanWar::Fighter::y), ElementsAre(2, 3, 3, 4));
 }
 
-TEST_F(WarTurnsTest, RefuseWhatCannotBeDone) {
+TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
   ClanWar war = this->war({{100, 2, 2}, {100, 2, 1}, {0, 0, 0}}, {{100, 2, 3}, {100, 5, 5}, {0, 1, 1}});
   const auto before = war.record();
   const auto move = [&](int col, int row) { return refusal([&] { war.move(0, {col, row}); }); };
   EXPECT_EQ(move(4, 2), "no_way");
-  EXPECT_EQ(move(1, 3), "no_way") << "only six cells are around him";
+  EXPECT_EQ(move(1, 3), "no_way") << "a cell has only six neighbours";
   EXPECT_EQ(move(2, 2), "no_way");
   EXPECT_EQ(move(2, 1), "no_room") << "a friend stands there";
   for (const std::size_t whom : {0, 1, 2, 5, 6}) {
@@ -114,11 +116,11 @@ TEST_F(WarTurnsTest, RefuseWhatCannotBeDone) {
   EXPECT_EQ(move(1, 1), "");
   EXPECT_EQ(move(2, 3), "repeat_action");
   war.endTurn();
-  EXPECT_EQ(move(1, 2), "") << "a new turn";
+  EXPECT_EQ(move(1, 2), "") << "the next turn allows another move";
   EXPECT_EQ(war.fighters()[0].mrk, 1u);
 }
 
-TEST_F(WarTurnsTest, EndWithTheLastOneOrATeam) {
+TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
   struct Case {
     const char* how;
     Army blue, red;
@@ -146,7 +148,7 @@ TEST_F(WarTurnsTest, EndWithTheLastOneOrATeam) {
   EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
 }
 
-TEST(WarFields, LetTeamsMeetInTheThirdTurn) {
+TEST(WarFields, TeamsCanMeetInTheThirdTurn) {
   std::mt19937 random(1);
   std::set<std::string> lands;
   for (int i = 0; i < 60; ++i) {
@@ -163,7 +165,7 @@ TEST(WarFields, LetTeamsMeetInTheThirdTurn) {
         EXPECT_LT(ways[field.indexOf({col, row})], WarField::unreachable);
       }
     }
-    EXPECT_LT(free, drawn.size * drawn.size) << "it is no plain";
+    EXPECT_LT(free, drawn.size * drawn.size) << "some cells are blocked";
     ASSERT_EQ(drawn.starts.size(), 2 * team);
     for (std::size_t one = 0; one < team; ++one) {
       int nearest = WarField::unreachable;
@@ -216,7 +218,7 @@ struct ClanWarsTest : GameFixture {
   }
 };
 
-TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
+TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   Client &anna = leader("anna", "Night Owls"), &otto = logIn("otto"), &vera = logIn("vera");
   EXPECT_EQ(enlist(otto)["error"], "no_clan");
   command(otto, "clan", "create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
@@ -241,7 +243,7 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
   settle();
   EXPECT_EQ(anna.takePush("clanwar.started")["id"], id);
-  EXPECT_TRUE(vera.takePush("clanwar.started").is_null()) << "she only watches";
+  EXPECT_TRUE(vera.takePush("clanwar.started").is_null()) << "Vera doesn't fight in this war";
   EXPECT_EQ(saved("anna")["user"]["clanwar_id"], id);
   EXPECT_EQ(lastMailOf("anna")["kind"], "CLANWAR_STARTED");
   EXPECT_EQ(enlist(anna)["error"], "in_war");
@@ -275,7 +277,8 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(war.players[1].debuff(), 65u);
   act(anna, war, "debuff", {{"target", 1}});
   EXPECT_EQ(fetch(anna, id).players[0].history_turn_mark, 1u);
-  EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u) << "nor whether she has planned anything";
+  EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u)
+      << "the enemy can't see whether she has planned anything";
   act(otto, war, "debuff", {{"target", 0}});
 
   const Record before = savedClan("Night Owls");
@@ -300,10 +303,10 @@ TEST_F(ClanWarsTest, AreFoughtByTwoClans) {
   EXPECT_EQ(savedClan("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
   EXPECT_FALSE(saved("otto")["user"].contains("clanwar_id"));
   EXPECT_EQ(lastMailOf("otto")["kind"], "CLANWAR_FINISHED");
-  EXPECT_EQ(lastMailOf("otto")["resource"]["amount"], 20) << "half a winner's pay for his action";
+  EXPECT_EQ(lastMailOf("otto")["resource"]["amount"], 20) << "losers get half as much for an action";
 }
 
-TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
+TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   restart("rich");
   Client& ruth = logIn("ruth");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "");
@@ -320,11 +323,11 @@ TEST_F(ClanWarsTest, FindAnEnemyForWhoeverIsAlone) {
   const lobby::ClanWar war = fetch(ruth, id);
   ASSERT_TRUE(war.final_results);
   EXPECT_GT(war.final_results->team_damage[0], 80);
-  EXPECT_GT(war.final_results->team_damage[1], 200) << "he doesn't only weaken her";
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "and the next one";
+  EXPECT_GT(war.final_results->team_damage[1], 200) << "the bot also strikes";
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
-TEST_F(ClanWarsTest, PlayForWhoeverPlansNothing) {
+TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   restart("rich");
   Client& ruth = logIn("ruth");
   enlist(ruth);
@@ -334,12 +337,12 @@ TEST_F(ClanWarsTest, PlayForWhoeverPlansNothing) {
   const Record war = server->database.find(server::Database::Table::wars, id).value();
   const Record &she = war["snapshot"]["players_state"][0], &he = war["snapshot"]["players_state"][1];
   EXPECT_GT(she["dmg"], 0);
-  EXPECT_EQ(she["actions"], 0) << "nobody is paid for it";
-  EXPECT_EQ(she["mrk"], 0) << "she hasn't seen these turns";
+  EXPECT_EQ(she["actions"], 0) << "automatic actions earn nothing";
+  EXPECT_EQ(she["mrk"], 0) << "the client still has to show these turns";
   EXPECT_GT(he["dmg"], 0);
 }
 
-TEST_F(ClanWarsTest, KeepWhoeverFights) {
+TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   restart("rich");
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   enlist(rolf);
@@ -354,7 +357,7 @@ TEST_F(ClanWarsTest, KeepWhoeverFights) {
 }
 
 // A phone that comes back asks for no new login record.
-TEST_F(ClanWarsTest, TellWhoeverWasAway) {
+TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   restart("rich");
   enlist(logIn("ruth"));
   clients.clear();
@@ -372,10 +375,10 @@ TEST_F(ClanWarsTest, TellWhoeverWasAway) {
   EXPECT_EQ(hears("clanwar.started")["id"], id);
   pass(8 * 20000);
   EXPECT_TRUE(hears("clanwar.finished").contains("clan"));
-  EXPECT_TRUE(hears("clanwar.finished").is_null()) << "once is enough";
+  EXPECT_TRUE(hears("clanwar.finished").is_null()) << "the news is sent only once";
 }
 
-TEST_F(ClanWarsTest, AreDeletedByDevelopers) {
+TEST_F(ClanWarsTest, DevelopersCanDeleteAWar) {
   restart("keeper");
   Client& ruth = logIn("ruth");
   enlist(ruth);
@@ -390,10 +393,10 @@ TEST_F(ClanWarsTest, AreDeletedByDevelopers) {
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(command(ruth, "clanwar", "fetch", {{"id", id}, {"full", true}})["error"], "no_war");
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "she can go to war again";
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register again";
 }
 
-TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
+TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   using Table = server::Database::Table;
   restart("rich");
   Client& ruth = logIn("ruth");
@@ -414,16 +417,16 @@ TEST_F(ClanWarsTest, AreRememberedAsLongAsSomebodyMaySeeThem) {
     clan["log"] = Record::array();
     server->database.save(Table::clans, server::Clan::keyOf(tag), clan);
   }
-  EXPECT_TRUE(isKept()) << "it was today";
+  EXPECT_TRUE(isKept()) << "the war was today";
   clock->advance(30 * 864e5);
   server->database.save(Table::mailboxes, "se@ruth", letters);
-  EXPECT_TRUE(isKept()) << "a letter offers it";
+  EXPECT_TRUE(isKept()) << "a mail links to it";
   server->database.save(Table::mailboxes, "se@ruth", Record::array());
   EXPECT_FALSE(isKept());
 }
 
 // She can't leave her clan until it has ended.
-TEST_F(ClanWarsTest, EndThoughTheMachinesClockWasAhead) {
+TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
   restart("rich");
   constexpr double year = 365 * 864e5;
   Client& ruth = logIn("ruth");
@@ -444,7 +447,7 @@ TEST_F(ClanWarsTest, EndThoughTheMachinesClockWasAhead) {
   EXPECT_FALSE(saved("rolf")["user"].contains("clanwar_id"));
 }
 
-TEST_F(ClanWarsTest, GoOnWhereTheyWereThoughTheMachinesClockWasBehind) {
+TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
   restart("rich");
   constexpr double year = 365 * 864e5;
   Client& ruth = logIn("ruth");
@@ -466,7 +469,7 @@ TEST_F(ClanWarsTest, GoOnWhereTheyWereThoughTheMachinesClockWasBehind) {
 }
 
 // Five against five, for six hours. The server's own players fill both teams.
-TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
+TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   server.reset();
   start({.port = 0, .like = "rich"});
   EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5);
@@ -479,12 +482,12 @@ TEST_F(ClanWarsTest, AreFoughtByWholeTeams) {
   const lobby::ClanWar war = fetch(logIn("ruth"), id);
   EXPECT_EQ(war.players.size(), 10u);
   ASSERT_TRUE(war.final_results);
-  EXPECT_GT(war.final_results->turns, 6u) << "it isn't decided at once";
+  EXPECT_GT(war.final_results->turns, 6u) << "the war takes several turns";
   for (const double damage : war.final_results->team_damage) EXPECT_GT(damage, 1000);
 }
 
 // Six volunteer for five places.
-TEST_F(ClanWarsTest, AreFoughtByTheStrongest) {
+TEST_F(ClanWarsTest, StrongestVolunteersFight) {
   server.reset();
   start({.port = 0, .like = "founder"});
   Client& anna = leader("anna", "Night Owls");
@@ -501,10 +504,10 @@ TEST_F(ClanWarsTest, AreFoughtByTheStrongest) {
   std::string team;
   clan = savedClan("Night Owls");
   for (const Record& entry : clan["registrations"]) team += entry["qvuid"].get<std::string>();
-  EXPECT_EQ(team, "se@2") << "he waits for the next one";
+  EXPECT_EQ(team, "se@2") << "the weakest volunteer waits for the next war";
 }
 
-TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {
+TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
   std::filesystem::remove(file);
@@ -523,7 +526,7 @@ TEST_F(ClanWarsTest, GoOnWhileTheServerIsOff) {
   };
   EXPECT_EQ(turnAfter(65), 4);
   pass(20000);
-  EXPECT_EQ(turnAfter(0), 5) << "its turns go on";
+  EXPECT_EQ(turnAfter(0), 5) << "turns continue after a restart";
   EXPECT_EQ(turnAfter(1000), 0);
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
   EXPECT_EQ(fetch(logIn("ruth"), id).final_results.has_value(), true);

@@ -42,7 +42,7 @@ struct ClansTest : GameFixture {
   }
 };
 
-TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
+TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   const auto fault = [&](const char* tag) { return refusal(anna, "create", {{"tag", tag}}); };
   const std::pair<const char*, const char*> faults[] = {
@@ -54,7 +54,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
 
   ask(otto, "personal_data.update", {{"name", "Ot\nto"}, {"fixate", true}});
   createClan(anna, "Night Owls", lobby::CardElementType::AIR);
-  EXPECT_EQ(refusal(anna, "create", {{"tag", "Day Owls"}}), "unknown") << "one clan is enough";
+  EXPECT_EQ(refusal(anna, "create", {{"tag", "Day Owls"}}), "unknown") << "players can have only one clan";
   EXPECT_EQ(refusal(anna, "leave_clan"), "leader");
 
   const int coins = saved("otto")["user"]["free_soft_currency"];
@@ -62,10 +62,12 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   EXPECT_EQ(saved("otto")["user"]["free_soft_currency"], coins) << "finding nothing costs nothing";
   const Record search{{"tag", "night owls"}, {"__once", "1"}};
   const Record result = clan(otto, "search", search);
-  EXPECT_EQ(clan(otto, "search", search)["softcurrency"], result["softcurrency"]) << "the answer got lost";
+  EXPECT_EQ(clan(otto, "search", search)["softcurrency"], result["softcurrency"])
+      << "a repeated request is paid once";
   const Record owls = runtime::parse(result["clans"].get<std::string>())[0];
   EXPECT_EQ(owls["tag"], "Night Owls");
-  EXPECT_TRUE(owls["snapshot"]["inv_items"]["items"].contains("bld_clancitadel")) << "or there is no room";
+  EXPECT_TRUE(owls["snapshot"]["inv_items"]["items"].contains("bld_clancitadel"))
+      << "without a citadel there are no places";
   EXPECT_TRUE(clan(otto, "join", {{"tag", "Night Owls"}}).contains("clan"));
   EXPECT_EQ(refusal(otto, "join", {{"tag", "Green Oath"}}), "has_clan");
 
@@ -82,7 +84,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
   pass(31000);
   EXPECT_TRUE(clan(anna, "kick_member", {{"qvuid", "se@otto"}}).contains("clan"));
   EXPECT_FALSE(saved("otto")["user"].contains("clan_tag"));
-  EXPECT_EQ(saved("otto")["session"]["has_mail_to_fetch"], true) << "he is told";
+  EXPECT_EQ(saved("otto")["session"]["has_mail_to_fetch"], true) << "the player is notified";
   std::vector<std::string> told;
   for (const Record& entry : runtime::parse(clan(anna, "fetch_log")["log"].get<std::string>())) {
     told.push_back(entry["type"].get<std::string>() + " " + entry["qvuid"].get<std::string>());
@@ -91,7 +93,7 @@ TEST_F(ClansTest, AreFoundedJoinedAndLeft) {
                                 "MEMBER_JOIN se@otto", "MEMBER_JOIN se@anna"));
 }
 
-TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
+TEST_F(ClansTest, JoiningNeedsAFreePlaceAndSometimesAnInvitation) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
   change("NIGHT OWLS", [](Record& clan) {
@@ -103,12 +105,12 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
 
   const auto ask = [&] { return refusal(vera, "join", {{"tag", "Storm Callers"}}); };
   EXPECT_EQ(ask(), "");
-  EXPECT_FALSE(saved("vera")["user"].contains("clan_tag")) << "it is for the leader to decide";
-  EXPECT_FALSE(vera.takePush("mail.received").is_null()) << "who has answered her";
+  EXPECT_FALSE(saved("vera")["user"].contains("clan_tag")) << "the leader must accept the request";
+  EXPECT_FALSE(vera.takePush("mail.received").is_null()) << "the clan's leader is a bot, and answers at once";
   EXPECT_EQ(ask(), "antispam_triggered");
   EXPECT_EQ(refusal(vera, "search", {{"tag", "Storm Callers"}}), "antispam_triggered");
   change("STORM CALLERS", [](Record& clan) { clan["requests"]["se@vera"] = 1.7e12; });
-  EXPECT_EQ(ask(), "") << "the first one has expired";
+  EXPECT_EQ(ask(), "") << "the first request has expired";
 
   std::set<std::string> seen;
   for (int i = 0; i < 30; ++i) {
@@ -117,12 +119,12 @@ TEST_F(ClansTest, TakeNobodyWithoutRoomOrInvitation) {
     }
   }
   EXPECT_THAT(seen, ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
-      << "the others are full";
+      << "the other clans are full";
   edit("vera", [](Record& player) { player["user"]["inv_items"]["items"].erase("bld_clanhall"); });
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Green Oath"}}), "no_clanhall");
 }
 
-TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
+TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls", 0, true);
   const auto accept = [&](Client& client, const char* name, const char* kind) {
@@ -135,16 +137,16 @@ TEST_F(ClansTest, TakeInWhoeverTheirLeaderInvites) {
   };
   EXPECT_EQ(refusal(otto, "join", {{"tag", "Night Owls"}}), "");
   EXPECT_TRUE(accept(anna, "se@anna", "CLAN_JOIN_REQUEST").is_object());
-  EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1) << "he can still change his mind";
+  EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1) << "the player must confirm";
   EXPECT_TRUE(accept(otto, "se@otto", "CLAN_JOIN_ALLOWED").contains("clan"));
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 2);
 
   Client& vera = logIn("vera");
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Storm Callers"}}), "");
-  EXPECT_TRUE(accept(vera, "se@vera", "CLAN_JOIN_ALLOWED").contains("clan")) << "Svetlana takes everybody";
+  EXPECT_TRUE(accept(vera, "se@vera", "CLAN_JOIN_ALLOWED").contains("clan")) << "a bot accepts every request";
 }
 
-TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
+TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
@@ -159,8 +161,10 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
   const Record given = clan(otto, "deposit", {{"idx", 2}});
   EXPECT_EQ(given["honor"], honor + 200);
   EXPECT_EQ(given["__ct"], 20000);
-  EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20003) << "a tenth of what members earn";
-  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20003) << "but not of what they buy";
+  EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20003)
+      << "the treasury gets a tenth of what members earn";
+  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20003)
+      << "the treasury gets nothing of what members buy";
   EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 3);
 
   EXPECT_EQ(build(otto, "bld_clanwall1"), "not_leader");
@@ -174,8 +178,8 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
 
   change("NIGHT OWLS", [](Record& clan) { clan["realtime"]["softcurrency"] = 1000000; });
   const auto upgrade = [&](const char* id) { return refusal(anna, "upgrade_building", {{"sku_id", id}}); };
-  EXPECT_EQ(upgrade("bld_clanfountain"), "no_upgrade") << "no building passes the citadel";
-  EXPECT_EQ(upgrade("bld_clancitadel"), "no_upgrade") << "it waits for the others";
+  EXPECT_EQ(upgrade("bld_clanfountain"), "no_upgrade") << "no building can be higher than the citadel";
+  EXPECT_EQ(upgrade("bld_clancitadel"), "no_upgrade") << "the citadel waits for the other buildings";
   for (const char* id : {"bld_clanaltar", "bld_clanmasonry", "bld_clanobelisk"})
     EXPECT_EQ(build(anna, id), "");
   EXPECT_EQ(refusal(anna, "upgrade_building",
@@ -187,13 +191,13 @@ TEST_F(ClansTest, BuildWithWhatTheirMembersGive) {
     clan["snapshot"]["inv_items"]["items"]["bld_clantreasury"]["L"] = 2;
     clan["realtime"]["softcurrency"] = 0;
   });
-  EXPECT_EQ(clan(otto, "deposit", {{"idx", 2}})["__ct"], 22000) << "its treasury adds a tenth";
+  EXPECT_EQ(clan(otto, "deposit", {{"idx", 2}})["__ct"], 22000) << "the treasury's level adds a tenth";
   const Record clan = fetched(otto, "Night Owls")["snapshot"];
   EXPECT_EQ(clan["stats"]["citadel"], 1);
   EXPECT_THAT(clan["member_deposits"], ElementsAre(0, 40000));
 }
 
-TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
+TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
   change("NIGHT OWLS", [](Record& clan) {
@@ -206,14 +210,14 @@ TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
     player["user"]["inv_items"]["items"].erase("dhero_air");
   });
   EXPECT_EQ(clan(anna, "collect_pending_honor")["honor"], 1002);
-  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 50) << "the rest stays";
+  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 50) << "the fraction is kept";
 
   const auto buy = [&](const char* id) { return clan(anna, "shop_purchase", {{"sku_id", id}}); };
   EXPECT_EQ(buy("mrank_4")["error"], "no_such_rank");
   EXPECT_EQ(buy("mrank_3")["honor"], 1002 - 66);
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["member_flags"][0], 3);
   EXPECT_EQ(buy("respotion_1")["ressurection_points_gain"], 5);
-  EXPECT_EQ(buy("dhero_fire")["error"], "excluded") << "everybody in the clan has him";
+  EXPECT_EQ(buy("dhero_fire")["error"], "excluded") << "all members have the hero of their faction";
   EXPECT_EQ(buy("dhero_air")["honor"], 1002 - 66 - 47 - 285);
   EXPECT_EQ(buy("dhero_air")["error"], "owned_already");
   EXPECT_EQ(buy("bld_castle")["error"], "no_such_goods");
@@ -228,7 +232,7 @@ TEST_F(ClansTest, SellForHonourWhatTheirFactionAllows) {
   EXPECT_GT(excluded, 0);
 }
 
-TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
+TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
   Client& anna = logIn("anna");
   const auto offer = [&](const char* id, const char* victim) {
     return command(anna, "card", "sacrifice", {{"id", id}, {"victim_id", victim}});
@@ -247,8 +251,10 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
     clan["snapshot"]["inv_items"]["items"]["bld_clanaltar"] = {{"N", 1}, {"L", 1}};
   });
   EXPECT_EQ(offer("c_red_musketer", "c_red_musketer")["error"], "no_such_cards");
-  EXPECT_EQ(offer("c_red_musketer", "c_red_monk")["error"], "no_such_cards") << "another tier";
-  EXPECT_EQ(offer("c_red_musketer", "c_red_exorcist")["error"], "no_such_cards") << "another family";
+  EXPECT_EQ(offer("c_red_musketer", "c_red_monk")["error"], "no_such_cards")
+      << "the cards have different tiers";
+  EXPECT_EQ(offer("c_red_musketer", "c_red_exorcist")["error"], "no_such_cards")
+      << "the cards are of different families";
   EXPECT_EQ(offer("c_red_musketer", "c_yellow_imp")["error"], "wrong_level");
   EXPECT_EQ(offer("c_blue_sprite", "c_green_driad")["error"], "excluded") << "water counters fire";
   const Record risen = offer("c_red_musketer", "c_blue_sprite");
@@ -257,7 +263,7 @@ TEST_F(ClansTest, RaiseACardAtTheAltarForAnotherOne) {
   EXPECT_EQ(saved("anna")["user"]["inv_items"]["items"]["c_blue_sprite"]["L"], 0);
 }
 
-TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
+TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls");
   clan(otto, "join", {{"tag", "Night Owls"}});
@@ -270,7 +276,8 @@ TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
   };
   passTwoWeeks();
   ask(anna, "users.fetch_own_data", {{"given_up", Record::array()}});
-  EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present") << "she plays, and never closes the game";
+  EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present")
+      << "the leader plays without ever closing the game";
   passTwoWeeks();
   EXPECT_EQ(refusal(otto, "switch_leader"), "");
   const Record snapshot = fetched(anna, "Night Owls")["snapshot"];
@@ -278,7 +285,7 @@ TEST_F(ClansTest, FollowANewLeaderWhenTheirsStaysAway) {
   EXPECT_EQ(refusal(anna, "leave_clan"), "");
 }
 
-TEST_F(ClansTest, WaitForWhoeverIsMadeAsTheirMember) {
+TEST_F(ClansTest, NewPlayersJoinTheClanOfTheirModel) {
   restart("rich");
   logIn("ruth");
   Client& rolf = logIn("rolf");
@@ -289,7 +296,7 @@ TEST_F(ClansTest, WaitForWhoeverIsMadeAsTheirMember) {
 }
 
 // Each member had a copy of his own.
-TEST_F(ClansTest, MoveOutOfOldDatabasesOnce) {
+TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_clans" + std::to_string(getpid()));
   std::filesystem::remove(file);

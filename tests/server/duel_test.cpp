@@ -6,7 +6,7 @@
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
-TEST(DuelSignature, IsWhatClientsExpect) {
+TEST(DuelSignature, SignaturesMatchThoseOfClients) {
   EXPECT_EQ(core::calcSignature({"duel1", "salt"}), "8B655374FAC1C24A16CA0D219D62D8F2");
   EXPECT_EQ(core::calcSignature({"d", 7, -1, true, nullptr, "s"}), core::calcSignature({"d7-1truenulls"}));
 }
@@ -86,7 +86,7 @@ struct DuelTest : GameFixture {
   }
 };
 
-TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
+TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
@@ -143,7 +143,7 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(endOf(one), code);
   EXPECT_EQ(endOf(two), code);
   duel(one, "anim_done");
-  EXPECT_EQ(endOf(one), code) << "whoever was away hears it when he is back";
+  EXPECT_EQ(endOf(one), code) << "a player who was offline is told afterwards";
   const std::string a = std::to_string(first()), b = std::to_string(1 - first());
   const std::string cell = ",2,5,c_blue_sprite;";
   EXPECT_EQ(record()["log"], "0," + a + ",turn," + dealt(one, 0) + cell + "0," + a + ",turn," +
@@ -152,7 +152,7 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
   const Record paid = saved("anna")["user"];
   const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
-  EXPECT_EQ(saved("anna")["user"], paid) << "a login in between would have missed something";
+  EXPECT_EQ(saved("anna")["user"], paid) << "everything was paid before the results were fetched";
   EXPECT_EQ(won["result"], code);
   EXPECT_EQ(lost["result"], code);
   EXPECT_EQ(won["total_turns"], lost["total_turns"]);
@@ -160,27 +160,28 @@ TEST_F(DuelTest, IsPlayedToItsEndThoughAnswersGetLost) {
   EXPECT_EQ(won["rating_elo_gain"], 16);
   EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]);
   EXPECT_EQ(won["quest_update"][0], "daily_duels");
-  EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "which comes up later";
-  EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"]) << "paid twice";
+  EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "progress of a hidden quest counts, too";
+  EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"])
+      << "fetching the results again pays nothing";
   EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
 
   clock->advance(24 * 3600e3);
   const Record late = duel(one, "fetch_results")["quest_update"];
-  EXPECT_EQ(late[1], 0) << "of a new day";
+  EXPECT_EQ(late[1], 0) << "the progress of a new day";
   EXPECT_GT(late[2], won["quest_update"][2]);
 }
 
-TEST_F(DuelTest, RefusesWhatIsNotDue) {
+TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const auto isRefused = [](const Record& answer) { return answer.contains("__gameplay_error"); };
   const std::string card = dealt(one);
-  EXPECT_TRUE(isRefused(place(two, 1, dealt(two), true))) << "not his move";
-  EXPECT_TRUE(isRefused(place(one, 2, card, true))) << "another turn";
-  EXPECT_TRUE(isRefused(place(one, 1, "c_red,0;1", true))) << "no card";
-  EXPECT_TRUE(isRefused(place(one, 1, nullptr, true))) << "no card";
-  EXPECT_TRUE(isRefused(place(one, 1, "c_green_hulk", true))) << "nobody dealt it";
-  EXPECT_TRUE(isRefused(place(one, 1, card, true, "c_blue_titan"))) << "his deck hasn't got it";
+  EXPECT_TRUE(isRefused(place(two, 1, dealt(two), true))) << "it is the opponent's move";
+  EXPECT_TRUE(isRefused(place(one, 2, card, true))) << "the wrong turn number";
+  EXPECT_TRUE(isRefused(place(one, 1, "c_red,0;1", true))) << "not a valid card";
+  EXPECT_TRUE(isRefused(place(one, 1, nullptr, true))) << "not a valid card";
+  EXPECT_TRUE(isRefused(place(one, 1, "c_green_hulk", true))) << "the card isn't in the hand";
+  EXPECT_TRUE(isRefused(place(one, 1, card, true, "c_blue_titan"))) << "the drawn card isn't in the deck";
   for (const int cell : {-1, 21}) EXPECT_TRUE(isRefused(place(one, 1, card, true, nullptr, cell))) << cell;
   EXPECT_TRUE(isRefused(duel(one, "turn",
                              {{"turn", 0},
@@ -188,31 +189,31 @@ TEST_F(DuelTest, RefusesWhatIsNotDue) {
                               {"pass_card_id", card},
                               {"card_index", 0},
                               {"fetched_card_id", nullptr}})))
-      << "he passes, and stays";
+      << "a pass must end the turn";
   const std::string right = std::exchange(salt, "guessed");
-  EXPECT_TRUE(isRefused(place(one, 1, card, true))) << "forged";
+  EXPECT_TRUE(isRefused(place(one, 1, card, true))) << "the signature is wrong";
   salt = right;
-  EXPECT_TRUE(duel(two, "skip_turn").is_null()) << "any answer would mean yes";
-  EXPECT_TRUE(duel(logIn("eve"), "skip_turn").is_null()) << "others' duel";
+  EXPECT_TRUE(duel(two, "skip_turn").is_null()) << "any answer would confirm the skip";
+  EXPECT_TRUE(duel(logIn("eve"), "skip_turn").is_null()) << "the player isn't in this duel";
   settle();
   EXPECT_THAT(two.pushes, IsEmpty());
   EXPECT_FALSE(isRefused(place(one, 1, card, true)));
-  EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "a pass is a turn";
+  EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "passes must be sent as turns";
 }
 
 // Cards that lay on the board may come back to a hand, also to the other one's.
-TEST_F(DuelTest, TakesCardsBackFromTheBoard) {
+TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const auto isTaken = [](const Record& answer) { return !answer.contains("__gameplay_error"); };
   EXPECT_FALSE(isTaken(place(one, 0, "d_blue_comet", false)));
   EXPECT_TRUE(isTaken(place(one, 1, dealt(one), true)));
-  EXPECT_TRUE(isTaken(place(two, 1, "d_blue_comet", false))) << "a skill may have laid it";
+  EXPECT_TRUE(isTaken(place(two, 1, "d_blue_comet", false))) << "a skill may have created the spell";
   EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
 }
 
 // Otherwise the two ends would play different duels, and a referee a third one.
-TEST_F(DuelTest, TellsTheOtherEndWhatItWritesDown) {
+TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const std::string card = dealt(one);
@@ -229,11 +230,11 @@ TEST_F(DuelTest, TellsTheOtherEndWhatItWritesDown) {
   Record heard;
   ASSERT_TRUE(until([&] { return !(heard = two.takePush("enemy_turn")).is_null(); }));
   EXPECT_EQ(heard["pass_card_id"], card);
-  EXPECT_FALSE(heard.contains("card_id")) << "he would see a move";
+  EXPECT_FALSE(heard.contains("card_id")) << "the opponent would see a move";
 }
 
 // Whoever hears no answer asks again.
-TEST_F(DuelTest, TakesEachMoveOnce) {
+TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const auto move = [&] { return place(one, 0, dealt(one), false, "c_blue_sprite"); };
@@ -254,7 +255,7 @@ TEST_F(DuelTest, TakesEachMoveOnce) {
 }
 
 // Whoever sends them without end would throw the other one out, and win.
-TEST_F(DuelTest, PassesOnFewEmotes) {
+TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   const auto heardOfMany = [&] {
@@ -268,21 +269,22 @@ TEST_F(DuelTest, PassesOnFewEmotes) {
 }
 
 // How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
-TEST_F(DuelTest, EndsAsBothSidesSay) {
+TEST_F(DuelTest, ResultFollowsTheReportsOfBothSides) {
   struct Case {
     const char* what;
     std::function<void(Client& one, Client& two)> play;
     const char* code;
   };
   const Case cases[] = {
-      {"the loser says so", [&](Client&, Client& two) { reportEnd(two, 0, 2); }, "1_VICTORY"},
+      {"the loser reports the end", [&](Client&, Client& two) { reportEnd(two, 0, 2); }, "1_VICTORY"},
       {"both see a draw", [&](Client& one, Client& two) { reportEnd(one, 1, 1), reportEnd(two, 1, 1); },
        "DRAW"},
       {"both see a victory", [&](Client& one, Client& two) { reportEnd(one, 1, 0), reportEnd(two, 1, 0); },
        "DRAW"},
       {"one makes up an end, and the other plays on",
        [&](Client& one, Client& two) { reportEnd(two, 1, 0), place(one, 1, dealt(one), true); }, "1_VICTORY"},
-      {"one doesn't agree", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101000); }, "2_GONE"},
+      {"one doesn't confirm the end", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101000); },
+       "2_GONE"},
       {"one claims an end in place of his move",
        [&](Client& one, Client& two) {
          for (Client* client : {&one, &two}) duel(*client, "anim_done");
@@ -293,15 +295,16 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
       {"one makes up an end, and the other one's board goes on",
        [&](Client& one, Client& two) { duel(two, "anim_done"), reportEnd(one, 5, 0), pass(101000); },
        "2_VICTORY"},
-      {"nobody can play one's move",
+      {"one's move can't be played",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), reportEnd(two, 2, 2); },
        "2_VICTORY"},
-      {"one says that he can't play a good move",
+      {"one claims that a valid move can't be played",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), reportEnd(two, 2, 2); },
        "1_VICTORY"},
       {"nobody moves", [&](Client&, Client&) { pass(5 * 101000); }, "1_AFK"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
-      {"results come early", [&](Client& one, Client&) { duel(one, "fetch_results"); }, "1_GONE"},
+      {"one fetches the results too early", [&](Client& one, Client&) { duel(one, "fetch_results"); },
+       "1_GONE"},
       {"three skips",
        [&](Client& one, Client& two) {
          for (int i = 0; i < 3; ++i) {
@@ -323,14 +326,15 @@ TEST_F(DuelTest, EndsAsBothSidesSay) {
     for (Client* client : {&one, &two}) {
       const Record results = duel(*client, "fetch_results");
       EXPECT_EQ(results["result"], code);
-      EXPECT_EQ(results["softcurrency_gain"], 0) << "who hasn't fought earns nothing: " << example.what;
+      EXPECT_EQ(results["softcurrency_gain"], 0)
+          << "players who haven't fought earn nothing: " << example.what;
     }
     for (Client* client : {&anna, &otto}) client->pushes.clear();
   }
   EXPECT_THAT(logged, testing::Contains(HasSubstr("boards differ")));
 }
 
-TEST_F(DuelTest, PaysMoreByRankAndVip) {
+TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   server::Game& game = server->game();
   game.change([&] {
     for (const char* id : {"se@anna", "se@otto"}) {
@@ -349,12 +353,12 @@ TEST_F(DuelTest, PaysMoreByRankAndVip) {
   reportEnd(otto, 0, 2);
   endOf(anna);
   const Record won = duel(anna, "fetch_results");
-  EXPECT_EQ(won["softcurrency_gain"], 159) << "120, and 10 percent, and 20 percent of that";
-  EXPECT_EQ(won["rating_elo_gain"], 3) << "she was the better one";
+  EXPECT_EQ(won["softcurrency_gain"], 159) << "120 and 10 percent, and another 20 percent of that";
+  EXPECT_EQ(won["rating_elo_gain"], 3) << "she had the higher rating";
 }
 
 // Nobody loses it meanwhile, and it is paid once.
-TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
+TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   begin();
   server::Game& game = server->game();
   const auto leave = [&] {
@@ -379,7 +383,7 @@ TEST_F(DuelTest, EndsWhenItsEndCanBeSaved) {
 }
 
 // The power has failed: both have seen the end, and the server still waits for the last move.
-TEST_F(DuelTest, IsLostByNobodyIfTheServerForgetsItsEnd) {
+TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   using Table = server::Database::Table;
   const auto resultFor = [&](Client& client) { return duel(client, "fetch_results")["result"]; };
   for (const bool isStillShown : {false, true}) {
@@ -409,7 +413,7 @@ TEST_F(DuelTest, IsLostByNobodyIfTheServerForgetsItsEnd) {
 }
 
 // Two accounts could make hundreds of victories in seconds.
-TEST_F(DuelTest, PaysOnlyWhoHasFought) {
+TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   static constexpr int rating = 500;
   const Record emeralds = saved("anna")["user"]["free_hard_currency"];
   for (const double seconds : {0, 15}) {
@@ -432,19 +436,21 @@ TEST_F(DuelTest, PaysOnlyWhoHasFought) {
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0);
     for (const char* name : {"anna", "otto"}) {
-      EXPECT_EQ(saved(name)["user"]["league"], 1) << "nobody leaves a league that he has reached";
-      EXPECT_EQ(saved(name)["user"]["free_hard_currency"], emeralds) << "it was no first victory";
-      EXPECT_EQ(saved(name)["user"]["bonus_hp"], 0) << "the library's health is for one duel";
+      EXPECT_EQ(saved(name)["user"]["league"], 1) << "nobody falls back to a lower league";
+      EXPECT_EQ(saved(name)["user"]["free_hard_currency"], emeralds)
+          << "it wasn't the first victory of the day";
+      EXPECT_EQ(saved(name)["user"]["bonus_hp"], 0) << "bonus health lasts for one duel";
     }
-    EXPECT_EQ(record().is_null(), seconds == 0) << "nobody watches that again, and it would fill the disk";
+    EXPECT_EQ(record().is_null(), seconds == 0) << "very short duels aren't saved";
     for (Client* client : {&anna, &otto}) client->pushes.clear();
     duel(one, "anim_done");
-    EXPECT_EQ(endOf(one), &one == &side(0) ? "P2_RETREAT" : "P1_RETREAT") << "he was away when it ended";
+    EXPECT_EQ(endOf(one), &one == &side(0) ? "P2_RETREAT" : "P1_RETREAT")
+        << "a player who was offline can ask for the result";
   }
 }
 
 // What his results say is what he has got, whenever he reads them.
-TEST_F(DuelTest, TellsOfTheDaysFirstVictoryAndOfTooManyFights) {
+TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
   const auto win = [&] {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
     begin();
@@ -473,25 +479,25 @@ TEST_F(DuelTest, TellsOfTheDaysFirstVictoryAndOfTooManyFights) {
   EXPECT_EQ(unpaid["fights_too_often"], true);
   EXPECT_EQ(unpaid["softcurrency_gain"], 0);
   EXPECT_FALSE(unpaid.contains("first_victory_emeralds"));
-  EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "it is still to come";
+  EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "the day's first victory is still to come";
 }
 
 // The other one would look at a still clock.
-TEST_F(DuelTest, SkipsATurnThatLastsTooLong) {
+TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
   pass(battle["turn_timeout"].get<int>() * 1000.0 + 61000);
   EXPECT_EQ(two.takePush("enemy_skip")["turn"], 1);
-  EXPECT_EQ(one.takePush("enemy_skip")["skips"], 1) << "his game may have slept";
+  EXPECT_EQ(one.takePush("enemy_skip")["skips"], 1) << "the client may have been on standby";
   EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));
   EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
 }
 
-TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
+TEST_F(DuelTest, DuelsThatDontBeginCostNothing) {
   ask(otto, "matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
   enqueue(anna);
   settle();
-  EXPECT_THAT(anna.pushes, IsEmpty()) << "he plays by other rules";
+  EXPECT_THAT(anna.pushes, IsEmpty()) << "the other client has another version of the rules";
 
   // Who is silent loses his place in the queue, the other one keeps it.
   meet();
@@ -517,7 +523,7 @@ TEST_F(DuelTest, ThatDoesNotBeginCostsNothing) {
 }
 
 // Thirty who never answer would keep all others from meeting.
-TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
+TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   const auto meetsOtto = [&] {
     battle = nullptr;
     enqueue(anna);
@@ -532,14 +538,14 @@ TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
   for (const int minutes : {1, 2, 4}) {
     EXPECT_TRUE(meetsOtto());
     ask(anna, "matchmaker.leave_queue");
-    EXPECT_TRUE(meetsOtto()) << "who says that he leaves has done nothing wrong";
+    EXPECT_TRUE(meetsOtto()) << "leaving properly isn't punished";
     pass(10500);
-    EXPECT_FALSE(saved("anna").contains("shunned")) << "she was there";
+    EXPECT_FALSE(saved("anna").contains("shunned")) << "the player who was ready isn't punished";
     EXPECT_FALSE(meetsOtto());
     otto.pushes.clear();
     enqueue(otto, true);
     takeBattle(otto);
-    EXPECT_EQ(battle["bot_match"], true) << "he can play";
+    EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
     pass(minutes * 60e3 - 5000);
     EXPECT_FALSE(meetsOtto());
     pass(10000);
@@ -550,11 +556,11 @@ TEST_F(DuelTest, IsNotForWhoLetsOthersWait) {
   }
   EXPECT_TRUE(meetsOtto());
   pass(10500);
-  EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it begins anew";
+  EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
 }
 
 // Nobody waits a whole minute for an opponent who never loads: he presses "Exit".
-TEST_F(DuelTest, IsNotForWhoNeverLoads) {
+TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   const auto isShunned = [&](const std::string& name) { return saved(name).contains("shunned"); };
   const auto leaveAfter = [&](double milliseconds) {
     meet();
@@ -565,7 +571,7 @@ TEST_F(DuelTest, IsNotForWhoNeverLoads) {
     EXPECT_EQ(endOf(anna), "NOT_STARTED");
   };
   for (int i = 0; i < 5; ++i) leaveAfter(31000);
-  EXPECT_FALSE(isShunned("otto")) << "some devices are slow";
+  EXPECT_FALSE(isShunned("otto")) << "slow devices are tolerated a few times";
   leaveAfter(31000);
   EXPECT_TRUE(isShunned("otto"));
   EXPECT_FALSE(isShunned("anna"));
@@ -580,10 +586,10 @@ TEST_F(DuelTest, IsNotForWhoNeverLoads) {
     pass(25000);
     duel(anna, "retreat");
   }
-  EXPECT_TRUE(isShunned("anna")) << "she gives nobody the time";
+  EXPECT_TRUE(isShunned("anna")) << "she never gives her opponents enough time";
 }
 
-TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
+TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   const auto fight = [&](const char* result) {
     enqueue(anna, true);
     takeBattle(anna);
@@ -607,10 +613,10 @@ TEST_F(DuelTest, AgainstTheComputerPaysNoProgram) {
   wait(55);
   EXPECT_EQ(paidOf(12), 12);
   wait(6);
-  EXPECT_EQ(paidOf(35), 28) << "an hour goes on with the time";
+  EXPECT_EQ(paidOf(35), 28) << "the limit is for the last 60 minutes";
 }
 
-TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
+TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
   meet();
   duel(anna, "able_to_bootstrap");
   EXPECT_EQ(enqueue(anna, true)["result"], "success");
@@ -620,11 +626,11 @@ TEST_F(DuelTest, IsTheComputersIfTheOpponentDoesNotCome) {
   duel(anna, "able_to_bootstrap");  // on a slow line
   takeBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
-  EXPECT_THAT(anna.pushes, IsEmpty()) << "she needn't search again";
+  EXPECT_THAT(anna.pushes, IsEmpty()) << "the bot comes without another search";
   const Record first = battle;
   enqueue(anna, true);
   takeBattle(anna);
-  EXPECT_EQ(battle, first) << "whoever asks once more hasn't heard of it";
+  EXPECT_EQ(battle, first) << "a repeated request gets the same duel";
   duel(otto, "able_to_bootstrap");
 }
 
@@ -649,7 +655,8 @@ struct BrokenOffTest : DuelTest {
     Client& player = logIn("anna");
     ask(player, "users.fetch_own_data");
     EXPECT_FALSE(playsOn());
-    EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]) << "she is told";
+    EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
+        << "the login record names the duel";
     const Record results = duel(player, "fetch_results");
     EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid")) << "once";
     return results;
@@ -657,7 +664,7 @@ struct BrokenOffTest : DuelTest {
 };
 
 // A phone call, a tunnel or a night. But a game that was started anew has forgotten the duel.
-TEST_F(BrokenOffTest, ADuelAgainstTheComputerWaitsForItsPlayer) {
+TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
   const struct {
     double hours;
     bool saysGoodbye, waits;
@@ -679,7 +686,7 @@ TEST_F(BrokenOffTest, ADuelAgainstTheComputerWaitsForItsPlayer) {
   }
 }
 
-TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
+TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
   edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
     player["user"]["bonus_hp"] = 1;
@@ -700,7 +707,7 @@ TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
                                 {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
     EXPECT_EQ(saved("anna")["user"], before);
     duel(late, "anim_done");
-    EXPECT_EQ(endOf(late), "NOT_STARTED") << "it plays in vain";
+    EXPECT_EQ(endOf(late), "NOT_STARTED") << "the result of the other device doesn't count";
   }
   fight({"c_yellow_imp", "sp_red_smash"});
   rest(0.1);
@@ -710,11 +717,11 @@ TEST_F(BrokenOffTest, IsCalledOffTwiceADay) {
   EXPECT_EQ(golden(), 2);
   rest(25);
   fight();
-  EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "another day";
+  EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "the limit is per day";
 }
 
 // She plays on meanwhile.
-TEST_F(BrokenOffTest, AVictoryCountsThoughTheServerWasAway) {
+TEST_F(BrokenOffTest, VictoryCountsAlthoughTheServerWasDown) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
@@ -734,7 +741,7 @@ TEST_F(BrokenOffTest, AVictoryCountsThoughTheServerWasAway) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_F(DuelTest, WaitsForWholeDecks) {
+TEST_F(DuelTest, PlayersWithIncompleteDecksAreNotMatched) {
   const Record deck = saved("anna")["user"]["deck1"];
   enqueue(anna);
   ask(anna, "deck.save", {{"deck_preset1", ""}});
@@ -747,7 +754,7 @@ TEST_F(DuelTest, WaitsForWholeDecks) {
   EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
 }
 
-TEST_F(DuelTest, BringsOnlyNeighboursOfALeagueTogether) {
+TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
   struct Case {
     int annas, ottos;
     bool annaIsBold, ottoIsBold, meet;
@@ -767,7 +774,7 @@ TEST_F(DuelTest, BringsOnlyNeighboursOfALeagueTogether) {
     battle = anna.takePush("matchmaker.group_has_complete");
     EXPECT_EQ(!battle.is_null(), meet) << annas << " and " << ottos;
     if (meet) {
-      EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "whoever begins on the other one loses";
+      EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "on the other map whoever begins loses";
     }
     for (Client* client : {&anna, &otto}) {
       ask(*client, "matchmaker.leave_queue");
@@ -777,7 +784,7 @@ TEST_F(DuelTest, BringsOnlyNeighboursOfALeagueTogether) {
   }
 }
 
-TEST_F(DuelTest, GivesTheComputerCardsLikeThePlayers) {
+TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
   server->game().change([&] {
     Record& user = server->game().player("se@anna").user();
     user["league"] = 2;
@@ -813,9 +820,10 @@ TEST_F(DuelTest, GivesTheComputerCardsLikeThePlayers) {
     EXPECT_THAT(units, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)));
     for (const Record& id : computer["skilled_units"]) {
       EXPECT_EQ(rules().items.find<lobby::InventoryCardSKU>(id.get<std::string>())->tier, 3u)
-          << id << ": his general alone has a skill";
+          << id << ": only the player's general has a skill";
     }
-    EXPECT_EQ(battle["se@anna"]["hp"], computer["hp"].get<int>() + 1) << "what he has bought is his alone";
+    EXPECT_EQ(battle["se@anna"]["hp"], computer["hp"].get<int>() + 1)
+        << "only the player gets the bonus health";
     begins.insert(first());
     EXPECT_NE(computer["avatar"], battle["se@anna"]["avatar"]);
     const std::string name = computer["name"];
@@ -823,10 +831,10 @@ TEST_F(DuelTest, GivesTheComputerCardsLikeThePlayers) {
                 testing::Not(testing::Contains(name)));
     met.push_back(name);
   }
-  EXPECT_THAT(begins, ElementsAre(1)) << "whoever begins there loses";
+  EXPECT_THAT(begins, ElementsAre(1)) << "whoever begins on this map loses, so the bot does";
 }
 
-TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
+TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   enqueue(anna, true);
   takeBattle(anna);
   ask(anna, "matchmaker.leave_queue");  // the search was given up while the battle was on its way
@@ -854,7 +862,7 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
     };
     const Record results = fight(true, 60);
     EXPECT_EQ(results["result"], code) << result;
-    EXPECT_LE(results["rating_elo_gain"], 11) << "it is easier to beat than he is";
+    EXPECT_LE(results["rating_elo_gain"], 11) << "bots count as weaker than the player";
     if (code == std::string("P2_VICTORY") || code == std::string("P1_RETREAT")) continue;
     EXPECT_EQ(fight(false, 60)["result"], "NOT_STARTED") << result << " without a move";
     EXPECT_EQ(fight(true, 1)["result"], "NOT_STARTED") << result << " in a second";
@@ -863,7 +871,7 @@ TEST_F(DuelTest, AgainstTheComputerEndsAsTheClientSays) {
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 3);
 }
 
-TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
+TEST_F(DuelTest, GoldenCardsAreUsedUpAndBonusCardsPay) {
   Record player = saved("anna");
   player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
   player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
@@ -883,14 +891,15 @@ TEST_F(DuelTest, TakesPlayedGoldenCardsAndPaysForLoyalOnes) {
        {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
     EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
   }
-  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_smash"}}).is_null()) << "it has been played";
+  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_smash"}}).is_null())
+      << "the card is in a duel";
   pass(15000);
   duel(anna, "retreat");
   const Record answer = duel(anna, "fetch_results");
   EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
   EXPECT_THAT(answer["adjusted_deck"], testing::Not(HasSubstr("sp_red_smash")));
   EXPECT_THAT(answer["adjusted_deck"].get<std::string>(), HasSubstr("sp_blue_clone:1"));
-  EXPECT_EQ(answer["bonus_catalysts"], 1) << "he has one such card, however often it comes back";
+  EXPECT_EQ(answer["bonus_catalysts"], 1) << "the bonus is paid once for each copy";
   const Record after = saved("anna")["user"];
   EXPECT_FALSE(after["inv_items"]["items"].contains("sp_red_smash"));
   EXPECT_EQ(after["deck2"], "");
@@ -945,11 +954,12 @@ struct ArenaTest : DuelTest {
 TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   const Record earned = saved("anna")["user"]["stats"]["softcurrency_earned"];
   begin();
-  EXPECT_TRUE(offer(anna).is_null()) << "those coins are in the fight";
-  EXPECT_TRUE(ask(anna, "shop.purchase", {{"sku_id", "bld_goldmine"}}).is_null()) << "for a mine, too";
+  EXPECT_TRUE(offer(anna).is_null()) << "the coins are in a bet";
+  EXPECT_TRUE(ask(anna, "shop.purchase", {{"sku_id", "bld_goldmine"}}).is_null())
+      << "coins in a bet can't be spent";
   duel(otto, "retreat");
   EXPECT_EQ(coins("anna"), 2 * bet + 500);
-  EXPECT_EQ(coins("otto"), 500) << "whether he asks for his results or not";
+  EXPECT_EQ(coins("otto"), 500) << "the bet is paid before the results are fetched";
   const Record won = duel(anna, "fetch_results"), lost = duel(otto, "fetch_results");
   EXPECT_EQ(won["arena"], true);
   EXPECT_EQ(won["softcurrency_gain"], bet);
@@ -958,11 +968,11 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   EXPECT_EQ(lost["softcurrency"], 500);
   EXPECT_EQ(won["rating_gain"], 0);
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 1);
-  EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "it is no income";
+  EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
 // Made-up accounts would bring somebody all that they can get.
-TEST_F(ArenaTest, BringsTheTopLeagueSoMuchADay) {
+TEST_F(ArenaTest, ArenaIsForTheTopLeagueAndLimitedPerDay) {
   stake = 50000;
   const auto refill = [&] {
     for (const char* name : {"anna", "otto"}) give(name, stake);
@@ -989,7 +999,7 @@ TEST_F(ArenaTest, BringsTheTopLeagueSoMuchADay) {
 }
 
 // Lobbies show six.
-TEST_F(ArenaTest, LetsOffersTakeTurns) {
+TEST_F(ArenaTest, OffersTakeTurnsIfThereAreTooMany) {
   std::vector<Client*> players{&anna};
   for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
     players.push_back(&logIn(name));
@@ -1014,11 +1024,11 @@ TEST_F(ArenaTest, LetsOffersTakeTurns) {
   EXPECT_EQ(shown(), "ghcaefb");
   command(*players[1], "arena", "deleteoffer");
   pass(60000);
-  EXPECT_EQ(shown(), "ghcaef") << "nobody waits";
+  EXPECT_EQ(shown(), "ghcaef") << "all offers are shown";
 }
 
 // Six of them would hide all others.
-TEST_F(ArenaTest, TakesOnlyOffersThatLobbiesCanAccept) {
+TEST_F(ArenaTest, OffersThatNobodyCanAcceptAreRejected) {
   const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
   for (const auto& [version, boards] : others) {
     const Record answer =
@@ -1032,7 +1042,7 @@ TEST_F(ArenaTest, TakesOnlyOffersThatLobbiesCanAccept) {
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
 
-TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
+TEST_F(ArenaTest, NobodyLosesCoinsInADraw) {
   begin();
   reportEnd(anna, 1, 1), reportEnd(otto, 1, 1);
   EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
@@ -1040,7 +1050,7 @@ TEST_F(ArenaTest, NobodyLosesWhatNobodyWins) {
   EXPECT_EQ(coins("otto"), bet + 500);
 }
 
-TEST_F(ArenaTest, OffersLastAsLongAsTheirPlayersWait) {
+TEST_F(ArenaTest, OffersEndWhenTheirPlayersLeave) {
   const auto places = [&] {
     pass(500);
     std::string names;
@@ -1049,15 +1059,15 @@ TEST_F(ArenaTest, OffersLastAsLongAsTheirPlayersWait) {
     return names;
   };
   EXPECT_TRUE(offer(anna, bet + 1).is_null()) << "no such bet";
-  EXPECT_TRUE(offer(anna, 30000).is_null()) << "too much";
+  EXPECT_TRUE(offer(anna, 30000).is_null()) << "more coins than the player has";
   offer(anna);
   Client& eve = logIn("eve");
   give("eve", bet);
   offer(eve);
   EXPECT_EQ(places(), "ae");
   offer(eve);
-  EXPECT_EQ(places(), "ae") << "one each";
-  EXPECT_TRUE(accept(eve, room[1][5]).is_null()) << "his own";
+  EXPECT_EQ(places(), "ae") << "only one offer for each player";
+  EXPECT_TRUE(accept(eve, room[1][5]).is_null()) << "players can't accept their own offer";
   EXPECT_TRUE(command(otto, "arena", "acceptoffer",
                       {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", room[1][5]}})
                   .is_null());

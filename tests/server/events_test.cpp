@@ -31,7 +31,7 @@ struct EventsTest : GameFixture {
   Client* anna = nullptr;
 };
 
-TEST_F(EventsTest, FollowEachOtherWeekByWeek) {
+TEST_F(EventsTest, EventsAlternateWeekly) {
   const int first = static_cast<int>((monday - 4 * 24 * hour) / week) % 2;
   for (int i = 0; i < 4; ++i) {
     enterAt(monday + i * week);
@@ -40,7 +40,7 @@ TEST_F(EventsTest, FollowEachOtherWeekByWeek) {
   }
 }
 
-TEST_F(EventsTest, GiveAGoblinBackWhoseRiddleNobodyHasHeard) {
+TEST_F(EventsTest, GoblinComesBackIfTheRiddleGotLost) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const auto touch = [&](const char* number, const Record& givenUp) {
     return !command(*anna, "misc", "start_weeklyevent_goblin_session",
@@ -54,12 +54,12 @@ TEST_F(EventsTest, GiveAGoblinBackWhoseRiddleNobodyHasHeard) {
   EXPECT_FALSE(touch("4", {"3"})) << "its prize has been taken";
 }
 
-TEST_F(EventsTest, OpenTheLotteryForTheFirstThreeDaysOfEachMonth) {
+TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   constexpr double december = 1701392400000, january = december + 31 * 24 * hour;  // at 1:00
   const auto end = [&] { return double(user()["lottery_end_time_ms"]) + registered(); };
   enterAt(monday);
   enterAt(december - 2 * minute);
-  EXPECT_LT(end(), clock->unixTime()) << "a newcomer's three days are over";
+  EXPECT_LT(end(), clock->unixTime()) << "a new player's three days are over";
   enterAt(december + minute);
   EXPECT_EQ(end(), december + 3 * 24 * hour);
   enterAt(january - minute);
@@ -68,10 +68,10 @@ TEST_F(EventsTest, OpenTheLotteryForTheFirstThreeDaysOfEachMonth) {
   EXPECT_EQ(end(), january + 3 * 24 * hour);
   for (int i = 0; i < 2; ++i) logIn("ben");
   const Record ben = saved("ben")["user"];
-  EXPECT_NEAR(ben["lottery_end_time_ms"], 3 * 24 * hour, minute) << "he has come on the third";
+  EXPECT_NEAR(ben["lottery_end_time_ms"], 3 * 24 * hour, minute) << "the player registered on the third day";
 }
 
-TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
+TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
   const auto& items = rules().items;
   const std::string card = items.goblin_cards[0], shards = lobby::AllItemsDatabase::ExtractShardId(card);
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
@@ -102,13 +102,13 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   EXPECT_FALSE(claim({card}).is_null()) << "what was begun in time is paid until the end";
   edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   enterAt(end - 500);
-  EXPECT_TRUE(startGoblin().is_null()) << "told as over";
+  EXPECT_TRUE(startGoblin().is_null()) << "clients already show the event as over";
   EXPECT_EQ(this->items(shards), 4);
 
   enterAt(end + week);
   EXPECT_FALSE(startGoblin().is_null());
   wait(10 * minute);
-  EXPECT_FALSE(claim({card}).is_null()) << "the line was bad";
+  EXPECT_FALSE(claim({card}).is_null()) << "a claim may arrive late";
   edit("anna", [&](Record& player) {
     player["user"].erase("weeklyevent_cd_end_ms");
     for (const std::string& id : items.goblin_cards) player["user"]["inv_items"]["items"][id] = {{"N", 1}};
@@ -116,13 +116,13 @@ TEST_F(EventsTest, PayOnePrizeForEachGoblinWithinAMinuteAndItsEvent) {
   EXPECT_TRUE(startGoblin().is_null()) << "nothing left to win";
 }
 
-TEST_F(EventsTest, LetTheWarlockDecideOnceForEachBet) {
+TEST_F(EventsTest, WarlockDecidesOnceForEachBet) {
   for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
-  EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "a goblin's";
+  EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "that card is a goblin's prize";
   EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";
   edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   wait(minute + 1);
-  EXPECT_TRUE(bet().is_null()) << "nothing to bet";
+  EXPECT_TRUE(bet().is_null()) << "no catalysts are left";
 
   int won = 0;
   for (int i = 0; i < 90; ++i) {
@@ -143,7 +143,7 @@ TEST_F(EventsTest, LetTheWarlockDecideOnceForEachBet) {
   EXPECT_LT(won, 55);
 }
 
-TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
+TEST_F(EventsTest, SecretChestComesOnceAWeekUnlessOneIsLeft) {
   const auto due = [&] { return member(user(), "secret_end_time_ms"); };
   enterAt(monday + week);
   EXPECT_TRUE(open().is_null()) << "too early";
@@ -152,7 +152,7 @@ TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
   const int coins = user()["free_soft_currency"], gain = open()["softcurrency_gain"];
   EXPECT_TRUE(open().is_null());
   EXPECT_EQ(user()["free_soft_currency"], coins + gain);
-  EXPECT_TRUE(due().is_null()) << "one a week";
+  EXPECT_TRUE(due().is_null()) << "one chest a week";
   wait(2 * minute);
   EXPECT_TRUE(open().is_null());
 
@@ -160,7 +160,7 @@ TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
   const Record second = due();
   EXPECT_FALSE(second.is_null());
   enterAt(monday + 3 * week);
-  EXPECT_EQ(due(), second) << "an unopened one stays alone";
+  EXPECT_EQ(due(), second) << "no other chest comes while one is unopened";
 
   // Who comes once a week opens the last one, and this week's begins to wait.
   for (int visit = 4; visit < 8; ++visit) {
@@ -172,7 +172,7 @@ TEST_F(EventsTest, BringASecretChestAWeekWhereThereIsNone) {
   }
 }
 
-TEST(Calendar, NamesWhatCanNotBe) {
+TEST(Calendar, ErrorsNameTheInvalidEventRule) {
   const std::pair<const char*, const char*> files[] = {
       {R"({"order": []})", "rules.events.order"},
       {R"({"order": ["GOBLINS", "DRAGONS"]})", "rules.events.order.1"},

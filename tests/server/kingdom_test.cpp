@@ -23,17 +23,17 @@ struct KingdomTest : GameFixture {
   void wait(double minutes) { clock->advance(minutes * minute); }
 };
 
-TEST_F(KingdomTest, LetsBuildingsRiseNoHigherThanTheCastle) {
+TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   const int coins = saved("anna")["user"]["free_soft_currency"];
   const Record built = build("bld_goldmine");
   EXPECT_EQ(built["softcurrency"], coins - 600);
-  EXPECT_TRUE(build("bld_goldmine").is_null()) << "he has it";
+  EXPECT_TRUE(build("bld_goldmine").is_null()) << "it is already built";
   const auto upgrade = [&](const char* type) { return ask(anna, "building.upgrade", {{"sku_id", type}}); };
-  EXPECT_TRUE(upgrade("bld_goldmine").is_null()) << "the castle is no higher";
-  EXPECT_TRUE(upgrade("bld_smith").is_null()) << "he hasn't built it";
+  EXPECT_TRUE(upgrade("bld_goldmine").is_null()) << "the castle must be higher";
+  EXPECT_TRUE(upgrade("bld_smith").is_null()) << "it isn't built yet";
 
   EXPECT_EQ(upgrade("bld_castle")["softcurrency"], coins - 1100);
-  EXPECT_TRUE(upgrade("bld_castle").is_null()) << "it is under way";
+  EXPECT_TRUE(upgrade("bld_castle").is_null()) << "it is already being upgraded";
   wait(5 - 0.02);  // the client's clock is a second ahead
   EXPECT_EQ(upgrade("bld_goldmine")["softcurrency"], coins - 1600);
   EXPECT_EQ(item("bld_castle")["L"], 1);
@@ -41,11 +41,11 @@ TEST_F(KingdomTest, LetsBuildingsRiseNoHigherThanTheCastle) {
   const auto speedUp = [&] { return ask(anna, "building.speedup_upgrade", {{"sku_id", "bld_goldmine"}}); };
   wait(2);
   EXPECT_EQ(speedUp()["hardcurrency"], 28) << "3 minutes of 5, for 3 emeralds";
-  EXPECT_EQ(speedUp()["hardcurrency"], 28) << "nothing is left to pay";
+  EXPECT_EQ(speedUp()["hardcurrency"], 28) << "the upgrade is already complete";
   EXPECT_EQ(item("bld_goldmine")["L"], 1);
 }
 
-TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
+TEST_F(KingdomTest, MinesPayOneCycleAndMoreWithMiners) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   EXPECT_EQ(collect()["gain"], 150);
@@ -72,12 +72,12 @@ TEST_F(KingdomTest, MinesPayOneCycleByTheMinersInThem) {
   });
   command(anna, "clan", "join", {{"tag", "Green Oath"}});
   wait(3 * 30);
-  EXPECT_EQ(collect()["gain"], 180) << "20 percent more, however long he was away";
+  EXPECT_EQ(collect()["gain"], 180) << "one cycle with 20 percent more, however much time has passed";
   wait(27);
-  EXPECT_FALSE(collect().is_null()) << "the clan's masons help";
+  EXPECT_FALSE(collect().is_null()) << "the clan's masonry shortens the cycle";
 }
 
-TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
+TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
   give("bld_warehouse", {{"N", 1}, {"L", 0}});
   const double now = clock->unixTime() - runtime::toNumber(saved("anna")["user"]["reg_date"]);
   const Record chest = {
@@ -102,7 +102,7 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
   for (const int price : {20, 20, 50, 50, 100, 100, 200, 200, 400, 400}) {
     EXPECT_EQ(ask(anna, "trophy.unlock_slot")["hardcurrency"], emeralds -= price);
   }
-  EXPECT_TRUE(ask(anna, "trophy.unlock_slot").is_null()) << "twelve are all";
+  EXPECT_TRUE(ask(anna, "trophy.unlock_slot").is_null()) << "there are only twelve places";
   server->game().change([&] {
     Record answer;
     for (int i = 0; i < 12; ++i) {
@@ -113,7 +113,7 @@ TEST_F(KingdomTest, ChestsOpenInTimeOrWithKeys) {
 }
 
 // For years, as players would see it
-TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
+TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   const auto crackEgg = [&] { return command(anna, "misc", "pickup_dragonegg"); };
@@ -138,7 +138,7 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
   clock->startedAt -= ahead;
   ask(playing, "users.fetch_own_data", {{"given_up", Record::array()}});
   Client& ben = logIn("ben");
-  EXPECT_FALSE(saved("ben")["session"].contains("vip_ends_ms")) << "he has never had it";
+  EXPECT_FALSE(saved("ben")["session"].contains("vip_ends_ms")) << "the player has never had VIP";
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
   wait(24 * 60);
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
@@ -146,7 +146,7 @@ TEST_F(KingdomTest, AnEveningWithAClockThatIsAheadLocksNothing) {
 
 // As after a battery's death, until the network tells the time. Some machines then begin in 1970, others in
 // the year of their system.
-TEST_F(KingdomTest, AnEveningWithAClockThatIsBehindLocksAndEndsNothing) {
+TEST_F(KingdomTest, NothingIsLockedOrExpiresAfterTheSystemClockWasBehind) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");
   for (const double lost : {clock->startedAt, 2 * 365 * 24 * 60 * minute}) {
@@ -178,7 +178,7 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   edit("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
   const auto use = [&](Record good) { return ask(anna, "library.use", {{"sku_idx", std::move(good)}}); };
   EXPECT_EQ(use(0)["scrolls"], 490);
-  EXPECT_TRUE(use(0).is_null()) << "it is still there";
+  EXPECT_TRUE(use(0).is_null()) << "the bonus health wasn't used yet";
   for (const Record& good : {Record(1), Record(3), Record(4), Record(-1), Record("hp"), Record()}) {
     EXPECT_TRUE(use(good).is_null()) << good;
   }
@@ -195,17 +195,17 @@ TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
   });
   const Record black = use(3);
   EXPECT_EQ(black["card_id"], "sp_red_smash");
-  EXPECT_EQ(black["scrolls_gain"], 22) << "for its other copies";
+  EXPECT_EQ(black["scrolls_gain"], 22) << "scrolls for the other copies";
   EXPECT_EQ(item("sp_red_smash"), Record({{"N", 1}, {"L", 1}}));
-  EXPECT_TRUE(use(3).is_null()) << "all are black";
+  EXPECT_TRUE(use(3).is_null()) << "all golden cards are already black";
   const int scrolls = 500 - 10 - 12 - 40 - 120 - 120 + 22;
   EXPECT_EQ(saved("anna")["user"]["scrolls"], scrolls);
   const Record booster = build("booster_1");
-  EXPECT_GT(booster["scrolls_gain"], 0) << "and for what he gets of them later";
+  EXPECT_GT(booster["scrolls_gain"], 0) << "later copies become scrolls, too";
   EXPECT_EQ(booster["scrolls"], scrolls + int(booster["scrolls_gain"]));
 }
 
-TEST_F(KingdomTest, WhatIsUpgradedCannotBeUsed) {
+TEST_F(KingdomTest, BuildingsCantBeUsedDuringTheirUpgrade) {
   const Record busy = {{"N", 1}, {"L", 3}, {"U", 2e6}, {"T", 0}};
   for (const char* building : {"bld_library", "bld_warehouse", "bld_goldmine"}) give(building, busy);
   give("tr_1", {{"N", 1}, {"c", "SMALL"}, {"ct", "coins"}, {"n", 3}});
@@ -229,14 +229,14 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
     return command(vera, "misc", "send_chestkey", {{"target_uid", to}});
   };
   EXPECT_FALSE(send("anna").is_null());
-  EXPECT_EQ(anna.takePush("resource.add")["amount"], 2) << "while she plays";
+  EXPECT_EQ(anna.takePush("resource.add")["amount"], 2) << "an online player is notified at once";
   EXPECT_TRUE(send("anna").is_null());
   EXPECT_TRUE(send("vera").is_null());
   EXPECT_TRUE(send("nobody").is_null());
   EXPECT_EQ(saved("anna")["user"]["chestkeys"], 2);
   EXPECT_EQ(saved("anna")["session"]["chestkey_senders"], Record::array({"vera"}));
   ask(anna, "users.fetch_own_data");
-  EXPECT_FALSE(saved("anna")["session"].contains("chestkey_senders")) << "he has been told";
+  EXPECT_FALSE(saved("anna")["session"].contains("chestkey_senders")) << "the senders were shown";
   clock->advance(24 * 60 * minute);
   EXPECT_FALSE(send("anna").is_null());
   int sent = 1;
@@ -247,14 +247,14 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   EXPECT_EQ(sent, rules().number("rules.friends_keys_a_day"));
 }
 
-TEST_F(KingdomTest, GrantsTheLevelThatAllMinesHave) {
+TEST_F(KingdomTest, MineAchievementNeedsTheLevelInAllMines) {
   for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
   ask(anna, "users.fetch_own_data");
   EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);
 }
 
-TEST_F(KingdomTest, CountsRevivedBossesAsBosses) {
+TEST_F(KingdomTest, RevivedBossesCountAsBosses) {
   const std::uint32_t few = rules().variables.achievement_thresholds[lobby::AchievementsSet::HUNTER][0];
   ask(anna, "users.fetch_own_data");
   server->game().change([&] {

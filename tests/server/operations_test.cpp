@@ -23,14 +23,14 @@ struct OperationsTest : GameFixture {
   }
 };
 
-TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
+TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
   const int coins = user()["free_soft_currency"], step = rules().variables.TUTORIAL_STEP_REWARD;
   const auto finish = [&](const char* stage, int steps) {
     return command(anna, "misc", "finalize_tutorial", {{"sku_id", stage}, {"steps_done", steps}});
   };
   const int all = coins + (lobby::TutorialStages::find("tut_fd")->steps + 1) * step;
   EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], all);
-  EXPECT_EQ(finish("tut_fd", 15)["softcurrency"], all) << "his other device has told it already";
+  EXPECT_EQ(finish("tut_fd", 15)["softcurrency"], all) << "another device has already reported it";
   EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "skipped";
   EXPECT_TRUE(finish("bld_castle", 5).is_null());
   EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], all);
@@ -61,7 +61,7 @@ TEST_F(OperationsTest, PayOnceWhatCanBeCollectedOnce) {
   EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
 }
 
-TEST_F(OperationsTest, PayAFinishedQuestThoughNobodyHasFetchedItsReward) {
+TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   const int done = lobby::DailyQuest::CONSUMED;
   edit("anna", [&](Record& player) {
     for (const auto& [quest, progress] : {std::pair("daily_duels", 3),
@@ -72,7 +72,7 @@ TEST_F(OperationsTest, PayAFinishedQuestThoughNobodyHasFetchedItsReward) {
       player["session"]["daily_quests"][quest][0] = progress;
   });
   EXPECT_TRUE(command(anna, "misc", "consume_quest_reward", {{"id", "daily_raids"}}).is_null())
-      << "bosses come first";
+      << "hidden behind the quest for bosses";
   const Record before = user();
   clock->advance(24 * 3600e3);
   for (int login = 0; login < 2; ++login) {
@@ -90,7 +90,7 @@ TEST_F(OperationsTest, PayAFinishedQuestThoughNobodyHasFetchedItsReward) {
   EXPECT_NE(letters[1]["kind"], "DAILY_QUESTS") << "once";
 }
 
-TEST_F(OperationsTest, PayForEachAchievementOnce) {
+TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
   const auto collect = [&](int row, const Record& slots) {
     return command(anna, "misc", "collect_achievement_reward", {{"row_index", row}, {"reward_slots", slots}});
   };
@@ -105,9 +105,9 @@ TEST_F(OperationsTest, PayForEachAchievementOnce) {
   EXPECT_TRUE(collect(3, {1}).is_null());
 }
 
-TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
+TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
   const auto collect = [&] { return command(anna, "misc", "collect_dailybonus"); };
-  EXPECT_TRUE(collect().is_null()) << "the first day";
+  EXPECT_TRUE(collect().is_null()) << "no bonus on the first day";
   const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
   for (std::uint32_t day = 0; day < bonuses.size(); ++day) {
     edit("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
@@ -120,7 +120,7 @@ TEST_F(OperationsTest, PayABonusOnceADayFromTheSecondDayOn) {
   }
 }
 
-TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
+TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
   edit("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
@@ -154,7 +154,7 @@ TEST_F(OperationsTest, SaveOnlyDecksThatMayBe) {
       << "incomplete";
 }
 
-TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
+TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
   const std::string tooLong(1000, 'x');
   ask(anna, "personal_data.update",
       {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", server->address() + "/images/b.jpg"}});
@@ -175,11 +175,12 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   for (const char* nothing :
        {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301", "\uE000", "\U0001BCA0"}) {
     ask(anna, "personal_data.update", {{"name", nothing}, {"fixate", true}});
-    EXPECT_EQ(saved("anna")["session"]["personal_data"]["name"], "Anna") << "one sees nothing";
+    EXPECT_EQ(saved("anna")["session"]["personal_data"]["name"], "Anna") << "the name would be invisible";
   }
   command(anna, "misc", "support_ticket",
           {{"text", "help\nse@otto may \u009B31m" + std::string(100000, 'x')}});
-  EXPECT_TRUE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null()) << "one a day";
+  EXPECT_TRUE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null())
+      << "one support request a day";
   clock->advance(20 * 3600e3);
   for (int i = 0; i < 15; ++i) {  // the log has told enough of her
     command(anna, "misc", "client.uncaught_error", {{"error", std::string(2000, 'x')}});
@@ -189,13 +190,13 @@ TEST_F(OperationsTest, ShowOthersOnlySoundNamesAndPictures) {
   ask(anna, "deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
   for (const std::string& line : logged) {
     EXPECT_THAT(line, testing::Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B")))
-        << "a line that he has made up";
+        << "a forged line in the log";
     EXPECT_LT(line.size(), 2500u);
   }
 }
 
-TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
-  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clans";
+TEST_F(OperationsTest, DungeonRunsAreChargedAndRewardedOnce) {
+  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clan members";
   edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_clanhall"] = {{"N", 1}, {"L", 0}};
     player["user"]["free_hard_currency"] = 500;
@@ -214,9 +215,10 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
   for (int i = 0; i < 100; ++i) {
     const Record next = command(anna, "misc", "enter_dungeon");
-    EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"]) << "nothing, or all in one room";
+    EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"])
+        << "boss and chest must be in different rooms";
     const Record none = command(anna, "misc", "exit_dungeon", exit);
-    EXPECT_EQ(none["mobs_reward"], 0) << "he hasn't been there";
+    EXPECT_EQ(none["mobs_reward"], 0) << "no reward without any time in the dungeon";
     EXPECT_FALSE(none.contains("recipe_reward") || none.contains("chest_reward_type"));
   }
   command(anna, "misc", "enter_dungeon", {{"__once", "entry"}});
@@ -224,20 +226,21 @@ TEST_F(OperationsTest, TakeThePriceOfADungeonAndPayForOneExit) {
   const Record left = command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
   EXPECT_EQ(left["mobs_reward"], 0);
   EXPECT_FALSE(saved("anna")["session"].contains("dungeon_is_paid"))
-      << "the lobby would say that the next one is free";
+      << "otherwise the lobby would offer the next run for free";
   const int emeralds = user()["free_hard_currency"];
   EXPECT_TRUE(command(anna, "misc", "enter_dungeon").contains("boss_encounter_room"));
-  EXPECT_EQ(user()["free_hard_currency"], emeralds - rules().variables.DUNGEON_PRICE) << "that run has ended";
+  EXPECT_EQ(user()["free_hard_currency"], emeralds - rules().variables.DUNGEON_PRICE)
+      << "the finished run can't be entered again for free";
 }
 
-TEST_F(OperationsTest, UseUpASealForEachTrial) {
+TEST_F(OperationsTest, EachTrialUsesUpASeal) {
   const auto end = [&](int trial, bool victory, int progress = 0) {
     return command(anna, "portal", "challenge_result",
                    {{"challenge_idx", trial}, {"victory", victory}, {"extra", progress}});
   };
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
   EXPECT_EQ(owned("seal2"), 1);
-  EXPECT_TRUE(end(0, true).is_null()) << "the white seal comes back with time";
+  EXPECT_TRUE(end(0, true).is_null()) << "the white seal regenerates slowly";
   edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 1000; });
   const Record whole = command(anna, "portal", "speedup_white_seal");
   EXPECT_LT(whole["hardcurrency"], 1000);
@@ -259,10 +262,11 @@ TEST_F(OperationsTest, UseUpASealForEachTrial) {
   EXPECT_GT(turnedBackEarly["reward_shards"], 0);
   const Record wholePath = walk(21);
   EXPECT_FALSE(wholePath.contains("reward_shards"));
-  EXPECT_EQ(owned(wholePath["reward_card_id"].get<std::string>().c_str()), 1) << "the card itself";
+  EXPECT_EQ(owned(wholePath["reward_card_id"].get<std::string>().c_str()), 1)
+      << "the whole way gives the complete card";
 }
 
-TEST_F(OperationsTest, PayARaidOnce) {
+TEST_F(OperationsTest, EachRaidIsPaidOnce) {
   Client& vera = logIn("vera");
   ask(vera, "personal_data.update", {{"name", "Vera"}});
   server->game().change([&] {
@@ -279,22 +283,22 @@ TEST_F(OperationsTest, PayARaidOnce) {
                     {"signature", core::calcSignature({victory, false, salt})}});
   };
   const Record victims = search();
-  ASSERT_EQ(victims.size(), 3u) << "some are made up";
+  ASSERT_EQ(victims.size(), 3u) << "bots fill the list";
   const auto isCalled = [](const char* id) {
     return testing::ResultOf([](const Record& victim) { return victim["qvuid"]; }, id);
   };
   EXPECT_THAT(victims, Contains(isCalled("se@vera")));
-  EXPECT_THAT(victims, Not(Contains(isCalled("se@anna")))) << "nobody raids himself";
-  EXPECT_TRUE(choose(victims[1], 0).is_null()) << "another place";
+  EXPECT_THAT(victims, Not(Contains(isCalled("se@anna")))) << "players can't raid themselves";
+  EXPECT_TRUE(choose(victims[1], 0).is_null()) << "the wrong slot";
 
   const Record lost = finish(choose(victims[0], 0)["salt"], false)["quest_update"];
-  EXPECT_EQ(lost[0], "daily_raids") << "bosses come first, but it counts";
+  EXPECT_EQ(lost[0], "daily_raids") << "progress of a hidden quest counts, too";
   EXPECT_EQ(lost[1], 1);
   const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
-  EXPECT_EQ(user()["raid_trials"], attempts - 2) << "whatever comes of it";
+  EXPECT_EQ(user()["raid_trials"], attempts - 2) << "each raid costs an attempt";
   EXPECT_TRUE(finish("guessed", true).is_null());
-  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "nobody wins in no time";
+  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "too fast for a victory";
   clock->advance(15000);
   const Record won = finish(raid["salt"], true);
   EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]);
@@ -314,16 +318,18 @@ TEST_F(OperationsTest, PayARaidOnce) {
   EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds);
   EXPECT_EQ(user()["raid_trials"], attempts);
   EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "they are all there";
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds)
+      << "nothing to pay if no attempt is missing";
   edit("anna", [&](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 1;
   });
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds) << "they came by themselves";
+  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds)
+      << "the attempts were restored by time";
   EXPECT_EQ(user()["raid_trials"], attempts);
 }
 
-TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
+TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   edit("anna", [](Record& player) {
     Record& user = player["user"];
     user["rating"] = 1200;
@@ -369,7 +375,7 @@ TEST_F(OperationsTest, ArmTheServersMembersLikeWhoeverRaidsThem) {
 }
 
 // Who loses could say that he has never heard of his raid.
-TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
+TEST_F(OperationsTest, OnlyAFewRaidsAreGivenBackAfterLostAnswers) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
   std::string last;
   const auto raid = [&](const std::string& number) {
@@ -391,14 +397,14 @@ TEST_F(OperationsTest, GiveFewRaidsBackForABadLine) {
   clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 60e3);
   logIn("anna");
   EXPECT_EQ(raid("99"), most - 1);
-  EXPECT_EQ(raid("100"), most - 1) << "they have come back together, and so has this";
+  EXPECT_EQ(raid("100"), most - 1) << "the limit starts again when all attempts are restored";
   edit("anna", [](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 2e9;
   });
   command(*clients.back(), "raid", "search_candidates", {{"__once", "101"}, {"given_up", {last}}});
   EXPECT_EQ(user()["raid_trials"], 1);
-  EXPECT_FALSE(user().contains("raid_trials_reset_ms")) << "nobody waits for what he has";
+  EXPECT_FALSE(user().contains("raid_trials_reset_ms")) << "no waiting time while attempts are left";
 }
 
 // Fields in an order in which they can be explored: the castle's neighbours, theirs, and so on
@@ -417,7 +423,7 @@ static std::uint32_t wordOf(core::OffsetCoord place, const core::Cell& cell) {
   return core::CellWord::PackCellWithCoords(cell.storageValue(), place.col, place.row);
 }
 
-TEST_F(OperationsTest, TakeAPointForEachFieldInHoweverManyCommits) {
+TEST_F(OperationsTest, EachExploredFieldCostsAPoint) {
   const core::Cell found{.state = core::Cell::STATE_DISCOVERED};
   std::uint32_t fields = 0;
   for (std::uint32_t i = 0; i < 40; ++i) {
@@ -434,7 +440,7 @@ static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
 }
 
 // He explores on his phone, which tells it only when he has been on with his tablet.
-TEST_F(OperationsTest, TakeWhatADeviceTellsLate) {
+TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
   using core::Cell, core::CellWord;
   constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
       locked{.state = Cell::STATE_DISCOVERABLE_LOCKED}, misty{.state = Cell::STATE_MISTYFOG};
@@ -460,12 +466,12 @@ TEST_F(OperationsTest, TakeWhatADeviceTellsLate) {
   };
   EXPECT_EQ(stateOf(here), Cell::STATE_DISCOVERED);
   EXPECT_EQ(stateOf(there), Cell::STATE_DISCOVERED);
-  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE) << "its boss has fallen";
-  EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "and not in the mist again";
+  EXPECT_EQ(stateOf(between), Cell::STATE_DISCOVERABLE) << "unlocked by a defeated boss";
+  EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
 }
 
 // Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
-TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
+TEST_F(OperationsTest, ImplausiblyManyFindsAreRejected) {
   using core::Cell;
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   const auto commit = [&](const std::string& queue, std::uint32_t points) {
@@ -477,12 +483,12 @@ TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
             .encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_COINS};
   EXPECT_TRUE(commit(commitOf(0, mine), 1));
   mine.encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
-  EXPECT_FALSE(commit(commitOf(0, mine), 1)) << "it doesn't change";
+  EXPECT_FALSE(commit(commitOf(0, mine), 1)) << "a find can't change";
   std::uint32_t emeralds = 0;
   for (int i = 0; i < 500; ++i) emeralds += commit(commitOf(1 + emeralds, mine), 1);
-  EXPECT_LT(emeralds, 15u) << "each one is refused that follows";
+  EXPECT_LT(emeralds, 15u) << "all further ones are rejected";
   mine.encounter_value = 3;
-  EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "nobody knows that one";
+  EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "an unknown resource";
 
   Cell boss = mine;
   boss.encounter = Cell::ENCOUNTER_BOSS;
@@ -495,10 +501,10 @@ TEST_F(OperationsTest, BelieveInNoMoreLuckThanThereIs) {
     bosses += isBoss;
     if (!isBoss) commit(commitOf(field, {.state = Cell::STATE_DISCOVERED}), 1);
   }
-  EXPECT_LT(bosses, 60u) << "whatever they guard";
+  EXPECT_LT(bosses, 60u) << "regardless of their rewards";
 }
 
-TEST_F(OperationsTest, LetNobodyExploreWhereHeHasntBeen) {
+TEST_F(OperationsTest, OnlyReachableFieldsCanBeExplored) {
   using core::Cell;
   constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
       locked{.state = Cell::STATE_DISCOVERABLE_LOCKED}, misty{.state = Cell::STATE_MISTYFOG};
@@ -519,12 +525,12 @@ TEST_F(OperationsTest, LetNobodyExploreWhereHeHasntBeen) {
        {{first, explored}, {second, open}, {third, misty}, {second, explored}},
        2,
        true},
-      {"in another order", {{second, explored}, {first, explored}}, 2, false},
-      {"for nothing", {{first, explored}, {second, explored}}, 1, false},
+      {"in the wrong order", {{second, explored}, {first, explored}}, 2, false},
+      {"without enough points", {{first, explored}, {second, explored}}, 1, false},
       {"far away", {{third, explored}}, 1, false},
-      {"open beside what nobody has explored", {{second, open}}, 1, false},
-      {"locked there", {{second, locked}}, 1, false},
-      {"fog that grows", {{second, misty}, {third, misty}}, 1, false},
+      {"open beside an unexplored field", {{second, open}}, 1, false},
+      {"locked beside an unexplored field", {{second, locked}}, 1, false},
+      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, 1, false},
       {"fog in place of fog", {{second, {}}}, 1, false},
       {"explored twice",
        {{first, explored}, {first, open}, {first, with(explored, Cell::CONTENT_ENCOUNTER)}},
@@ -553,12 +559,12 @@ TEST_F(OperationsTest, LetNobodyExploreWhereHeHasntBeen) {
     EXPECT_EQ(commit(), example.isTaken) << example.what;
     if (!example.isTaken) continue;
     const Record stored = saved("anna")["worldmap"];
-    EXPECT_TRUE(commit()) << "it may come twice";
+    EXPECT_TRUE(commit()) << "a repeated commit is accepted";
     EXPECT_EQ(saved("anna")["worldmap"], stored);
   }
 }
 
-TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
+TEST_F(OperationsTest, HonestExplorationIsAccepted) {
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   server::Game& game = server->game();
   core::GameClock time;
@@ -601,7 +607,7 @@ TEST_F(OperationsTest, BelieveWhoeverExploresTheWorld) {
   EXPECT_GT(saved("anna")["finds"]["fields"], 10000);
 }
 
-TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
+TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter, std::uint32_t value,
                        std::size_t field) {
@@ -625,7 +631,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
         {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});
   };
   EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two finds for one point";
-  EXPECT_FALSE(commit({0, coins}, 1000)) << "nobody has that many";
+  EXPECT_FALSE(commit({0, coins}, 1000)) << "more points than there can be";
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
   const lobby::RegeneratingPool::Rate rate{
       static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP), 600};
@@ -644,13 +650,13 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   stay(25);
   EXPECT_FALSE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 4));
   EXPECT_TRUE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 2))
-      << "two points have come back meanwhile";
+      << "two points have regenerated meanwhile";
 
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
   EXPECT_GT(consume(7, coins, "resource", "resource_type", "coins")["resource_gain"], 0)
-      << "another device has numbered them anew";
+      << "the slot number may be outdated";
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null()) << "taken";
-  EXPECT_FALSE(commit({5, coins}, 0)) << "it can't come back";
+  EXPECT_FALSE(commit({5, coins}, 0)) << "a consumed find can't come back";
 
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
   edit("anna", [](Record& player) {
@@ -668,7 +674,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
-  EXPECT_LT(beaten["softcurrency_gain"], 100) << "so near the castle he isn't strong, whatever a client says";
+  EXPECT_LT(beaten["softcurrency_gain"], 100) << "the reward depends on the boss's place, not on the client";
   EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
   EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
 
@@ -681,7 +687,7 @@ TEST_F(OperationsTest, KeepTheWorldMapAndPayForWhatLiesThere) {
 }
 
 // Whoever hasn't heard that he revived a boss finds him there on his next visit, free of charge.
-TEST_F(OperationsTest, RememberARevivedBossUntilTheyHaveFought) {
+TEST_F(OperationsTest, RevivedBossStaysUntilTheFight) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {
     return wordOf(fieldAt(3), {0, 0, Cell::STATE_DISCOVERED, content, encounter, 2});
@@ -698,9 +704,9 @@ TEST_F(OperationsTest, RememberARevivedBossUntilTheyHaveFought) {
       anna, "worldmap", "consume_encounter",
       {{"index", 0}, {"cell", dead}, {"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", 0.5}});
   const std::uint32_t risen = word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER);
-  EXPECT_TRUE(commit(risen, false).is_null()) << "for nothing";
+  EXPECT_TRUE(commit(risen, false).is_null()) << "reviving a boss costs a point";
   ASSERT_FALSE(commit(risen, true).is_null());
-  EXPECT_FALSE(commit(risen, true).is_null()) << "the same once more";
+  EXPECT_FALSE(commit(risen, true).is_null()) << "a repeated request is accepted";
   for (int visit = 0; visit < 2; ++visit) {
     const Record map = command(anna, "worldmap", "load");
     EXPECT_EQ(map["revived"], Record::array({dead}));
@@ -709,16 +715,16 @@ TEST_F(OperationsTest, RememberARevivedBossUntilTheyHaveFought) {
   const auto beat = [&](std::uint32_t boss) {
     return command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
   };
-  EXPECT_TRUE(beat(risen).is_null()) << "somebody else";
+  EXPECT_TRUE(beat(risen).is_null()) << "this boss wasn't revived";
   EXPECT_LT(beat(dead)["honor_gain"], 10);
-  EXPECT_TRUE(beat(dead).is_null()) << "once for each point";
+  EXPECT_TRUE(beat(dead).is_null()) << "once for each revival";
   edit("anna", [&](Record& player) { player["revived"] = {dead}; });
   EXPECT_TRUE(command(anna, "worldmap", "load", {{"lost_to", dead}})["revived"].empty());
-  EXPECT_TRUE(beat(dead).is_null()) << "he has won";
+  EXPECT_TRUE(beat(dead).is_null()) << "the boss has won";
 }
 
 // Clients give requests numbers, and ask again when an answer doesn't come.
-TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
+TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
   edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](Client& player, const char* number, const Record& givenUp = nullptr) {
     return ask(player, "shop.purchase",
@@ -727,28 +733,28 @@ TEST_F(OperationsTest, AreDoneOnceForEachNumber) {
   const int price = 45;
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - price);
   EXPECT_EQ(buy(anna, "2")["hardcurrency"], 500 - 2 * price);
-  EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - 2 * price) << "as they stand now";
+  EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - 2 * price) << "the answer has the current total";
   Client& again = logIn("anna");
   EXPECT_EQ(buy(again, "2")["hardcurrency"], 500 - 2 * price);
   EXPECT_EQ(buy(again, "3", {"4"})["hardcurrency"], 500 - 3 * price);
-  EXPECT_TRUE(buy(again, "4").is_null()) << "it was on its way for long";
+  EXPECT_TRUE(buy(again, "4").is_null()) << "the client has given up this request";
   EXPECT_TRUE(buy(again, std::string(1000, '5').c_str()).is_null());
   EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
 
   for (int i = 0; i < 30; ++i) {
     ask(again, "matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
   }
-  EXPECT_TRUE(buy(again, "3").is_null()) << "a report of his other device";
+  EXPECT_TRUE(buy(again, "3").is_null()) << "an old number is still known";
   EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
   const auto search = [&](const Record& givenUp) {
     return command(again, "raid", "search_candidates", {{"__once", "late"}, {"given_up", givenUp}});
   };
   EXPECT_TRUE(search(nullptr).contains("candidates"));
-  EXPECT_TRUE(search(nullptr).contains("candidates")) << "as often as he likes";
-  EXPECT_TRUE(search({"late"}).is_null()) << "he is elsewhere by now";
+  EXPECT_TRUE(search(nullptr).contains("candidates")) << "harmless requests can be repeated";
+  EXPECT_TRUE(search({"late"}).is_null()) << "the client has given up this request";
 }
 
-TEST_F(OperationsTest, ArentDoneAtAnotherPriceThanHeSaw) {
+TEST_F(OperationsTest, PurchaseFailsIfThePriceHasChanged) {
   edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](const Record& price) {
     return ask(anna, "shop.purchase",
@@ -756,7 +762,8 @@ TEST_F(OperationsTest, ArentDoneAtAnotherPriceThanHeSaw) {
   };
   EXPECT_EQ(buy({{"emeralds", 40}})["error"], "other_price");
   EXPECT_EQ(buy({{"coins", 45}})["error"], "other_price");
-  EXPECT_EQ(buy(Record::object())["error"], "other_price") << "it was free of charge";
+  EXPECT_EQ(buy(Record::object())["error"], "other_price") << "the client expected no price";
   EXPECT_EQ(user()["free_hard_currency"], 500);
-  EXPECT_EQ(buy({{"emeralds", 45}, {"coins", 5}})["hardcurrency"], 455) << "less is no fault";
+  EXPECT_EQ(buy({{"emeralds", 45}, {"coins", 5}})["hardcurrency"], 455)
+      << "a lower price than expected is fine";
 }

@@ -72,7 +72,7 @@ struct PeopleTest : GameFixture {
   }
 };
 
-TEST(CleanTextTest, LeavesWhatCanStandInALine) {
+TEST(CleanTextTest, CleanedTextIsAVisibleLine) {
   const std::pair<std::string, std::string> texts[] = {
       {"  Привет, мир!\n", "Привет, мир!"},
       {"a\nb\bc\rd", "a bcd"},
@@ -86,7 +86,7 @@ TEST(CleanTextTest, LeavesWhatCanStandInALine) {
   for (const auto& [text, clean] : texts) EXPECT_EQ(server::cleaned(text, 100), clean);
 }
 
-TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
+TEST_F(PeopleTest, ChatShowsSendersAsTheServerKnowsThem) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   ask(anna, "personal_data.update", {{"name", "An\nna"}});
   edit("anna", [](Record& player) { player["user"]["inv_items"]["items"]["mrank"] = {{"N", 3}}; });
@@ -108,7 +108,7 @@ TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
   pass(1000);
 
   for (const char* text : {"", "x", " x ", "\n\n\n"}) EXPECT_FALSE(say(anna, "global_en", text)) << text;
-  EXPECT_FALSE(say(anna, "events", "I have won")) << "only the game speaks there";
+  EXPECT_FALSE(say(anna, "events", "I have won")) << "only the server writes there";
   for (int i = 0; i < 60; ++i) EXPECT_TRUE(say(ben, "global_en", "line " + std::to_string(i)));
   const Record newest = history(anna, "global_en");
   ASSERT_EQ(newest.size(), 50u);
@@ -117,7 +117,7 @@ TEST_F(PeopleTest, HearEachOtherAsTheServerKnowsThem) {
 }
 
 // Each time they all ask again.
-TEST_F(PeopleTest, HearWhatIsSaidAtOnceTogether) {
+TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto heard = listen(ben, "global_en");
   std::size_t wakings = 0, last = 0;
@@ -129,28 +129,28 @@ TEST_F(PeopleTest, HearWhatIsSaidAtOnceTogether) {
   }
   pass(500);
   EXPECT_EQ(heard->lines.size(), 40u);
-  EXPECT_LE(wakings, 5u) << "in two seconds";
+  EXPECT_LE(wakings, 5u) << "deliveries in two seconds";
 
   for (int i = 0; i < 2; ++i) publish(anna, "global_en/say", {{"text", "line"}});
   EXPECT_EQ(history(ben, "global_en").size(), 2u);
-  EXPECT_EQ(heard->lines.size(), 42u) << "before the history, in which they are, too";
+  EXPECT_EQ(heard->lines.size(), 42u) << "lines arrive before the history that contains them";
   pass(1000);
   EXPECT_EQ(heard->lines.size(), 42u);
 }
 
-TEST_F(PeopleTest, MayNotFloodTheChat) {
+TEST_F(PeopleTest, ChatIsRateLimited) {
   Client& anna = logIn("anna");
   const auto taken = [&](int lines) {
     int count = 0;
     for (int i = 0; i < lines; ++i) count += !publish(anna, "global_ru/say", {{"text", "spam"}}).is_null();
     return count;
   };
-  EXPECT_EQ(taken(10), 3) << "the reserve";
+  EXPECT_EQ(taken(10), 3) << "only the reserve";
   pass(2000);
   EXPECT_EQ(taken(10), 2);
 }
 
-TEST_F(PeopleTest, TalkWithinTheirClanAlone) {
+TEST_F(PeopleTest, ClanChatIsOnlyForMembers) {
   Client &anna = logIn("anna"), &ben = logIn("ben"), &carla = logIn("carla");
   joinClan("anna", "Iron Oak");
   joinClan("ben", "Iron Oak");
@@ -167,7 +167,7 @@ TEST_F(PeopleTest, TalkWithinTheirClanAlone) {
   EXPECT_THAT(heard->lines, SizeIs(1));
 }
 
-TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
+TEST_F(PeopleTest, GiftsInMailAreGivenOnce) {
   Client& ben = logIn("ben");
   mail(ben);
   EXPECT_EQ(ask(ben, "time.sync")["__m"], false);
@@ -177,7 +177,7 @@ TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
   EXPECT_EQ(ask(ben, "time.sync")["__m"], true);
   const auto letters = mail(ben);
   EXPECT_EQ(ask(ben, "time.sync")["__m"], false);
-  ASSERT_THAT(letters, SizeIs(2)) << "with the welcome";
+  ASSERT_THAT(letters, SizeIs(2)) << "including the welcome message";
   EXPECT_EQ(letters[0][3], "BROADCAST");
   const std::string id = letters[0][0];
 
@@ -198,7 +198,7 @@ TEST_F(PeopleTest, GetTheGoodsOfAMailOnce) {
   EXPECT_EQ(mail(ben).back()[3], "BROADCAST") << "a full mailbox keeps its gifts";
 }
 
-TEST_F(PeopleTest, CannotAcceptMailOfAnUnknownType) {
+TEST_F(PeopleTest, MailOfAnUnknownTypeCantBeAccepted) {
   Client& ben = logIn("ben");
   write("ben", {.kind = "BROADCASTS", .resource = {{"type", "emeralds"}, {"amount", 50}}});
   const std::string id = mail(ben)[0][0];
@@ -208,7 +208,7 @@ TEST_F(PeopleTest, CannotAcceptMailOfAnUnknownType) {
   EXPECT_EQ(mail(ben)[0][0], id) << "it is still in the mailbox";
 }
 
-TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
+TEST_F(PeopleTest, BroadcastsReachOnlyTheirAudience) {
   Client& anna = logIn("anna");
   logIn("ben");
   edit("anna", [](Record& player) { player["session"]["superuser"] = "1"; });
@@ -218,7 +218,8 @@ TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
   const Record letter = {{"locale", "en"},      {"text", "Cheers!"},    {"reward_type", "coins"},
                          {"reward_amount", 70}, {"expiration_days", 3}, {"pincode", "12"}};
   Client& stranger = logIn("oleg");
-  EXPECT_TRUE(command(stranger, "admin", "broadcast_email", letter).is_null()) << "no superuser";
+  EXPECT_TRUE(command(stranger, "admin", "broadcast_email", letter).is_null())
+      << "the player isn't a superuser";
   EXPECT_FALSE(command(anna, "admin", "broadcast_email", letter).contains("error_msg"));
   pass(1000);
   logIn("dora");
@@ -238,22 +239,23 @@ TEST_F(PeopleTest, FindBroadcastsThatWereMeantForThem) {
   const std::string id = received("ben");
   EXPECT_FALSE(id.empty());
   EXPECT_EQ(received("anna"), id);
-  EXPECT_EQ(received("dora"), "") << "she came later";
+  EXPECT_EQ(received("dora"), "") << "she registered after the broadcast";
   Client& ben = *clients[1];
   const int coins = owns("ben", "free_soft_currency");
   const Record accept = {{"id", id}, {"accept", true}};
   EXPECT_EQ(command(ben, "mail", "action", accept)["softcurrency"], coins + 70);
   EXPECT_EQ(command(ben, "mail", "action", accept)["error"], "missing");
   EXPECT_EQ(received("ben"), "");
-  EXPECT_EQ(received("anna"), id) << "it is still hers";
+  EXPECT_EQ(received("anna"), id) << "another player has accepted it, not she";
   clock->advance(3 * 86400e3);
   EXPECT_TRUE(command(logIn("anna"), "mail", "action", accept).contains("softcurrency"))
-      << "she has seen it in time";
+      << "seen before it expired";
   edit("oleg", [](Record& player) { player["language"] = "en"; });
-  EXPECT_EQ(command(logIn("oleg"), "mail", "action", accept)["error"], "missing") << "he hasn't";
+  EXPECT_EQ(command(logIn("oleg"), "mail", "action", accept)["error"], "missing")
+      << "not seen before it expired";
 }
 
-TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
+TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   edit("anna", [](Record& player) { player["user"]["rating"] = 120; });
   edit("ben", [](Record& player) { player["user"]["rating"] = 300; });
@@ -286,10 +288,10 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   clock->advance(20 * 86400e3);  // into December
   Client& again = logIn("anna");
   EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 2);
-  EXPECT_EQ(saved("anna")["session"]["seasons"]["CLANPOINTS"][3], 1) << "three months";
+  EXPECT_EQ(saved("anna")["session"]["seasons"]["CLANPOINTS"][3], 1) << "these seasons last three months";
   edit("anna", [](Record& player) { player["user"]["rating"] = 500; });
   ask(again, "time.sync");
-  EXPECT_EQ(table(again, "RATING", 1), ratings) << "as it was";
+  EXPECT_EQ(table(again, "RATING", 1), ratings) << "past seasons don't change";
   EXPECT_EQ(table(again, "COINSINCOME", 1), coins);
   EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
   EXPECT_EQ(table(again, "COINSINCOME", 2), "");
@@ -311,7 +313,7 @@ TEST_F(PeopleTest, StandInTheTablesOfEachSeason) {
   EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 4);
 }
 
-TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
+TEST_F(PeopleTest, PlayersBlockOthersAndNameTheirReferrer) {
   Client& vera = logIn("vera");
   pass(1000);
   Client& anna = logIn("anna");
@@ -333,25 +335,25 @@ TEST_F(PeopleTest, BlockEachOtherAndNameWhoInvitedThem) {
     const Record answer = command(client, "misc", "commit_referrer", {{"uid", whom}});
     return !answer.is_null() && !answer.contains("error");
   };
-  EXPECT_FALSE(name(vera, "anna")) << "she came later";
+  EXPECT_FALSE(name(vera, "anna")) << "the referrer must have registered earlier";
   EXPECT_FALSE(name(anna, "anna"));
   EXPECT_TRUE(name(anna, "vera"));
   EXPECT_FALSE(name(anna, "vera"));
   EXPECT_EQ(saved("vera")["user"]["referrals"], "se@anna");
 
   const auto takePrize = [&] { return command(anna, "misc", "take_referral_program_prize"); };
-  EXPECT_TRUE(takePrize().is_null()) << "nobody has named her";
+  EXPECT_TRUE(takePrize().is_null()) << "she has invited nobody";
   edit("anna", [](Record& player) { player["user"]["referrals"] = "se@x;se@y"; });
   const std::string card = takePrize()["card_id"];
   EXPECT_EQ(saved("anna")["user"]["inv_items"]["items"][card]["N"], 1);
   EXPECT_TRUE(takePrize().is_null());
 }
 
-TEST_F(PeopleTest, ObeyAdministrators) {
+TEST_F(PeopleTest, AdministratorsCanGiveMuteBanAndReset) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto admin = [&](const char* name, const Record& data) { return command(anna, "admin", name, data); };
   const Record coins = {{"uid", "ben"}, {"resource", "coins"}, {"amount", 100}};
-  EXPECT_TRUE(admin("add_resource", coins).is_null()) << "she is nobody yet";
+  EXPECT_TRUE(admin("add_resource", coins).is_null()) << "she isn't a superuser yet";
   edit("anna", [](Record& player) { player["session"]["superuser"] = "1"; });
   const int before = owns("ben", "free_soft_currency");
   EXPECT_FALSE(admin("add_resource", coins).contains("error_msg"));
@@ -378,7 +380,7 @@ TEST_F(PeopleTest, ObeyAdministrators) {
   EXPECT_TRUE(command(ben, "misc", "practice_reward").is_null());
   Client& back = logIn("ben");
   EXPECT_EQ(saved("ben")["session"]["ban"]["reason"], "noise");
-  EXPECT_GT(saved("ben")["session"]["ban"]["endtime"], 0) << "as the lobby reads it; none: for ever";
+  EXPECT_GT(saved("ben")["session"]["ban"]["endtime"], 0) << "lobbies show a ban without an end as permanent";
   EXPECT_FALSE(ask(back, "users.fetch_own_data").is_null());
   EXPECT_TRUE(command(back, "misc", "practice_reward").is_null());
   admin("restrict_user", {{"type", "unban"}, {"uid", "ben"}});

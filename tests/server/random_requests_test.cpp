@@ -535,7 +535,7 @@ struct RandomRequests : GameFixture {
   }
 };
 
-TEST_F(RandomRequests, NeitherStopTheServerNorMakeAnybodyRich) {
+TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   readOperations();
   server.reset();
   const char* given = std::getenv("LIKE");

@@ -23,7 +23,7 @@ struct RefereeTest : GameFixture {
                          {"first_turn_player_index", 0}};
 };
 
-TEST_F(RefereeTest, TellsWhoHasWonAndWhoHasCheated) {
+TEST_F(RefereeTest, RefereeFindsTheWinnerOrTheCheater) {
   constexpr int one = 0, two = 1, nobody = -1;
   const struct {
     const char* what;
@@ -39,17 +39,18 @@ TEST_F(RefereeTest, TellsWhoHasWonAndWhoHasCheated) {
        two, nobody, "the board goes on"},
       {"a taken cell", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,c_blue_titan,0,0,;", one, one,
        "move 2 can't be played"},
-      {"a cell that there isn't", "0,0,turn,c_yellow_imp,0,-1,;", two, two, "move 1 can't be played"},
+      {"a cell that doesn't exist", "0,0,turn,c_yellow_imp,0,-1,;", two, two, "move 1 can't be played"},
       {"a cell for spells", "0,0,turn,c_yellow_imp,0,12,;", two, two, "move 1 can't be played"},
       {"a weapon for the other's unit", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,w_yellow_catpaw,2,0,;", two, one,
        "move 2 can't be played"},
       {"a second support", "0,0,turn,d_red_flame,1,12,;0,0,turn,d_red_flame,1,13,;", one, two,
        "move 2 can't be played"},
       {"a support in place of a unit", "0,0,turn,d_red_flame,1,12,;", two, two, "move 1 can't be played"},
-      {"a unit, and he goes on", "0,0,turn,c_yellow_imp,0,0,;0,0,turn,d_red_flame,0,12,;", one, two,
+      {"a unit that doesn't end the turn", "0,0,turn,c_yellow_imp,0,0,;0,0,turn,d_red_flame,0,12,;", one, two,
        "move 1 can't be played"},
-      {"a card out of the air", "0,0,turn,c_blue_titan,0,0,;", two, two, "move 1 can't be played"},
-      {"a drawn one, too", "0,0,turn,c_yellow_imp,0,0,c_red_monk;", two, two, "move 1 can't be played"},
+      {"a card that isn't in the hand", "0,0,turn,c_blue_titan,0,0,;", two, two, "move 1 can't be played"},
+      {"a drawn card that isn't in the deck", "0,0,turn,c_yellow_imp,0,0,c_red_monk;", two, two,
+       "move 1 can't be played"},
   };
   for (const auto& example : cases) {
     const server::Ruling ruling = server::settle(rules(), battle, example.log, example.mover);
@@ -58,7 +59,7 @@ TEST_F(RefereeTest, TellsWhoHasWonAndWhoHasCheated) {
   }
 }
 
-TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
+TEST_F(RefereeTest, RefereeDecidesNothingWithoutABoard) {
   Record nowhere = battle;
   nowhere["snapshot_id"] = "nowhere";
   EXPECT_EQ(server::settle(rules(), nowhere, "", 0).reason, "the referee can't begin");
@@ -75,7 +76,7 @@ TEST_F(RefereeTest, DecidesNothingWithoutABoard) {
 }
 
 // He may claim what he likes, or say nothing, and the winner needn't wait for his word.
-TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
+TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";
   const auto battleOf = runtime::share(battle);
@@ -93,14 +94,14 @@ TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
     const char* what;
     std::vector<Word> words;
   } cases[] = {
-      {"he claims a victory, too", {victory, end(loser, 1, 0)}},
-      {"he can't play the last move", {victory, end(loser, 2, 2)}},
-      {"for him it goes on", {victory, goesOn}},
-      {"he is silent while the winner's line breaks", {{winner, "anim_done"}, victory}},
-      {"he plays on", {victory, goesOn, skip}},
-      {"he is silent until the winner leaves", {victory, {winner, "leave"}}},
-      {"he is silent until the winner gives up", {victory, {winner, "retreat"}}},
-      {"he plays on while the winner's line breaks", {skip}},
+      {"the loser claims a victory, too", {victory, end(loser, 1, 0)}},
+      {"the loser claims that the last move can't be played", {victory, end(loser, 2, 2)}},
+      {"the loser's board goes on", {victory, goesOn}},
+      {"the loser is silent, and the winner loses the connection", {{winner, "anim_done"}, victory}},
+      {"the loser plays on", {victory, goesOn, skip}},
+      {"the loser is silent until the winner leaves", {victory, {winner, "leave"}}},
+      {"the loser is silent until the winner gives up", {victory, {winner, "retreat"}}},
+      {"the loser plays on, and the winner loses the connection", {skip}},
   };
   for (const auto& example : cases) {
     std::string code;
@@ -140,7 +141,7 @@ TEST_F(RefereeTest, SavesTheVictoryFromABadLoser) {
 }
 
 // The player may have closed his game as he saw how it ends.
-TEST_F(RefereeTest, KnowsHowADuelAgainstTheComputerHasEnded) {
+TEST_F(RefereeTest, UnreportedEndAgainstABotIsFound) {
   struct Move {
     const char* card;
     int cell;

@@ -50,7 +50,7 @@ struct ServerTest : GameFixture {
   }
 };
 
-TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
+TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   const Port port;
   const server::GameServer::Options options{.port = port.number, .database = (folder / "server.db").string()};
   server.reset();
@@ -69,7 +69,7 @@ TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
   EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>());
   int won = 0;
   while (!command(anna, "misc", "practice_reward").is_null()) ++won;
-  EXPECT_LT(won, 20) << "nobody wins so fast";
+  EXPECT_LT(won, 20) << "too many victories in this time";
   pass(15000);
   EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
 
@@ -79,14 +79,14 @@ TEST_F(ServerTest, RemembersPlayersAcrossItsOwnEnd) {
       .write(std::string(5000, 'x').data(), 5000);
   try {
     start(options);
-    ADD_FAILURE() << "took a damaged database";
+    ADD_FAILURE() << "a damaged database was accepted";
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(), HasSubstr("server.db"));
   }
   EXPECT_GT(std::filesystem::file_size(folder / "server.db"), 5000u);
 }
 
-TEST_F(ServerTest, LetsOnlyThePlayerIn) {
+TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   Client& first = logIn("anna", {{"key", "her own"}});
   EXPECT_EQ(logIn("anna", {{"key", "guess"}}).refusal, "wrong_key");
   EXPECT_EQ(logIn("anna").refusal, "wrong_key");
@@ -108,7 +108,7 @@ TEST_F(ServerTest, LetsOnlyThePlayerIn) {
 }
 
 // Through a web server on this machine, too, comes the world. Some write behind what a stranger has sent.
-TEST_F(ServerTest, OpensASuperuserOnlyFromThisMachineUntilHeHasAKey) {
+TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   server.reset();
   start({.port = 0, .like = "keeper"});
   const auto logIn = [&](const char* key, const std::vector<std::string>& origins) {
@@ -127,7 +127,7 @@ TEST_F(ServerTest, OpensASuperuserOnlyFromThisMachineUntilHeHasAKey) {
 }
 
 // Anybody knows their ids, and each has several devices.
-TEST_F(ServerTest, TakesPlayersOfNetworksAtTheirNetworksWord) {
+TEST_F(ServerTest, PlayersOfNetworksNeedTheNetworksSignature) {
   const std::string secret = rules().of("rules.network_secret");
   const auto logIn = [&](const std::string& platform, const Record& proof) {
     const Record who = {{"pid", platform}, {"uid", "1001"}, {"auth", proof}};
@@ -142,7 +142,7 @@ TEST_F(ServerTest, TakesPlayersOfNetworksAtTheirNetworksWord) {
       EXPECT_FALSE(logIn(platform, proof)) << platform << proof;
     }
     EXPECT_FALSE(server->database.find(server::Database::Table::players, player))
-        << "who was refused left a trace";
+        << "a rejected login has created a player";
     for (int device = 0; device < 2; ++device) {
       EXPECT_TRUE(logIn(platform, runtime::signature(player, secret))) << platform;
     }
@@ -153,7 +153,7 @@ TEST_F(ServerTest, TakesPlayersOfNetworksAtTheirNetworksWord) {
   EXPECT_THAT(logged, Contains(HasSubstr("rules.network_secret is missing")));
 }
 
-TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
+TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
   int uid = 0;
   const auto come = [&](const std::string& origin) {
     int taken = 0;
@@ -166,17 +166,17 @@ TEST_F(ServerTest, TakesFewNewPlayersFromOnePlace) {
     }
     return taken;
   };
-  EXPECT_EQ(come(""), 70) << "this machine";
+  EXPECT_EQ(come(""), 70) << "no limit for this machine";
   EXPECT_EQ(come("10.0.0.1, 192.0.2.7"), 60);
-  EXPECT_EQ(come("192.0.2.7"), 0) << "whoever he says he speaks for";
+  EXPECT_EQ(come("192.0.2.7"), 0) << "only the last address in the header counts";
   EXPECT_EQ(come("2001:db8:1:2:3::4"), 60);
-  EXPECT_EQ(come("2001:db8:1:3:4::5"), 0) << "he has all of these addresses";
+  EXPECT_EQ(come("2001:db8:1:3:4::5"), 0) << "both are in the same IPv6 network";
   EXPECT_EQ(come("2001:db8:2:2:3::4"), 60);
   clock->advance(60e3);
   EXPECT_EQ(come("192.0.2.7"), 60);
 }
 
-TEST_F(ServerTest, IsNotStormedByWhoCannotLogIn) {
+TEST_F(ServerTest, FailedLoginsAreRetriedWithGrowingDelays) {
   server->database.save(server::Database::Table::players, "se@anna", 5);
   clients.push_back(std::make_unique<Client>(clock, server->address(), "anna"));
   settle();
@@ -184,7 +184,7 @@ TEST_F(ServerTest, IsNotStormedByWhoCannotLogIn) {
   EXPECT_THAT(logged, testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(6))));
 }
 
-TEST_F(ServerTest, SaysWhatItCannotDo) {
+TEST_F(ServerTest, UnknownRequestsAreRejectedAndLogged) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(ask(anna, "raid.commands", {{"command", "find"}}).is_null());
   EXPECT_THAT(logged, Contains(HasSubstr("raid: find")));
@@ -197,7 +197,7 @@ TEST_F(ServerTest, SaysWhatItCannotDo) {
   EXPECT_FALSE(ask(anna, "time.sync").is_null());
 }
 
-TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
+TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
   std::string logins = "[";
   for (int i = 0; i < 1000; ++i) {
     logins += R"({"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"a)" +
@@ -215,7 +215,7 @@ TEST_F(ServerTest, HoldsNoMoreThanItCanServe) {
     for (int i = 0; i < 100; ++i) say(), server->sessions.flush();
   };
   tell([&] { server->sessions.publish("/arena/newoffers", much); });
-  EXPECT_TRUE(server->sessions.online("se@anna")) << "others could throw her out";
+  EXPECT_TRUE(server->sessions.online("se@anna")) << "news by others mustn't end her session";
   tell([&] { server->sessions.push("se@anna", much); });
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
@@ -243,10 +243,10 @@ struct WaitingLineTest : testing::Test {
 };
 
 // However many connections he asks over, and however much he asks at once
-TEST_F(WaitingLineTest, GivesEverybodyTheSameShare) {
+TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   for (int i = 0; i < 2; ++i) ask("v", 20, 2);
   line.serve();
-  EXPECT_EQ(served, "v") << "nobody could join meanwhile";
+  EXPECT_EQ(served, "v") << "no request could be added meanwhile";
   for (int i = 0; i < 3; ++i) ask("a", 2);
   ask("w", 30, 2);
   EXPECT_EQ(serve(), "awaavwvv") << "a's three cost less than one of the others";
@@ -258,30 +258,30 @@ TEST_F(WaitingLineTest, GivesEverybodyTheSameShare) {
   line.serve();
   clock.advance(60e3);
   for (const char* asker : {"v", "w", "l"}) ask(asker, 2);
-  EXPECT_EQ(serve().substr(0, 3), "vlw") << "l has asked nothing before";
+  EXPECT_EQ(serve().substr(0, 3), "vlw") << "l hasn't requested anything before";
 }
 
-TEST_F(WaitingLineTest, LetsAnAddressAnswerForItsNewcomers) {
+TEST_F(WaitingLineTest, NewAccountsAreChargedByTheirAddress) {
   for (const char* cheat : {"b", "c", "d"}) ask(cheat, 20, 1, "theirs");
   serve();
   ask("e", 2, 1, "theirs");
   ask("b", 2, 1, "theirs");
   ask("l", 2, 1, "another");
   ask("", 2, 1, "theirs");
-  EXPECT_EQ(serve(), "le?b") << "e is new, too, but has nothing to do with b";
+  EXPECT_EQ(serve(), "le?b") << "e has the same address, but no costs of its own";
   ask("", 20, 3, "theirs");
   serve();
   ask("", 2, 1, "theirs");
   ask("e", 2, 1, "theirs");
-  EXPECT_EQ(serve(), "e?") << "who needs no account for what he asks";
+  EXPECT_EQ(serve(), "e?") << "requests without an account come last";
   clock.advance(600e3);
   ask("b", 2, 1, "theirs");
   ask("m", 2, 1, "theirs");
   ask("n", 2, 1, "another");
-  EXPECT_EQ(serve(), "mnb") << "thousands may share an address: it is soon forgiven";
+  EXPECT_EQ(serve(), "mnb") << "costs of an address decay quickly, since thousands may share it";
 }
 
-TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
+TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
   EXPECT_LT(logged.size(), 400u);
   EXPECT_EQ(logged.back(), "Log limit reached; no more lines this hour about this machine");
@@ -295,7 +295,7 @@ TEST_F(ServerTest, TellsOfRefusalsWithoutFillingTheDisk) {
 }
 
 // Each of these was long enough to stop the server for seconds, without a login.
-TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
+TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
   std::string records = "[", keys = "[{", lists(200, '[');
   while (records.size() < 250000) records += "{},";
   for (int i = 0; keys.size() < 250000; ++i) keys += "\"" + std::to_string(i) + "\":0,";
@@ -316,7 +316,7 @@ TEST_F(ServerTest, ReadsNothingThatCostsMoreThanItsLength) {
   EXPECT_EQ(logged.size(), 3u);
 }
 
-TEST_F(ServerTest, ForgetsWhoseAnswersFillItsMemory) {
+TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
   constexpr int most = 7 << 20, players = 20;
   const auto name = [](int i) { return "greedy" + std::to_string(i); };
   for (int i = 0; i < players; ++i) logIn(name(i));
@@ -324,11 +324,11 @@ TEST_F(ServerTest, ForgetsWhoseAnswersFillItsMemory) {
     server->sessions.push("se@" + name(i), {{"text", std::string(most - i, 'x')}});
   }
   server->sessions.flush();
-  EXPECT_FALSE(server->sessions.online("se@" + name(0))) << "the fullest one";
+  EXPECT_FALSE(server->sessions.online("se@" + name(0))) << "the client with the most pending messages";
   EXPECT_TRUE(server->sessions.online("se@" + name(players - 1)));
 }
 
-TEST_F(ServerTest, SpeaksJson) {
+TEST_F(ServerTest, RequestsHaveTheContentTypeJson) {
   std::set<std::string> types;
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     types.insert(exchange->header("Content-Type"));
@@ -339,7 +339,7 @@ TEST_F(ServerTest, SpeaksJson) {
 }
 
 // Another program looks into the file, and a full disk ends a change by itself.
-TEST_F(ServerTest, SharesItsDatabase) {
+TEST_F(ServerTest, ServerCopesWithALockedOrFullDatabase) {
   const std::string file = (folder / "server.db").string();
   server.reset();
   start({.port = 0, .database = file});
@@ -360,7 +360,7 @@ TEST_F(ServerTest, SharesItsDatabase) {
   ASSERT_EQ(run("CREATE TRIGGER full BEFORE INSERT ON players "
                 "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
             SQLITE_OK);
-  EXPECT_FALSE(ask(anna, "time.sync").is_null()) << "it has nothing to write";
+  EXPECT_FALSE(ask(anna, "time.sync").is_null()) << "this request writes nothing";
   pass(15000);
   EXPECT_TRUE(command(anna, "misc", "practice_reward").is_null());
   EXPECT_THAT(logged.back(), HasSubstr("the disk is full"));
@@ -369,7 +369,7 @@ TEST_F(ServerTest, SharesItsDatabase) {
   sqlite3_close(other);
 }
 
-TEST_F(ServerTest, StartsOnlyWithItsOwnDatabase) {
+TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
   const std::string file = (folder / "other.db").string();
   const std::pair<const char*, const char*> changes[] = {
       {"PRAGMA user_version = 99", "newer game server"},
@@ -392,7 +392,7 @@ TEST_F(ServerTest, StartsOnlyWithItsOwnDatabase) {
 }
 
 // Databases of before there were ratings in it, too
-TEST_F(ServerTest, FindsPlayersByTheirRating) {
+TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   const std::string file = (folder / "old.db").string();
   sqlite3* old = nullptr;
   ASSERT_EQ(sqlite3_open(file.c_str(), &old), SQLITE_OK);
@@ -443,7 +443,7 @@ TEST_F(ServerTest, FindsPlayersByTheirRating) {
 }
 
 // Whether it has room for all records or for none
-TEST(Database, KnowsWhatWasSaved) {
+TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
   using Table = server::Database::Table;
   static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
   for (const std::size_t memory : {0, 30, 1000}) {
@@ -472,7 +472,7 @@ TEST(Database, KnowsWhatWasSaved) {
 }
 
 // As ./run starts it for each game: two of one player share a server, and another player has one of his own.
-TEST_F(ServerTest, ServesADatabaseOnceForAsLongAsSomebodyPlays) {
+TEST_F(ServerTest, GamesShareAServerWhileAnyOfThemRuns) {
   const std::filesystem::path playing = folder / "playing";
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   std::vector<std::unique_ptr<FILE, int (*)(FILE*)>> programs;
@@ -515,7 +515,7 @@ struct ServerProgram {
   pid_t id;
 };
 
-TEST_F(ServerTest, LeavesOneWholeFile) {
+TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
   const std::string file = (folder / "server.db").string();
   std::signal(SIGHUP, SIG_DFL);  // it hears of it even if nohup has begun these tests
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
@@ -538,7 +538,7 @@ TEST_F(ServerTest, LeavesOneWholeFile) {
 }
 
 // A web server looks for it at one port, whoever has that.
-TEST_F(ServerTest, ServesTheWorldAtItsPortOrNotAtAll) {
+TEST_F(ServerTest, PublicServerNeedsItsFixedPort) {
   const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
   std::unique_ptr<server::HttpServer> other;
   try {
@@ -549,7 +549,7 @@ TEST_F(ServerTest, ServesTheWorldAtItsPortOrNotAtAll) {
   std::string said = second.line();
   said += second.line();
   if (said.ends_with("https://play.example\n")) {
-    EXPECT_FALSE(other) << "somebody else had it, and has left";
+    EXPECT_FALSE(other) << "another program had the port, and has ended";
     EXPECT_EQ(second.end(SIGTERM), 0);
   } else {
     EXPECT_THAT(said, HasSubstr("127.0.0.1:7780: Address already in use"));
@@ -564,20 +564,20 @@ TEST_F(ServerTest, ServesTheWorldAtItsPortOrNotAtAll) {
   EXPECT_EQ(first.end(SIGTERM), 0);
 }
 
-TEST_F(ServerTest, SaysWhereGamesFindIt) {
+TEST_F(ServerTest, ServerKnowsItsPublicAddress) {
   const auto addressOf = [&](const std::string& address, const std::string& publicAddress) {
     server.reset();
     start({.address = address, .publicAddress = publicAddress, .port = 0});
     return server->address();
   };
   EXPECT_EQ(addressOf("127.0.0.1", "https://play.example/morvane"), "https://play.example/morvane");
-  EXPECT_THROW(addressOf("127.0.0.1", "http://play.example"), std::runtime_error) << "no game goes there";
+  EXPECT_THROW(addressOf("127.0.0.1", "http://play.example"), std::runtime_error) << "clients need https";
   EXPECT_THAT(addressOf("0.0.0.0", ""), testing::StartsWith("http://127.0.0.1:"));
   EXPECT_TRUE(logIn("anna").connected);
 }
 
 // Whoever looks at a player asks that host for his picture.
-TEST_F(ServerTest, ShowsNoPicturesFromAnywhere) {
+TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file)
       << R"({"rules": {"pictures": {"server": "https://faces.example/p/", "hosts": ["pics.net"]}}})";
@@ -604,7 +604,7 @@ TEST_F(ServerTest, ShowsNoPicturesFromAnywhere) {
   EXPECT_EQ(told(), 1);
 }
 
-TEST(PatientClock, FollowsOnlyLeapsThatLast) {
+TEST(PatientClock, ClockFollowsOnlyLastingJumps) {
   runtime::ManualClock system;
   runtime::Log log;
   log.sink = [](const auto&) {};
@@ -625,7 +625,7 @@ TEST(PatientClock, FollowsOnlyLeapsThatLast) {
   EXPECT_EQ(passed(20), 1210 - 86400);
 }
 
-TEST_F(ServerTest, KeepsNoMoreDuelsThanFit) {
+TEST_F(ServerTest, SizeOfSavedDuelsIsLimited) {
   using Table = server::Database::Table;
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file) << R"({"rules": {"database": {"replay_mb": 1}}})";
@@ -648,7 +648,7 @@ TEST_F(ServerTest, KeepsNoMoreDuelsThanFit) {
   EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("d4", "d5", "d6"));
 }
 
-TEST_F(ServerTest, ForgetsOldDuelsThatNobodyOffers) {
+TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   using Table = server::Database::Table;
   const double now = clock->unixTime(), week = 7 * 864e5;
   server->database.save(Table::chats, "events",
@@ -662,7 +662,7 @@ TEST_F(ServerTest, ForgetsOldDuelsThatNobodyOffers) {
 }
 
 // Whoever begins a request and doesn't end it takes nobody's place for long.
-TEST(HttpServer, WaitsSecondsForAWholeRequest) {
+TEST(HttpServer, IncompleteRequestsTimeOut) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   server::HttpServer server(
       "127.0.0.1", 0, [](const auto& exchange) { exchange->answer("fine"); }, clock);
@@ -680,7 +680,7 @@ TEST(HttpServer, WaitsSecondsForAWholeRequest) {
     for (int i = 0; i < 3; ++i) server.turn(1);
     return recv(client, &byte, 1, MSG_DONTWAIT | MSG_PEEK) != 0;
   };
-  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\nHost: here\r\n\r\n", 8)) << "it has been answered";
+  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\nHost: here\r\n\r\n", 8)) << "the request was complete";
   char answer[1000];
   EXPECT_GT(recv(client, answer, sizeof answer, 0), 0);
   EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\n", 1));
@@ -689,7 +689,7 @@ TEST(HttpServer, WaitsSecondsForAWholeRequest) {
 }
 
 // Who serves them can only be fair to those whom he knows of.
-TEST(HttpServer, LetsInAllWhoWait) {
+TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   constexpr std::size_t most = 300;
   std::size_t asked = 0;
   server::HttpServer server("127.0.0.1", 0, [&](const auto& exchange) {
@@ -711,7 +711,7 @@ TEST(HttpServer, LetsInAllWhoWait) {
 }
 
 // Whatever comes, it is refused, nothing changes, and the others play on.
-TEST_F(ServerTest, OutlivesGarbledRequests) {
+TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   const Record before = saved("anna");
   const std::string deep(100000, '['), huge(2 << 20, ' ');

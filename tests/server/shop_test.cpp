@@ -41,7 +41,7 @@ struct ShopTest : GameFixture {
   }
 };
 
-TEST_F(ShopTest, ConfirmsOrdersOnceTheyArePaid) {
+TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   anna();
   const auto get = [&](const std::string& path) {
     std::optional<runtime::HttpAnswer> answer;
@@ -76,14 +76,14 @@ TEST_F(ShopTest, ConfirmsOrdersOnceTheyArePaid) {
   const std::string jpeg = "\xFF\xD8\xFF face";
   EXPECT_EQ(upload("face1", jpeg), 200);
   EXPECT_EQ(upload("face1", jpeg + " of another"), 200);
-  EXPECT_EQ(get("/images/face1.jpg"), jpeg) << "nobody replaces a face";
+  EXPECT_EQ(get("/images/face1.jpg"), jpeg) << "existing pictures aren't replaced";
   for (const auto& [name, picture] : {std::pair("../a", jpeg),
                                       {"face2", std::string("GIF89a")},
                                       {"face3", jpeg + std::string(100000, ' ')}})
     EXPECT_EQ(upload(name, picture), 400) << name;
 }
 
-TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
+TEST_F(ShopTest, PurchasedItemsAreHandedOver) {
   anna();
   edit("anna", [](Record& player) {
     player["user"]["free_soft_currency"] = 1000;
@@ -109,8 +109,8 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   EXPECT_EQ(user()["expts_extra"], 10);
   const double vip = buy("vip_1")["vip_ends_sec"], week = 7 * 86400;
   EXPECT_NEAR(vip, week + 3 * 86400, 60);
-  EXPECT_EQ(user()["vip_bonus_days"], 0) << "they follow it once";
-  EXPECT_NEAR(double(buy("vip_1")["vip_ends_sec"]), vip + week, 1) << "added to what still runs";
+  EXPECT_EQ(user()["vip_bonus_days"], 0) << "bonus days are used up";
+  EXPECT_NEAR(double(buy("vip_1")["vip_ends_sec"]), vip + week, 1) << "added to the VIP that is left";
 
   const Record rating = buy("ratingpack");
   EXPECT_EQ(rating["rating"], rules().variables.league_thresholds.back());
@@ -118,16 +118,16 @@ TEST_F(ShopTest, HandsOverWhatItTakesMoneyFor) {
   EXPECT_EQ(buy("fuse1pack", {{"cards", {"c_red_hammerite"}}})["softcurrency"], 1600);
   for (const std::string& card : rules().items.fuse1_cards) EXPECT_EQ(owned(card, "S"), 1) << card;
   EXPECT_EQ(owned(rules().items.fuse1_cards[0], "L"), 2);
-  EXPECT_EQ(owned("c_red_hammerite"), 0) << "the client's own list counts for nothing";
+  EXPECT_EQ(owned("c_red_hammerite"), 0) << "the client's own list is ignored";
 
   const Record before = saved("anna");
   for (const char* item : {"ratingpack", "fuse1pack", "fuse2pack", "mrank_1", "", "starterpack"}) {
     EXPECT_TRUE(buy(item, {{"price", 0}}).is_null()) << item;
   }
-  EXPECT_EQ(saved("anna"), before) << "a refusal changes nothing";
+  EXPECT_EQ(saved("anna"), before) << "rejected purchases change nothing";
 }
 
-TEST_F(ShopTest, BooksAPaymentOnceAndItsGoodsWhenTheClientHasThem) {
+TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
   anna();
   const int emeralds = user()["free_hard_currency"];
   EXPECT_EQ(pay(payment("r1", "emeralds.3")), std::pair(200, std::string("booked")));
@@ -149,15 +149,15 @@ TEST_F(ShopTest, BooksAPaymentOnceAndItsGoodsWhenTheClientHasThem) {
   EXPECT_EQ(txn["pkg_emeralds"], 650);
   EXPECT_EQ(txn["lootbox_type"], 1);
   EXPECT_EQ(txn["lootbox_card_shards"], 8);
-  EXPECT_EQ(poll(), txn) << "chance decides once";
-  EXPECT_EQ(poll("r2"), txn) << "nobody confirms what he hasn't got";
+  EXPECT_EQ(poll(), txn) << "random contents are drawn once";
+  EXPECT_EQ(poll("r2"), txn) << "only delivered items can be confirmed";
   EXPECT_EQ(user()["free_hard_currency"], emeralds);
   EXPECT_FALSE(user().contains("paid_hard_currency"));
 
   const Record pack = poll("r1");
   EXPECT_EQ(user()["paid_hard_currency"], 650);
   EXPECT_EQ(owned(lobby::AllItemsDatabase::ExtractShardId(toText(txn["lootbox_card_id"]))), 8);
-  EXPECT_TRUE(toUnsigned(user()["flags"]) & 4) << "he has paid";
+  EXPECT_TRUE(toUnsigned(user()["flags"]) & 4) << "the player is marked as a customer";
   EXPECT_EQ(pack["starterpack"], true);
   EXPECT_TRUE(poll("r2").is_null());
   EXPECT_TRUE(poll("r1").is_null());
@@ -166,24 +166,25 @@ TEST_F(ShopTest, BooksAPaymentOnceAndItsGoodsWhenTheClientHasThem) {
   EXPECT_EQ(owned("starterpack"), 1);
 }
 
-TEST_F(ShopTest, SellsNothingForMoneyWithoutItsStore) {
+TEST_F(ShopTest, PaymentsNeedTheTestStore) {
   anna();
   start({.port = 0});
   EXPECT_EQ(pay(payment("r1", "emeralds.0")).first, 404);
 }
 
-TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
+TEST_F(ShopTest, LotterySpinsCostTickets) {
   const auto spin = [&] {
     return command(anna(), "misc", "spin_lottery", {{"top_fused_units", {"c_red_hammerite"}}});
   };
-  EXPECT_TRUE(spin().is_null()) << "he hasn't seen the prizes";
+  EXPECT_TRUE(spin().is_null()) << "the prizes weren't shown yet";
   const auto show = [&] { return command(anna(), "misc", "generate_lottery_slots")["slots"]; };
   Record slots = show();
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), slots) << "he could choose";
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(show(), slots) << "otherwise players could choose their prizes";
   const std::string card = toText(slots["fused_unit_reachable"]);
   edit("anna", [&](Record& player) { player["user"]["inv_items"]["items"][card] = {{"N", 1}}; });
   Record others = show();
-  EXPECT_NE(std::exchange(others["fused_unit_reachable"], card), card) << "he owns it by now";
+  EXPECT_NE(std::exchange(others["fused_unit_reachable"], card), card)
+      << "a card that the player owns is replaced";
   EXPECT_EQ(others, slots);
   slots = show();
   edit("anna", [](Record& player) { player["user"]["lottery_tickets"] = 200; });
@@ -201,7 +202,7 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
       EXPECT_EQ(owned(card, prize == "black_card" ? "L" : "S"), 1) << card;
       EXPECT_EQ(member(member(before["inv_items"]["items"], card), prize == "black_card" ? "L" : "N"),
                 nullptr)
-          << "he had it";
+          << "the card was already owned";
     }
     won.insert(prize);
     slots = answer["slots"];
@@ -211,7 +212,7 @@ TEST_F(ShopTest, TurnsTheWheelForTicketsOnly) {
   EXPECT_TRUE(spin().is_null());
 }
 
-TEST_F(ShopTest, GivesOneEggAtATime) {
+TEST_F(ShopTest, DragonEggNeedsTimeAfterEachPickup) {
   const auto crack = [&] { return command(anna(), "misc", "pickup_dragonegg"); };
   const Record egg = crack();
   EXPECT_EQ(egg["softcurrency"], user()["free_soft_currency"]);
@@ -222,22 +223,22 @@ TEST_F(ShopTest, GivesOneEggAtATime) {
   EXPECT_FALSE(crack().contains("error"));
 }
 
-TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
+TEST_F(ShopTest, OnlyStartedVideosAreRewarded) {
   const auto begin = [&](const char* type) {
     return !isRefused(
         command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}));
   };
-  EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "none was started";
+  EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "no video was started";
   edit("anna", [](Record& player) { player["raids_given_back"] = 1; });  // before his first payment
   EXPECT_FALSE(begin("hardcurrency"));
   const int emeralds = user()["free_hard_currency"];
   EXPECT_TRUE(begin("emeralds"));
   EXPECT_EQ(pay(payment("v1", "video")).second, "booked");
-  EXPECT_EQ(pay(payment("v2", "video")).first, 400) << "one for each start";
+  EXPECT_EQ(pay(payment("v2", "video")).first, 400) << "one reward for each start";
   EXPECT_EQ(poll()["rv_emeralds"], rules().variables.REWADS_EMERALDS_REWARD);
   EXPECT_TRUE(poll("v1").is_null());
   EXPECT_EQ(user()["free_hard_currency"], emeralds + int(rules().variables.REWADS_EMERALDS_REWARD));
-  EXPECT_FALSE(toUnsigned(member(user(), "flags")) & 4) << "he hasn't paid";
+  EXPECT_FALSE(toUnsigned(member(user(), "flags")) & 4) << "videos aren't purchases";
 
   EXPECT_TRUE(begin("raids"));
   edit("anna", [](Record& player) { player["user"]["raid_trials"] = 0; });
@@ -250,14 +251,14 @@ TEST_F(ShopTest, RewardsOnlyVideosThatItHasLetBegin) {
   EXPECT_FALSE(begin("scrolls")) << "no points left";
   clock->advance(12 * 3600e3);
   clients.clear();
-  EXPECT_EQ(pay(payment("v4", "video")).second, "booked") << "the device slept in it";
+  EXPECT_EQ(pay(payment("v4", "video")).second, "booked") << "the device was on standby meanwhile";
   EXPECT_TRUE(begin("scrolls"));
   clock->advance(25 * 3600e3);
   clients.clear();
   EXPECT_EQ(pay(payment("v5", "video")).first, 400) << "too late";
 }
 
-TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
+TEST_F(ShopTest, SubscriptionIsRenewedUntilItIsCancelled) {
   anna();
   const double day = 86400e3;
   const auto change = [&](int action, const std::string& id) {
@@ -278,8 +279,9 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   edit("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = 7 * day; });
   const auto [status, id] = change(0, "vip.0");
   EXPECT_EQ(status, 200);
-  EXPECT_EQ(change(0, "vip.0").first, 400) << "one at a time";
-  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 37 * day, 60e3) << "what he has bought follows it";
+  EXPECT_EQ(change(0, "vip.0").first, 400) << "one subscription at a time";
+  EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 37 * day, 60e3)
+      << "days that were bought follow the subscription";
   wait(40);
   EXPECT_NEAR(double(fetch()["vip_ends_ms"]), 67 * day, 60e3);
   EXPECT_NEAR(double(fetch()["subscriptions"][id]["period_end_gametime_ms"]), 60 * day, 60e3);
@@ -288,7 +290,7 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   EXPECT_EQ(fetch()["subscriptions"][id]["pending_cancel"], true);
   EXPECT_EQ(change(1, id).first, 200);
   EXPECT_EQ(change(2, id).first, 200);
-  EXPECT_TRUE(fetch().contains("vip_ends_ms")) << "he has paid for it";
+  EXPECT_TRUE(fetch().contains("vip_ends_ms")) << "VIP lasts until the end of the paid period";
   wait(21);
   EXPECT_TRUE(fetch()["subscriptions"].empty());
   EXPECT_FALSE(hasNothing());
@@ -296,14 +298,14 @@ TEST_F(ShopTest, RenewsASubscriptionUntilItIsCancelled) {
   EXPECT_TRUE(hasNothing());
 }
 
-TEST(Rules, MustHoldWhatLobbiesShow) {
+TEST(Rules, RulesThatLobbiesCantShowAreRejected) {
   const auto file = std::filesystem::temp_directory_path() / ("rules" + std::to_string(getpid()));
   std::ofstream(file) << R"({"config": {"dailybonus_tab": [["SOFTCURRENCY", 200]],
                                         "SHOP_PRICELIST": ["booster_1,0,300"]},
                              "rules": {"lottery": {"prizes": {"tome": null}}}})";
   try {
     const server::Rules rules(applicationFolder() / "assets", file);
-    ADD_FAILURE() << "lobbies could show neither bonus, shop nor lottery";
+    ADD_FAILURE() << "incomplete rules were accepted";
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(),
                 testing::AllOf(testing::HasSubstr("lottery.prizes: 11 "),
