@@ -7,9 +7,10 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// They lie in the player's record, so that they outlast the server: [number, operation, answer], the oldest
-// first. Of a request that was given up, or done long ago, only the number is kept: it isn't done any more.
-// Those are one text, since a list of them would slow down whatever else the record is read for.
+// Answers are saved in the player's record, to survive a restart of the server: [number, operation, answer],
+// the oldest first. Of requests that were given up or answered long ago only the numbers are kept, so that
+// they never run again. These are joined to one string, since a long list would slow down every access to the
+// record.
 static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
 static constexpr char between = ';';
 
@@ -86,7 +87,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   Record& answers = answersTo(request.player());
   if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);
-    demand(!answer.is_null(), "the client has given up this request");  // older records tell it so
+    demand(!answer.is_null(), "the client has given up this request");  // as older records mark it
     request.player().updateTotals(answer);
     return answer;
   }

@@ -1,14 +1,14 @@
-// What a player was answered last. A client numbers what it asks, and asks again with the same number when no
-// answer comes.
+// Caches the last answers to each player. Clients number their requests, and repeat a request with the same
+// number if its answer is lost.
 #pragma once
 
 #include "server/operations.h"
 
 namespace server {
 
-// Does what is asked, or gives the answer again that this number has had: either way it is done once. The
-// request may name others that the client has given up: they won't be done any more. With a price it is only
-// done for that, or for nothing.
+// Runs the operation, or returns the cached answer if a request with this number was answered before, so that
+// each takes effect only once. A request may list others that the client has given up: these won't run any
+// more. With an expected price it is rejected if it would cost something else.
 runtime::Record answerOnce(const OperationRow& operation, const Request& request);
 
 }  // namespace server

@@ -16,10 +16,10 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 namespace server {
 
 static constexpr std::ptrdiff_t shownPlaces = 6;
-static constexpr double showing = 30e3;  // milliseconds, while others wait for the place
+static constexpr double showing = 30e3;  // milliseconds for each offer, while others wait
 
-// Lobbies open the arena to the top league alone. Nobody could accept an offer of another kind, and they show
-// only so many.
+// Lobbies open the arena only to the top league, and show only a few offers. One that nobody can accept would
+// take the place of another.
 std::string Arena::faultOf(const Seeker& seeker) const {
   static constexpr char board[] = "mode_arena";
   if (seeker.version != platform::StaticConfig::GAMEPLAY_VERSION) return "other_version";
@@ -30,7 +30,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
   return game_.duels.isShunned(player) ? "shunned" : "";
 }
 
-// Lobbies have a sentence for any result but success.
+// Lobbies show a message for every result except success.
 Record Arena::refuse(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
   return {{"result", fault}, {"won_a_day", game_.rules.of("rules.arena.won_a_day")}};
@@ -64,7 +64,7 @@ Record Arena::accept(const std::string& player, const Record& request) {
   demand(seeker.player != player, "the player's own bet");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
-  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // he has changed it
+  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // the deck has changed
   game_.duels.leave(player);
   game_.duels.begin({seeker, rival}, seeker.maps);
   return {{"result", "success"}};
@@ -106,7 +106,7 @@ void Arena::showNextAt(Place& place) {
   place->seenSince = game_.clock.milliseconds();
 }
 
-// Who has been seen longest goes behind those whom nobody sees yet.
+// Hides the offer that was visible longest, behind the other hidden ones.
 void Arena::takeTurns() {
   const auto hidden = places_.begin() + shownPlaces;
   showNextAt(*std::min_element(places_.begin(), hidden, [](const Place& one, const Place& other) {

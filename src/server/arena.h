@@ -21,8 +21,8 @@ class Arena {
   void leave(const std::string& player);
 
   void offer(Seeker seeker);
-  std::uint32_t betOf(const std::string& player) const;  // 0: he offers none
-  std::string room() const;                              // as clients read it
+  std::uint32_t betOf(const std::string& player) const;  // 0 without an offer
+  std::string room() const;                              // for clients, as JSON
 
  private:
   struct Offer {
@@ -32,16 +32,17 @@ class Arena {
     double seenSince = 0;
   };
   using Place = std::optional<Offer>;
-  // Why lobbies can't fight him here, or he can't keep them waiting; "": he may
+  // Why the player can't bet here, as a result for the client; "" if nothing is wrong
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
-  void showNextAt(Place& place);  // the next one that nobody sees yet
+  void showNextAt(Place& place);  // swaps in the first hidden offer
   void takeTurns();
   void tellRoom();
 
   Game& game_;
-  std::vector<Place> places_;  // offers keep theirs, while others look at them; behind these they wait
+  // The first few are visible to players, and an offer stays at its place there. The others wait behind them.
+  std::vector<Place> places_;
   runtime::DelayedCall turn_;
 };
 

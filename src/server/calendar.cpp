@@ -49,7 +49,7 @@ Calendar::Event Calendar::at(double unixTime) const {
 }
 
 void Calendar::updateEvents(Player& player) const {
-  // His clock counts from his registration.
+  // The player's clock counts from the registration.
   const double registered = toNumber(member(player.user(), UserKey::REG_DATE)), now = registered + player.now;
   const Event event = at(now);
   player.session().erase(LoginKey::WEEKLYEVENT);
@@ -77,7 +77,7 @@ void Calendar::openLottery(Player& player, double now) const {
   if (date > lastDay) return;
   const int after = (today + std::chrono::days(lastDay + 1 - date)).time_since_epoch().count();
   const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), UserKey::REG_DATE));
-  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // a newcomer's first days may last longer
+  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // a new player's lottery may last longer
   known = std::max(end, toNumber(known));
 }
 

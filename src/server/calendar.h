@@ -1,4 +1,4 @@
-// The events of the weeks. Which one runs follows from the time alone: nothing is kept, and a restart misses
+// Weekly events. The current one is computed from the time alone, so nothing is saved and a restart changes
 // nothing.
 #pragma once
 
@@ -13,11 +13,11 @@ class Rules;
 
 class Calendar {
  public:
-  // What a player has begun he may end: attempts begin until a minute before an event's end, as clients are
-  // told.
+  // Milliseconds. Clients are told that an event ends this much earlier, so that players can finish what they
+  // have begun.
   static constexpr double attemptTime = 60e3;
 
-  // Throws std::runtime_error with the path of a value that can't be.
+  // Throws std::runtime_error with the path of an invalid value.
   explicit Calendar(const Rules& rules);
 
   struct Event {
@@ -26,8 +26,8 @@ class Calendar {
   };
   Event at(double unixTime) const;
 
-  // Tells a player who logs in what runs. Each week in which he plays has a secret chest, once he has opened
-  // the last one, and a month begins with three days of lottery.
+  // Updates the events in a player's login record. Each week in which the player logs in has a secret chest,
+  // unless an older one is still unopened, and a month begins with three days of lottery.
   void updateEvents(Player& player) const;
 
  private:

@@ -17,7 +17,7 @@ namespace server {
 static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, longestLineNumber = 40,
                              keptLines = 50;
 
-// A line begins with who says it, and when. None of this comes from his client.
+// A line begins with its type, sender and time. None of this comes from the client, which could forge it.
 static Record lineOf(const Player& player, ChatMessage::Type type, double unixTime) {
   const std::uint32_t rank = std::min(player.itemNumber(platform::StaticConfig::MILITARY_RANK_ID),
                                       lobby::MilitaryRankType::NUM_RANKS - 1);
@@ -77,14 +77,16 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   return Record::object();
 }
 
-// Who hears no answer says it again, with the same number. Only players' lines have one, at their end.
+// Clients that get no answer send the line again, with the same number. Only players' lines have one, as
+// their last field.
 bool Chat::isSaid(const std::string& name, const std::string& player, const std::string& number) const {
   const Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
   return std::ranges::any_of(lines,
                              [&](const Record& line) { return line[1] == player && line.back() == number; });
 }
 
-// A line a second. Those that were said a second apart may arrive together.
+// Rate limit: a line a second, and a small reserve, since lines that were sent a second apart may arrive
+// together.
 bool Chat::spendAllowance(const std::string& player) {
   static constexpr double reserve = 3;
   const double now = game_.clock.unixTime();

@@ -1,5 +1,4 @@
-// What players say to each other, and the news that the game tells all of them. Each channel keeps its newest
-// lines.
+// The chat between players, and news about them for everybody. Each channel keeps its latest lines.
 #pragma once
 
 #include <initializer_list>
@@ -19,22 +18,24 @@ class Chat {
  public:
   explicit Chat(Game& game) : game_(game) {}
 
-  // News for everybody, within a change of the game: what this player has won. The facts are those that the
-  // lobby's ChatMessage reads after the time. Upgrades below a level of the rules are no news.
-  //   game.chat.tell(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
+  // Publishes to everybody what a player has achieved. Call it within Game::change. The facts are the fields
+  // that the lobby's ChatMessage reads after the time. Card upgrades are only published from a level on that
+  // the rules set.
+  //   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
   void publishNews(const Player& player, lobby::ChatMessage::Type type,
                    std::initializer_list<runtime::Record> facts);
 
-  // Players. A channel is "/chat/" and a name: "global_ru", "global_en", `events`, or the tag of a clan.
+  // Players. A channel's name is "/chat/" followed by "global_ru", "global_en", `events` or the tag of a
+  // clan.
   static constexpr std::string_view channels = "/chat/";
   static constexpr char events[] = "events";
   bool mayHear(const Player& player, std::string_view channel) const;
-  // What somebody publishes on ".../fetch" and ".../say"
+  // Answers what a player publishes on ".../fetch" and ".../say"
   runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);
 
  private:
   struct Allowance {
-    double lines, at;  // that he may still say, and when that was counted
+    double lines, at;  // lines that are left, and when they were counted
   };
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
   bool isSaid(const std::string& name, const std::string& player, const std::string& number) const;
@@ -45,7 +46,7 @@ class Chat {
   std::map<std::string, Allowance> speakers_;
 };
 
-// True: they completed the card, and everybody hears of it.
+// Gives a player shards of a card. True if they completed it, which is also published as news
 bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount);
 
 }  // namespace server

@@ -20,7 +20,7 @@ using lobby::ItemKey, lobby::UserKey;
 
 namespace server {
 
-static constexpr std::size_t longestField = 300;  // a name or an address
+static constexpr std::size_t longestField = 300;  // characters of a name or an address
 
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
@@ -160,7 +160,7 @@ void Clan::endWar(const std::string& id) {
 
 void Clan::gainPoints(std::uint32_t points) { raise(change()["snapshot"]["points"], points); }
 
-// What happens
+// Statistics and log
 
 void Clan::increment(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
@@ -248,7 +248,7 @@ void askToJoin(Game& game, Player& player, Clan& clan) {
   }
   requests[player.id] = now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * hour;
   clan.change()["requests"] = std::move(requests);
-  if (isBot(clan.leader())) {  // and takes whoever asks
+  if (isBot(clan.leader())) {  // bots accept every request
     return writeMail(
         game, player.id,
         {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});

@@ -1,5 +1,5 @@
-// One clan as the server keeps it: what the clan alone knows. Names, pictures and ranks of its members come
-// from the players' own records whenever somebody gets the clan, so they are never stale.
+// One clan, with only its own data. Names, pictures and ranks of its members are read from the players'
+// records whenever a client gets the clan, so they are never stale.
 #pragma once
 
 #include <cstdint>
@@ -23,22 +23,22 @@ class Player;
 class Clan {
  public:
   Clan(const lobby::ServerVariables& variables, runtime::Record record);
-  // Just founded: with citadel, shop and treasury
+  // The record of a newly founded clan, with citadel, shop and treasury
   static runtime::Record newRecord(const std::string& tag, const std::string& leader, double unixTime);
-  // A tag has 5 to 15 Latin letters, digits and single blanks; "" or what is wrong with it, as clients know
-  // it
+  // A tag has 5 to 15 Latin letters, digits and single spaces. Returns an error code for clients, or "" if
+  // the tag is valid.
   static const char* faultOf(std::string_view tag);
   static std::string keyOf(std::string_view tag);  // "Wolves" and "WOLVES" are the same clan
 
-  // "snapshot" and "realtime" are as clients read them, without what they need of the members. Only the
-  // server knows "members" with their deposits, in the order in which they came, "requests" to join with the
-  // time at which each expires, and the "log", newest first.
+  // "snapshot" and "realtime" are as clients read them, but without the data of members. Only for the server
+  // are "members" with their deposits, in the order of joining, "requests" to join with the times at which
+  // they expire, and the "log", newest first.
   const runtime::Record& record() const { return record_; }
-  runtime::Record& change();  // is saved then
+  runtime::Record& change();  // marks it to be saved
   bool changed() const { return changed_; }
 
   std::string tag() const;
-  std::string leader() const;  // his id
+  std::string leader() const;  // player id
   std::uint32_t faction() const;
   std::uint32_t insignia() const;
   bool inviteOnly() const;
@@ -46,10 +46,11 @@ class Clan {
   // Members
   const runtime::Record& members() const;
   bool has(const std::string& player) const { return members().contains(player); }
-  std::uint32_t freePlaces() const;  // for that many more
+  std::uint32_t freePlaces() const;
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
-  // A request to join holds for some days, also one that was denied. 0: there is none
+  // When the player's request to join expires, also if it was denied; 0 if there is none. Until then the next
+  // one is rejected.
   double requestExpires(const std::string& player) const;
   bool hasPendingRequest(const std::string& player, double unixTime) const {
     return requestExpires(player) > unixTime;
@@ -57,26 +58,26 @@ class Clan {
 
   // Buildings, each with its level
   std::optional<std::uint32_t> building(std::string_view id) const;
-  std::uint32_t valueOf(std::string_view building) const;  // what it is good for; 0 without it
+  std::uint32_t valueOf(std::string_view building) const;  // its effect, such as a discount; 0 without it
   std::uint32_t discounted(std::uint32_t price, std::string_view building) const;
   void build(const std::string& id, std::uint32_t level);
 
   // The treasury, in coins
   std::uint32_t treasury() const;
   void gain(std::uint32_t coins);
-  void pay(std::uint32_t coins);  // or refuses
+  void pay(std::uint32_t coins);  // throws a Rejection if there are too few
 
-  // Wars that last, by their ids, and what the ranking counts
+  // Ids of current wars, and points for the ranking
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
   void gainPoints(std::uint32_t points);
 
-  void increment(const char* statistic);  // one more
-  // Into the log: what happened, to whom, and what else its kind tells
+  void increment(const char* statistic);
+  // Adds an entry to the clan's log; `more` has the fields of its type.
   void note(const char* type, const Player& player, double unixTime, const runtime::Record& more = {});
   void note(const char* type, double unixTime, const runtime::Record& more);
 
-  // As clients read it; full: with its members, the leader first
+  // For clients; `full` adds the members, the leader first
   runtime::Record describe(Game& game, bool full) const;
 
  private:
@@ -85,9 +86,9 @@ class Clan {
   bool changed_ = false;
 };
 
-// What others see of a player: his name and picture, his rank, and when he came last
+// What others see of a player: name, picture, rank and last visit
 struct Looks {
-  explicit Looks(const runtime::Record& values);  // of these paths
+  explicit Looks(const runtime::Record& values);  // the values at `paths`
   static constexpr const char* paths[] = {"session.personal_data.name", "session.personal_data.avatar_url",
                                           "user.inv_items.items.mrank.N", "user.reg_date",
                                           "user.last_login_ms"};
@@ -99,11 +100,11 @@ Looks looksOf(Game& game, const std::string& player);
 runtime::Record describeClan(const runtime::Record& clan,
                              const std::function<Looks(const std::string& player)>& look, bool full);
 
-// An invite-only clan hears that he would like to come; once, until that expires.
+// Sends a request to join to the leader of an invite-only clan. Further ones are rejected until it expires.
 void askToJoin(Game& game, Player& player, Clan& clan);
-// Takes the player into his clan, or refuses. Also what an accepted request ends with.
+// Adds the player to the clan, also after an accepted request. Throws a Rejection if that isn't possible.
 void joinClan(Game& game, Player& player, Clan& clan);
-// He leaves it, or is made to: "MEMBER_LEFT", "MEMBER_KICK".
+// Removes the player from the clan. `how` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
 void leaveClan(Game& game, Player& player, const char* how);
 
 }  // namespace server

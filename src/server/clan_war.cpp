@@ -172,12 +172,12 @@ void ClanWar::playFor(std::size_t who) {
   const std::uint32_t actions = fighter.actions, mark = fighter.mrk;
   plan(who);
   fighter.actions = actions;
-  fighter.mrk = mark;  // he is still shown the turns that he has missed
+  fighter.mrk = mark;  // the client still shows the turns that were missed
 }
 
 void ClanWar::plan(std::size_t who) {
   const std::vector<int> ways = field_.stepsFrom(fighters_[who].cell());
-  std::optional<std::size_t> enemy, weakest;  // the nearest one, and of friends
+  std::optional<std::size_t> enemy, weakest;  // the nearest enemy, and the weakest friend
   const auto way = [&](std::size_t to) {
     return std::pair(ways[field_.indexOf(fighters_[to].cell())], fighters_[to].hp);
   };
@@ -195,7 +195,7 @@ void ClanWar::plan(std::size_t who) {
   approach(who, fighters_[*enemy]);
 }
 
-// Friends who stand in the way or want the same cell are walked around.
+// Avoids cells that friends are on or move to.
 void ClanWar::approach(std::size_t who, const Fighter& enemy) {
   const Fighter& fighter = fighters_[who];
   const std::vector<int> ways = field_.stepsFrom(enemy.cell());
@@ -248,9 +248,9 @@ std::vector<ClanWar::Blow> ClanWar::weakenings() const {
   return blows;
 }
 
-// Who moves onto an enemy strikes him, and is struck back more weakly.
+// Fighters who move onto an enemy strike him, and are struck back more weakly.
 std::vector<ClanWar::Blow> ClanWar::strikes() const {
-  const auto part = [&](const Fighter& fighter, const char* percent) {  // of his health; never nothing
+  const auto part = [&](const Fighter& fighter, const char* percent) {  // a share of the health; never 0
     return (fighter.hp * rules_.number(percent) + 99) / 100;
   };
   std::vector<Blow> blows;
@@ -264,7 +264,7 @@ std::vector<ClanWar::Blow> ClanWar::strikes() const {
   return blows;
 }
 
-// Nobody loses more than he has, and who has struck him is credited with his share of that.
+// Fighters lose at most the health that they have. Each attacker is credited with a share of the loss.
 std::vector<ClanWar::Fall> ClanWar::deal(const std::vector<Blow>& blows) {
   std::vector<Fall> fallen;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
@@ -286,7 +286,8 @@ std::vector<ClanWar::Fall> ClanWar::deal(const std::vector<Blow>& blows) {
   return fallen;
 }
 
-// Onto free cells. Of those who want the same one the strongest gets there, of equals nobody.
+// Moves fighters to free cells. If several want the same one, the strongest gets there; nobody does if the
+// strongest are equal.
 void ClanWar::advance() {
   std::vector<Fighter*> moving;
   for (Fighter& fighter : fighters_) {

@@ -1,5 +1,5 @@
-// One war of two clans: two teams on a field, what they plan until the turn ends, and what came of it. It
-// knows no time, and nothing of clans and players but their names.
+// A war of two clans: two teams on a field, their plans for the current turn, and the results. It doesn't
+// know the time, and nothing of clans and players but their names.
 #pragma once
 
 #include <cstdint>
@@ -19,19 +19,19 @@ class Rules;
 class ClanWar {
  public:
   struct Fighter {
-    std::string id, name;  // a player's
+    std::string id, name;  // of the player
     std::uint32_t team = 0, army = 0, spells = 0, weapons = 0;
 
-    // By the names that clients use
+    // Named as in messages to clients
     std::uint32_t hp = 0;                // 0: dead
-    std::uint32_t x = 0, y = 0;          // his cell: column, row
-    std::uint32_t nx = 0, ny = 0;        // the one that he plans to go to
-    std::uint32_t buff = 0, debuff = 0;  // what others plan for him
-    std::uint32_t dmg = 0;               // that he has done
+    std::uint32_t x = 0, y = 0;          // the cell: column, row
+    std::uint32_t nx = 0, ny = 0;        // the cell to move to at the end of the turn
+    std::uint32_t buff = 0, debuff = 0;  // planned by others for this turn
+    std::uint32_t dmg = 0;               // damage done
     std::uint32_t act = 0;               // a bit for each action of this turn
-    std::uint32_t mrk = 0;               // the turn of his last action, from 0
-    // Clients don't hear these.
-    std::uint32_t victim = 0;   // whom he weakens in this turn
+    std::uint32_t mrk = 0;               // the turn of the last action, counted from 0
+    // Not sent to clients
+    std::uint32_t victim = 0;   // index of the enemy to weaken in this turn
     std::uint32_t actions = 0;  // in all turns
 
     bool lives() const { return hp > 0; }
@@ -43,7 +43,8 @@ class ClanWar {
   // "id" and "snapshot" are as clients read them.
   ClanWar(const Rules& rules, runtime::Record record);
   runtime::Record record() const;
-  // As fighters of that team may see it: what the enemy plans only history tells. None: somebody who watches
+  // As that team may see it: the enemy's plans are only shown in the history, after the turn. Without a team:
+  // for spectators
   runtime::Record describe(std::optional<std::uint32_t> team) const;
 
   std::string id() const;
@@ -52,23 +53,25 @@ class ClanWar {
   std::uint32_t turn() const;  // counts from 1
   double turnBegan() const;    // in Unix time
   void restartTurn(double unixTime);
-  double beganBeforeRestart() const;                                  // before that; 0: it never was
+  double beganBeforeRestart() const;  // the turn's start before the last `restartTurn`; 0 if there was none
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;
 
-  // Plans for this turn. What can't be done is refused, in words that clients know.
+  // Plans for this turn. Throws a Rejection, with an error code for clients, if an action isn't possible.
   void move(std::size_t who, WarField::Cell to);
   void weaken(std::size_t who, std::size_t whom);
   void strengthen(std::size_t who, std::size_t whom);
-  // For who doesn't: plainly, towards the nearest enemy, and at him. It isn't counted as his own doing.
+  // Plans for a bot or an absent player: simply towards the nearest enemy, and against him. These don't count
+  // as the player's own actions.
   void playFor(std::size_t who);
 
-  // Each step is reckoned for all at once, so that nobody gains by his place in the list.
+  // The end of a turn. Each step is computed for all fighters at once, so that their order gives no
+  // advantage.
   struct Fall {
     std::size_t who;
-    std::optional<std::size_t> by;  // none: weakened to death
+    std::optional<std::size_t> by;  // not set: killed by weakening
   };
-  std::vector<Fall> endTurn();  // tells who died
+  std::vector<Fall> endTurn();  // returns who died
 
   bool over() const;
   runtime::Record results() const;  // once it is over: "winner", "turns" ...

@@ -20,7 +20,7 @@ using Table = server::Database::Table;
 
 namespace server {
 
-// Registrations lie in the clan's record, in the order in which they came.
+// Registrations are saved in the clan's record, the oldest first.
 
 static const Record& registrationsOf(const Clan& clan) { return member(clan.record(), "registrations"); }
 
@@ -66,8 +66,7 @@ std::uint32_t ClanWars::volunteerCount(const Clan& clan) const {
   return static_cast<std::uint32_t>(std::max(teamOf(clan).size(), registrationsOf(clan).size()));
 }
 
-// The strongest go first, and of equals who registered first. The server's own players take the places that
-// are left.
+// The strongest players, and of equals those who registered first. Bots fill the remaining places.
 std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   const std::size_t size = game_.rules.variables.CLANWAR_TEAM_SIZE;
   std::vector<Recruit> team;
@@ -84,7 +83,7 @@ std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   return team;
 }
 
-// Enemies. At most one clan with a full team waits: the next one fights it.
+// Finding enemies. At most one clan with a full team waits, since the next one fights it.
 
 static constexpr char waitingClan[] = "clanwar_waiting";
 
@@ -92,7 +91,7 @@ bool ClanWars::isReady(const Clan& clan) const {
   return !registrationsOf(clan).empty() && teamOf(clan).size() == game_.rules.variables.CLANWAR_TEAM_SIZE;
 }
 
-// How long a clan waits for one, in milliseconds
+// Milliseconds that a clan waits for an enemy before it fights bots
 static double enemyAfter(const Game& game) { return game.rules.number("rules.clanwar.enemy_after") * 1000.; }
 
 void ClanWars::seekEnemy(Clan& clan) {
@@ -103,7 +102,7 @@ void ClanWars::seekEnemy(Clan& clan) {
   if (enemy && isReady(*enemy)) {
     game_.database.save(Table::state, waitingClan, nullptr);
     begin(*enemy, clan);
-    seekEnemy(*enemy);  // some may be left
+    seekEnemy(*enemy);  // there may be registrations for another war
     return seekEnemy(clan);
   }
   const double until = game_.clock.unixTime() + enemyAfter(game_);
@@ -111,7 +110,7 @@ void ClanWars::seekEnemy(Clan& clan) {
   schedule(until, [this] { fightBots(); });
 }
 
-// Nobody has come: a clan of the server's own players does.
+// No other clan was ready in time, so a clan of bots fights.
 void ClanWars::fightBots() {
   const Record waiting = game_.database.find(Table::state, waitingClan).value_or(nullptr);
   if (waiting.is_null()) return;
@@ -133,7 +132,7 @@ void ClanWars::fightBots() {
   seekEnemy(clan);
 }
 
-// They are a match for the players whom they meet.
+// Makes bots about as strong as the players in this war.
 void ClanWars::armBots(std::array<Side, 2>& sides) {
   Powers total{};
   std::uint32_t players = 0;
@@ -207,7 +206,7 @@ ClanWar ClanWars::createWar(const std::array<Side, 2>& sides) {
   }
   id += field.land + "@" + std::to_string(field.size) + "@";
   auto second = static_cast<std::uint64_t>(now / 1000);
-  while (game_.database.find(Table::wars, id + std::to_string(second))) ++second;  // they have begun two
+  while (game_.database.find(Table::wars, id + std::to_string(second))) ++second;  // makes the id unique
   return {rules, {{"id", id + std::to_string(second)}, {"snapshot", std::move(snapshot)}}};
 }
 
@@ -242,17 +241,17 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   scheduleTurn(war);
 }
 
-static constexpr double slight = 1000;  // milliseconds by which a clock may be set back while it is right
+static constexpr double slight = 1000;  // milliseconds; a clock that is right is never set back by more
 
-// A turn's end is a time, not a timer: whoever comes first settles what is due.
+// Turns end at a point in time, not by a timer: whatever loads the war next ends those that are due.
 static double endOfTurn(const ClanWar& war) {
   return war.turnBegan() + toNumber(war.snapshot()["turn_duration_ms"]);
 }
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
-  // A turn that is still to begin did so while the machine's clock was ahead, or that is behind now. Once it
-  // is right again nobody has been absent for all that time.
+  // A turn that begins in the future shows that the system clock was ahead, or is behind now. It is
+  // restarted, and again when the clock is right; otherwise players would count as absent for all that time.
   const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
   if (began > now + slight || (began < formerly && formerly <= now)) {
     war.restartTurn(now);
@@ -261,7 +260,7 @@ void ClanWars::settle(ClanWar& war) {
   if (endOfTurn(war) > now) return;
   while (!war.over() && endOfTurn(war) <= game_.clock.unixTime()) {
     playForAbsent(war);
-    const std::uint32_t turn = war.turn() - 1;  // as mails count
+    const std::uint32_t turn = war.turn() - 1;  // mails count turns from 0
     for (const ClanWar::Fall& fall : war.endTurn()) report(war, fall, turn);
     if (!war.over()) planForBots(war);
   }
@@ -292,7 +291,7 @@ void ClanWars::cancel(const std::string& id) {
   game_.database.remove(Table::wars, id);
 }
 
-// What it brings
+// Results
 
 void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn) {
   const auto write = [&](const char* kind, const ClanWar::Fighter& to, const char* fact,
@@ -309,7 +308,7 @@ void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32
   if (murderer) write("CLANWAR_KILL", *murderer, "victim_name", victim.name);
 }
 
-static constexpr char warEnded[] = "war_ended";  // since his last login
+static constexpr char warEnded[] = "war_ended";  // since the player's last login
 
 void ClanWars::finish(const ClanWar& war) {
   const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
@@ -353,9 +352,9 @@ void ClanWars::finish(const ClanWar& war) {
   release(war);
 }
 
-// Clans and fighters are free for the next one.
+// Lets clans and fighters take part in the next war.
 void ClanWars::release(const ClanWar& war) {
-  std::array<std::string, 2> clans;  // as their members get to know them
+  std::array<std::string, 2> clans;  // as sent to their members
   for (std::uint32_t team = 0; team < clans.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     clan.endWar(war.id());
@@ -370,7 +369,7 @@ void ClanWars::release(const ClanWar& war) {
   }
 }
 
-// What is due. Between their turns wars cost nothing.
+// Scheduling. Between their turns wars take no time.
 
 void ClanWars::resume() {
   for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
@@ -392,9 +391,9 @@ void ClanWars::scheduleTurn(const ClanWar& war) {
 }
 
 void ClanWars::turn() {
-  static constexpr double pause = 60e3;  // after a fault, so that other wars go on
+  static constexpr double pause = 60e3;  // milliseconds before a retry, so that other wars continue
   const double now = game_.clock.unixTime();
-  if (now < turned_ - slight) {  // the machine's clock was ahead, and so is what waits
+  if (now < turned_ - slight) {  // the system clock was ahead, and so are the times in `due_`
     due_.erase(due_.upper_bound(now), due_.end());
     resume();
   }
@@ -413,7 +412,7 @@ void ClanWars::turn() {
 
 void ClanWars::notifyAfterLogin(const Player& player) {
   if (member(player.user(), UserKey::CLANWAR_ID).is_null() && !player.record.contains(warEnded)) return;
-  schedule(0, [this, id = player.id] {  // he hears nothing until he is logged in
+  schedule(0, [this, id = player.id] {  // after the login, since nothing can be sent before
     Player& player = game_.player(id);
     if (const Record& war = member(player.user(), UserKey::CLANWAR_ID); !war.is_null()) {
       return game_.push(id, {{"__cmd", "clanwar.started"}, {"id", war}});

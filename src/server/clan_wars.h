@@ -1,5 +1,4 @@
-// The wars of clans: who has registered for the next one, which teams meet, when turns end, and what a war
-// brings.
+// Clan wars: registration for the next one, finding opponents, the ends of turns, and rewards.
 #pragma once
 
 #include <array>
@@ -21,21 +20,21 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  void resume();  // those that last
-  void turn();    // settles what is due
+  void resume();  // schedules the wars that aren't over
+  void turn();    // runs what is due
 
-  // All others are called within a change of the game.
-  using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
-  void enlist(Player& player, Clan& clan);      // with all that his cards give; a war may begin at once
-  void cancelRegistration(Player& player, Clan& clan);   // who leaves the clan; refuses who fights
-  std::uint32_t volunteerCount(const Clan& clan) const;  // how many there are for its next war
+  // Call all others within Game::change.
+  using Powers = std::array<std::uint32_t, 3>;           // units, spells, weapons
+  void enlist(Player& player, Clan& clan);               // with the powers of all cards; may begin a war
+  void cancelRegistration(Player& player, Clan& clan);   // throws a Rejection during a war
+  std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
 
-  // He logs in again, and may have missed that his war has begun or ended.
+  // Repeats the message that a war has begun or ended, which the player may have missed.
   void notifyAfterLogin(const Player& player);
 
-  ClanWar loadAndSettle(const std::string& id);  // as it stands now
+  ClanWar loadAndSettle(const std::string& id);  // also ends the turns that are due
   void save(const ClanWar& war);
-  void cancel(const std::string& id);  // nobody wins it, and nothing remembers it
+  void cancel(const std::string& id);  // without a winner, and deletes it
 
  private:
   struct Recruit {
@@ -67,7 +66,7 @@ class ClanWars {
 
   Game& game_;
   std::multimap<double, std::function<void()>> due_;  // in Unix time
-  double turned_ = 0;                                 // when it last was
+  double turned_ = 0;                                 // when `turn` was called last
 };
 
 }  // namespace server

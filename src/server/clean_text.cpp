@@ -18,7 +18,7 @@ constexpr Range unwanted[] = {{0x00, 0x1F},     {0x7F, 0x9F},      {0x61C, 0x61C
                               {0x200E, 0x200F}, {0x2028, 0x202E},  {0x2060, 0x206F}, {0xFEFF, 0xFEFF},
                               {0xFFF9, 0xFFFB}, {0xE0000, 0xE0FFF}};
 
-// Blanks of all kinds, joiners, letters that only fill a place, and signs of nobody's script
+// Spaces of all kinds, joiners, filler letters, and characters without a meaning of their own
 constexpr Range invisible[] = {{0x20, 0x20},       {0xA0, 0xA0},       {0xAD, 0xAD},       {0x115F, 0x1160},
                                {0x1680, 0x1680},   {0x17B4, 0x17B5},   {0x180B, 0x180F},   {0x2000, 0x200D},
                                {0x202F, 0x202F},   {0x205F, 0x205F},   {0x2800, 0x2800},   {0x3000, 0x3000},
@@ -26,7 +26,7 @@ constexpr Range invisible[] = {{0x20, 0x20},       {0xA0, 0xA0},       {0xAD, 0x
                                {0xFFFC, 0xFFFF},   {0x1BCA0, 0x1BCA3}, {0x1D159, 0x1D159}, {0x1D173, 0x1D17A},
                                {0xF0000, 0x10FFFF}};
 
-// Marks that stand above or below the letter before them
+// Combining marks above or below the previous letter
 constexpr Range accents[] = {{0x300, 0x36F},   {0x483, 0x489},   {0x591, 0x5BD},   {0x610, 0x61A},
                              {0x64B, 0x65F},   {0x6D6, 0x6DC},   {0x6DF, 0x6E8},   {0x900, 0x903},
                              {0x93A, 0x93C},   {0x941, 0x94D},   {0xE31, 0xE31},   {0xE34, 0xE3A},
@@ -47,7 +47,7 @@ std::string cleaned(std::string_view text, std::size_t longest) {
   bool isSeen = false;
   for (const char32_t character : runtime::decode(text)) {
     if (character == '\n' || character == '\t') {
-      clean += U' ';  // words stay apart
+      clean += U' ';  // keeps words apart
     } else if (!isAmong(unwanted, character)) {
       piled = isAmong(accents, character) ? piled + 1 : 0;
       if (piled <= mostAccents) clean += character;

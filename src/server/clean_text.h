@@ -1,4 +1,5 @@
-// What players write, before anybody else gets it. Lists and texts that clients take apart are made of it.
+// Cleans texts of players before others get them, since clients split lists and records that contain such
+// texts.
 #pragma once
 
 #include <cstddef>
@@ -9,12 +10,12 @@
 
 namespace server {
 
-// One line without control characters and marks that turn the direction of writing; of accents piled on a
-// letter two stay. No more than `longest` characters, and "" if there is nothing to see.
+// One line without control characters and marks that change the writing direction, with at most two accents
+// on a letter. At most `longest` characters; "" if nothing would be visible.
 std::string cleaned(std::string_view text, std::size_t longest);
 
-// For the log: one line, as JSON, that shows no more than `longest` characters
+// For the log: one line of JSON with at most `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);
-std::string faultOf(const std::exception& error);  // likewise: what is said of a request may quote it
+std::string faultOf(const std::exception& error);  // also for the log, since messages may quote a request
 
 }  // namespace server

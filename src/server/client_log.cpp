@@ -18,7 +18,7 @@ void ClientLog::serve(const std::string& client, const std::function<void()>& re
 }
 
 void ClientLog::write(const std::string& line) {
-  static constexpr std::size_t most = 20000;  // bytes of a client in an hour
+  static constexpr std::size_t most = 20000;  // bytes for each client in an hour
   if (client_.empty()) return log_.write(line);
   Told& told = told_[client_];
   told.bytes += line.size();

@@ -1,5 +1,5 @@
-// What the log says of each client. Whoever is refused without end would fill the disk with it: of him the
-// log tells some pages an hour, and then how many lines are missing.
+// Limits what is logged about each client to some pages an hour, and then only counts the missing lines.
+// Otherwise a client whose requests are always rejected could fill the disk.
 #pragma once
 
 #include <cstddef>
@@ -16,9 +16,9 @@ class ClientLog {
  public:
   ClientLog(runtime::Log& log, const runtime::Clock& clock);
 
-  runtime::Log log;  // what is written here while a client is served counts as said of him
+  runtime::Log log;  // lines written here during `serve` count for that client
   void serve(const std::string& client, const std::function<void()>& request);
-  void turn();  // tells what is missing once an hour is over
+  void turn();  // logs how many lines are missing once an hour is over
 
  private:
   struct Told {
@@ -29,9 +29,9 @@ class ClientLog {
 
   runtime::Log& log_;
   const runtime::Clock& clock_;
-  double begun_;  // the hour, in milliseconds
+  double begun_;  // start of the current hour, in milliseconds
   std::string client_;
-  std::map<std::string, Told> told_;  // in this hour
+  std::map<std::string, Told> told_;  // by client, in this hour
 };
 
 }  // namespace server

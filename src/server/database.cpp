@@ -27,8 +27,7 @@ static std::uint32_t ratingOf(const Record& player) {
   return runtime::toUnsigned(member(member(player, "user"), UserKey::RATING));
 }
 
-// One command with its values; whatever goes wrong names the file. What SQLite makes of the command is kept
-// for the next time.
+// One SQL command with its values. Errors name the file, and prepared statements are cached.
 class Statement {
  public:
   using Prepared = std::map<std::string, std::shared_ptr<sqlite3_stmt>>;
@@ -36,7 +35,7 @@ class Statement {
   Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command,
             const std::vector<std::string>& values)
       : connection_(connection), file_(file) {
-    static constexpr std::size_t most = 200;  // some commands hold numbers
+    static constexpr std::size_t most = 200;  // cached statements; some contain numbers, so their texts vary
     if (prepared.size() > most) prepared.clear();
     std::shared_ptr<sqlite3_stmt>& kept = prepared[command];
     if (!kept || sqlite3_stmt_busy(kept.get())) {
@@ -75,7 +74,7 @@ class Statement {
     const std::string fault = file_ + ": " + sqlite3_errmsg(connection_);
     switch (sqlite3_extended_errcode(connection_)) {
       case SQLITE_FULL:
-      case SQLITE_IOERR_WRITE:  // beyond what the user may fill
+      case SQLITE_IOERR_WRITE:  // the user's disk quota is exceeded
       case SQLITE_IOERR_SHMSIZE:
         throw Database::Busy(fault);
       default:
@@ -89,12 +88,12 @@ class Statement {
   std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// Of the tables. Whoever changes them raises it, and brings older files up to it in `bringUpToDate`.
+// Increase it with every change of the tables, and convert older files in `migrate`.
 static constexpr int schemaVersion = 2;
 
 Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
     : file_(file) {
-  static constexpr std::uintmax_t large = 100 << 20;  // to read it takes a second or more
+  static constexpr std::uintmax_t large = 100 << 20;  // bytes; checking them takes a second or more
   std::error_code none;
   if (const std::uintmax_t size = std::filesystem::file_size(file, none); !none && size > large) {
     say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
@@ -116,8 +115,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  // Pages; whenever so many have been written, all wait for the disk: 4,000 take 40 ms, fewer than 1,000 take
-  // longer in all.
+  // In pages. Everybody waits while that many are written to the disk: 4,000 take 40 ms; fewer than 1,000
+  // take longer in total.
   run("PRAGMA wal_autocheckpoint = 1000");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars, Table::runningDuels}) {
@@ -128,16 +127,16 @@ Database::Database(const std::string& file, const std::function<void(const std::
                                "\" has other columns");
     }
   }
-  // Most wars are over.
+  // Only wars that aren't over, which are few
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
       "WHERE json_extract(record, '$.lasts') IS NOT NULL");
-  // The computer waits for its opponents, other players for a minute alone.
+  // Duels between players, who have only a minute to reconnect after a restart; bots wait longer.
   run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
       "WHERE json_extract(record, '$.rival') IS NOT NULL");
-  // Duels against the computer, which make room for others
+  // Duels against bots, which are deleted first to make room for others
   run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
       "WHERE json_extract(record, '$.player2') = 'ai'");
-  // Thousands of clans are searched in no time.
+  // The index finds clans with free places quickly among thousands.
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");
   run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
@@ -150,7 +149,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
 void Database::setBusyTimeout(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
 
 void Database::migrate(int form) {
-  if (form < 2) {  // players were searched by reading all of them
+  if (form < 2) {  // before, all players had to be read to find a rating
     run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
     run("INSERT INTO ratings (id, rating) SELECT id, "
         "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
@@ -171,9 +170,9 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
   return ids;
 }
 
-// Records that are known
+// The cache
 
-// Makes one record equal to another, and copies only what differs. False: nothing does.
+// Makes one record equal to another by copying only what differs. False if nothing does
 static bool renew(Record& old, const Record& now) {
   using Object = Record::object_t;
   const auto nameOf = &Object::value_type::first;
@@ -291,7 +290,8 @@ std::vector<std::string> Database::oldestDuels(std::size_t amount) {
   return againstComputer.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstComputer;
 }
 
-// Looks at some players drawn by lot. Where too few of them fit, few do at all, and it looks at all who do.
+// Looks at some random players first. If too few of them fit, there are few such players, and it looks at all
+// of them.
 std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
   const std::vector<std::string> values{std::to_string(least), std::to_string(most), std::to_string(amount)};
   std::vector<std::string> found = list(
@@ -371,7 +371,7 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
 }
 
 void Database::change(const std::function<void()>& changes) {
-  run("BEGIN IMMEDIATE");  // otherwise nothing waits for a lock that comes later
+  run("BEGIN IMMEDIATE");  // otherwise SQLite doesn't wait for a lock that it needs later
   written_.clear();
   try {
     if (std::string version = run("PRAGMA data_version");
@@ -383,7 +383,7 @@ void Database::change(const std::function<void()>& changes) {
     run("COMMIT");
   } catch (...) {
     for (const Key& key : written_) forget(key);
-    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has done that
+    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has already done that
     throw;
   }
 }

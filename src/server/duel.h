@@ -1,6 +1,6 @@
-// One duel. Both ends compute the board by themselves; the server knows whose move it is, hands moves on, and
-// decides how it ended by what both ends say, and by a referee's board where they disagree. Against the
-// computer it only keeps the record.
+// One duel. Both clients compute the board themselves. The server knows whose move it is, forwards the moves,
+// and decides the result by what both clients report, or with a referee's board if they disagree. Duels
+// against bots are only recorded.
 #pragma once
 
 #include <array>
@@ -19,30 +19,30 @@ namespace server {
 class Game;
 struct Ruling;
 
-constexpr double shortestBattle = 15;  // seconds: nobody wins one faster
+constexpr double shortestBattle = 15;  // seconds; nobody can win faster
 
 class Duel {
  public:
   struct Setup {
-    runtime::RecordPtr battle;  // what both players get to know of it
-    std::string salt;           // of their signatures
-    bool againstComputer;       // who is the second side then
-    int version;                // of the rules that both play by
+    runtime::RecordPtr battle;  // as sent to both clients
+    std::string salt;           // for the signatures of requests
+    bool againstComputer;       // the second side is a bot
+    int version;                // of the gameplay rules of both clients
   };
-  // Hears one of the codes that clients know; "" if the two didn't even come together. If that can't be
-  // saved, it hears the same again.
+  // Gets the result, as a code that clients know; "" if the players never met. Called again with the same
+  // result if that can't be saved.
   using EndCallback = std::function<void(const std::string& code)>;
-  // Another code, of a duel against the computer: the player has left it before the board had ended
+  // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
   Duel(Game& game, Setup setup, EndCallback ended);
-  // One that goes on, also after the server was started anew
+  // Resumes a saved duel, also after a restart of the server
   Duel(Game& game, Setup setup, EndCallback ended, const runtime::Record& state);
   runtime::Record state() const;
 
-  // The operations of "duel.commands"; throws a Refusal for what isn't due.
+  // Handles "duel.commands"; throws a Refusal for what isn't allowed now.
   runtime::Record command(int side, const runtime::Record& request);
-  void leave(int side, bool saysSo = true);  // or he is gone without a word
+  void leave(int side, bool saysSo = true);  // saysSo: on purpose, not by a lost connection
 
   const Setup setup;
   const std::string uuid;
@@ -51,11 +51,12 @@ class Duel {
 
   // How it went
   std::array<bool, 2> ready{};                    // to load
-  std::array<bool, 2> wasMissed{}, hasLeft{};     // before it began: silently, or he has said so
-  std::array<std::vector<std::string>, 2> cards;  // as they were placed
-  int turn = 0;                                   // changes of side
+  std::array<bool, 2> wasMissed{}, hasLeft{};     // who didn't come, and who left, before it began
+  std::array<std::vector<std::string>, 2> cards;  // placed by each side, in that order
+  int turn = 0;                                   // counts finished turns
   double seconds() const;
-  bool fought(int side) const;  // nothing is earned without a move of one's own, nor in no time
+  // Whether the player has made a move and fought long enough; otherwise nothing is earned
+  bool fought(int side) const;
   runtime::Record record(const std::string& code) const;  // for replays
 
  private:
@@ -65,7 +66,7 @@ class Duel {
   };
 
   void getReady(int side);
-  bool finishLoading(int side);  // has the opponent, too?
+  bool finishLoading(int side);  // returns whether the opponent has finished, too
   void move(int side, const runtime::Record& request);
   void skip(int side);
   void skipLate();
@@ -85,7 +86,7 @@ class Duel {
   void callOff();
   void tell(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
-  void endAgainstComputer(const std::string& result);  // in the words of the battle module
+  void endAgainstComputer(const std::string& result);  // `result` comes from the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;
@@ -94,19 +95,19 @@ class Duel {
   runtime::DelayedCall due_;
   double begun_;
   std::array<bool, 2> loaded_{};
-  std::array<bool, 2> isAway_{};            // since the server was started anew
-  std::array<std::size_t, 2> sentMoves_{};  // of the other one's moves
-  bool lacksMoves_ = false;                 // only the players know how the board stands
+  std::array<bool, 2> isAway_{};            // hasn't reconnected after a restart of the server
+  std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each side has got
+  bool lacksMoves_ = false;                 // moves were lost, so only the clients know the board
   std::array<int, 2> skips_{};
-  struct Board {  // what an end has told of it since the last move
+  struct Board {  // what a client has reported since the last move
     bool goesOn = false;
-    std::optional<Values> end;  // the last values
+    std::optional<Values> end;  // the final health, if it has ended
     int emotes = 0;
   };
   std::array<Board, 2> boards_;
   int mover_;
   DuelCards cards_;
-  std::array<std::string, 2> lastMoves_;  // their signatures
+  std::array<std::string, 2> lastMoves_;  // signatures, to recognise repeated requests
   std::string log_;
 };
 

@@ -34,9 +34,8 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
   }
 }
 
-// Some cards bring others from the board back into a hand, of either side, and the newest card there makes
-// room for them in the deck. Spells among them may be the work of a skill, so that no hand has held them
-// before.
+// Some cards return others from the board to a hand, of either side, and the newest card there goes back to
+// the deck to make room. Spells may also be created by skills, without having been in a hand before.
 bool DuelCards::canComeBack(const std::string& card) const {
   return laid_.contains(card) || (!laid_.empty() && runtime::holds(items_.spell_cards, card));
 }

@@ -1,5 +1,5 @@
-// What the two sides of a duel can play, as far as the server knows: it deals the hands, knows the decks and
-// hears what is drawn.
+// Which cards both sides of a duel can play, as far as the server knows: it deals the hands, knows the decks,
+// and is told which cards are drawn.
 #pragma once
 
 #include <array>
@@ -18,8 +18,8 @@ class DuelCards {
  public:
   DuelCards(const lobby::AllItemsDatabase& items, const runtime::Record& battle);
 
-  // A card leaves a hand, for the board or for good, and the hand draws another one; "": none. Refuses cards
-  // that can't be there, and then nothing has changed.
+  // Removes a card from a hand, to the board or for good, and adds the drawn one; "" for none. Throws a
+  // Refusal for cards that can't be there, and then changes nothing.
   void play(int side, const std::string& card, const std::string& drawn);
   void pass(int side, const std::string& card, const std::string& drawn);
 
@@ -31,7 +31,7 @@ class DuelCards {
 
   const lobby::AllItemsDatabase& items_;
   std::array<Side, 2> sides_;
-  std::set<std::string> laid_;  // on the board, at some time
+  std::set<std::string> laid_;  // cards that have been on the board
 };
 
 }  // namespace server

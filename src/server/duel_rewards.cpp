@@ -20,7 +20,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
-static constexpr double leadOverComputer = 108;  // whom he beats two times in three
+static constexpr double leadOverComputer = 108;  // Elo points: players win two of three duels against bots
 
 // 1: this side has won, 0: it has lost, 0.5: neither
 static double scoreOf(int side, const std::string& code) {
@@ -29,7 +29,7 @@ static double scoreOf(int side, const std::string& code) {
   return first == (side == 0) ? won : !won;
 }
 
-// Rating and coins. Who hasn't fought can only lose.
+// Changes rating and coins. Players who haven't fought can only lose.
 static void rank(Player& player, const Record& duel, bool fought, Record& answer) {
   const Rules& rules = player.rules;
   const lobby::VipParams& privileges = rules.variables.vip_params;
@@ -58,10 +58,10 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
 static void earn(Game& game, Player& player, Record& duel, bool fought, const Record& dealt) {
   const Rules& rules = player.rules;
   Record& answer = duel["answer"];
-  answer["rating_gain"] = 0;  // says that there are results
+  answer["rating_gain"] = 0;  // tells the client that there are results
   if (answer["ranked"] == true) rank(player, duel, fought, answer);
 
-  // What cards brought in, each copy once, and which are used up
+  // Pays bonuses of played cards, once for each copy, and removes golden cards that are used up.
   lobby::DeckPreset deck = player.deck(), unpaid(rules.items);
   unpaid.deserialize(toText(dealt));
   std::vector<std::string> specials;
@@ -108,8 +108,8 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   if (won) maybeFindTrophyChest(game, player, "duel", answer);
 }
 
-// Programs fight without end, against the computer or each other. Nobody else does so more often than the
-// rules say.
+// Automated players could fight without end, against bots or each other. Nobody else fights more often than
+// the rules allow.
 bool countFight(Game& game, Player& player) {
   static constexpr std::pair<const char*, double> periods[] = {{"hour", core::MS_IN_HOUR},
                                                                {"day", core::MS_IN_DAY}};
@@ -163,13 +163,13 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
                                {"opponent_rating", opponent["rating"]}}}};
-    // At once: the next login shows it all.
+    // Paid at once, so that the next login shows everything.
     earn(game, player, player.record["duel"], fought, battle[player.id]["deck"]);
     player.session()[LoginKey::LAST_DUEL_UUID] = duel.uuid;
   }
 }
 
-// His phone may have ended the game, or he himself before a defeat: nobody can tell.
+// The phone may have closed the game, or the player to avoid a defeat; the server can't tell.
 bool callOff(Player& player, const std::string& uuid) {
   static constexpr double mostADay = 2;
   Record& lately = player.record["called_off"];

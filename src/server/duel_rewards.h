@@ -1,4 +1,4 @@
-// What a duel brings to those who fought it.
+// Rewards for duels
 #pragma once
 
 #include <cstdint>
@@ -12,16 +12,17 @@ class Duel;
 class Game;
 class Player;
 
-// One more duel or boss. False: he has fought so often lately that it brings him nothing.
+// Counts a fight against a player or a boss. False if the player has fought so often lately that it earns
+// nothing
 bool countFight(Game& game, Player& player);
 
-// Bets bring nobody more than the rules say. What he loses gives him room again.
+// Limits what players can win by bets in a day. Losses make room for more.
 bool mayWin(const Player& player, std::uint32_t bet);
 
-// Gives each player what is his. His login record names the duel until he asks for its results.
+// Pays both players. Their login records name the duel until they fetch its results.
 void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet);
-// A duel against the computer that was broken off. True: it is called off, and his login record names it,
-// too; false: he has left so many today that it is a defeat.
+// For a duel against a bot that the player has left. True if it is called off, and the login record names it,
+// too; false if the player has left too many lately, so that it is a defeat.
 bool callOff(Player& player, const std::string& uuid);
 runtime::Record fetchDuelResults(Player& player, const std::string& uuid);
 

@@ -18,16 +18,16 @@ namespace server {
 
 class Player;
 
-// Who waits for an opponent
+// A player who waits for an opponent
 struct Seeker {
   std::string player;
   int version;
   std::vector<std::string> maps;
   std::uint32_t bet = 0;       // coins, in the arena
-  bool takesComputer = false;  // if the opponent he was given doesn't come
+  bool takesComputer = false;  // gets a bot if the opponent doesn't come
   std::uint32_t league = 0;
-  bool isBold = false;   // he also meets the next league
-  std::string run = {};  // of the program, on the device where he plays
+  bool isBold = false;   // also meets players of the next league
+  std::string run = {};  // id of the program's run on the player's device
 
   bool isMatchFor(const Seeker& other) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;
@@ -39,55 +39,56 @@ class Duels {
 
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
-  // The queue, his offer in the arena and his duel
+  // Leaves the queue, the arena and the current duel.
   void leave(const std::string& player, bool saysSo = true);
-  // His session has ended: only the computer awaits him.
+  // After the end of the player's session: suspends a duel against a bot, and leaves everything else.
   void suspendOrLeave(const std::string& player, bool saysSo);
-  // His game starts anew, and has forgotten what he was doing. It has kept what it couldn't tell of a duel.
+  // The player's client was restarted and has forgotten what it was doing, so the player leaves everything.
+  // `reports` are messages of a duel that it couldn't send before.
   void leaveAfterRestart(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) { return runningOf(player) != nullptr; }
-  bool fightsIn(const std::string& player, const std::string& run);  // of the program
-  // He has let others wait in vain, and meets only the computer for a while.
+  bool fightsIn(const std::string& player, const std::string& run);  // in that run of the program
+  // Players who let others wait in vain only meet bots for a while.
   bool isShunned(const Player& player) const;
 
-  // All that run are kept in the database, so that they outlast the server.
+  // Current duels are saved in the database, to survive a restart of the server.
   void resume();
   void markChanged(const std::string& uuid) { changed_.insert(uuid); }
-  void saveChanged();  // after the change in which they have
+  void saveChanged();  // after the transaction that changed them
 
-  // For the arena
-  Seeker seekerOf(const std::string& player, const runtime::Record& request);  // refuses who can't fight
+  // For the arena. Throws a Refusal if the player can't fight.
+  Seeker seekerOf(const std::string& player, const runtime::Record& request);
   void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);
-  std::uint32_t betOf(const std::string& player) const;  // in his duel; 0: none
+  std::uint32_t betOf(const std::string& player) const;  // in the current duel; 0 if there is none
 
  private:
   struct Running {
     std::shared_ptr<Duel> duel;
-    std::vector<Seeker> seekers;  // one: the other side is the computer
+    std::vector<Seeker> seekers;  // only one if the other side is a bot
   };
 
   void pairUp();
   void endAbandonedDuels();
   void keep(const Running& running);
-  Running forget(const std::string& uuid);        // in memory
-  Running release(const std::string& uuid);       // it is over
-  Running* runningOf(const std::string& player);  // none: he isn't in a duel
-  void loadSuspended(const std::string& player);  // his duel, if he has one
+  Running forget(const std::string& uuid);        // removes it only from memory
+  Running release(const std::string& uuid);       // removes it from the database, too
+  Running* runningOf(const std::string& player);  // null without a duel; loads a suspended one
+  void loadSuspended(const std::string& player);  // the player's duel, if there is one
   void save(const Running& running);
-  void loadSaved(const std::string& player);  // with what the database holds
+  void loadSaved(const std::string& player);
   Duel::EndCallback endCallback(const Duel::Setup& setup);
   runtime::Record describe(const Player& player);
-  runtime::Record drawBot(Player& player);  // for an opponent whom nobody found
+  runtime::Record drawBot(Player& player);  // if no opponent was found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
   void finishDuel(const std::string& uuid, const std::string& code);
   void shun(Player& player);
 
   Game& game_;
-  std::vector<Seeker> seekers_;                  // who has waited longest comes first
+  std::vector<Seeker> seekers_;                  // longest waiting first
   std::map<std::string, Running> duels_;         // by their ids
-  std::map<std::string, std::string> fighters_;  // in which one each player is
-  std::set<std::string> changed_;                // their ids, until they are saved
+  std::map<std::string, std::string> fighters_;  // the duel of each player
+  std::set<std::string> changed_;                // ids of duels that must be saved
   std::string lastChecked_;                      // the last player whom endAbandonedDuels has checked
 };
 

@@ -143,7 +143,8 @@ void enrol(Game& game, Player& player) {
   if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
 }
 
-// Once everybody had his own copy of his clan. What it says of other members was never true.
+// Players' records used to have their own copies of the clan, whose data about other members was never
+// correct.
 static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
   const std::vector<std::string> players = database.having(Database::Table::players, "user.clan_tag");
   for (const std::string& id : players) {

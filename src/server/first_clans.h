@@ -1,4 +1,5 @@
-// The clans of server.json, so that nobody plays alone. Their members are players like others.
+// The clans of server.json, so that nobody plays alone. Their members are bots, with the same records as
+// players.
 #pragma once
 
 #include <string>
@@ -12,22 +13,24 @@ class Game;
 class Player;
 class Rules;
 
-// A database that has no clans yet gets these. Before clans were shared, each lay in its members' records:
-// they move first.
+// Adds these clans to a database that has none. In old databases each member's record had a copy of the clan;
+// these are converted first.
 void beginClans(const Rules& rules, Database& database, double unixTime);
 
-// Whoever is made as a member of a clan joins it. The first of them leads it.
+// Adds a new player to the clan of the model player, if there is one. The first of them leads it.
 void enrol(Game& game, Player& player);
 
-// Members of the file's clans never log in.
+// Members of the file's clans, who never log in
 bool isBot(const std::string& player);
-bool looksLike(const Player& player, const std::string& id);  // by the picture that is drawn for the id
+// Whether the player has the default picture for that id
+bool looksLike(const Player& player, const std::string& id);
 
-// One of them whose rating is near, for a duel: not always the same, and with another face; "": there is none
+// A bot with a similar rating, for a duel: none that the player has met lately, or that looks the same; "" if
+// there is none
 std::string drawOpponent(Game& game, Player& player);
-void noteMet(Player& player, const std::string& opponent);  // he isn't met again soon
+void noteMet(Player& player, const std::string& opponent);  // so that they don't meet again soon
 
-// As a model player's login shows his clan: he leads it.
+// The clan in the login record of a model player, who leads it
 runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid);
 

@@ -1,4 +1,4 @@
-// The game behind the server: its players, their duels, and changes that happen whole or not at all.
+// The game behind the server: players, duels, and the transactions that change them.
 #pragma once
 
 #include <functional>
@@ -26,32 +26,34 @@ namespace server {
 
 class Game {
  public:
-  // To one player, or to all who listen to a channel
+  // Sends to one player, or to all subscribers of a channel
   using Say = std::function<void(const std::string& to, runtime::Record data)>;
   Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
        runtime::Log& log, Say push, Say publish);
 
-  // Afterwards players are saved, the answer leaves and then the pushes. If it throws, nothing has changed.
+  // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If it
+  // throws, nothing has changed.
   void change(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
-  // Only within a change
+  // Only within `change`
   Player& player(const std::string& id);
-  Clan* clan(const std::string& tag);  // none: there is none
+  Clan* clan(const std::string& tag);  // null if there is none
   Clan& addClan(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
-  void onRollback(std::function<void()> call);  // puts back what has changed outside the database
-  // Tried again if it can't be saved
+  void onRollback(std::function<void()> call);  // restores what was changed outside the database
+  // Retried if the changes can't be saved
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
-  std::uint32_t pick(std::size_t choices);  // any below; whatever lots were seen, nobody foretells the next
-  // Somebody doesn't belong there any more, and hears nothing from now on.
+  // A random number below `choices`; earlier ones don't help to predict it
+  std::uint32_t pick(std::size_t choices);
+  // Ends the subscription of a player who doesn't belong to the channel any more.
   std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
                                                                                               const auto&) {};
-  // Into the log, however much it has told of him already
+  // Writes to the log even if the client's limit is reached
   std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
-  // The run of the program in which he has logged in last: he may have several devices
+  // Id of the program's run with which the player logged in last, since there may be several devices
   std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
 
   const Rules& rules;
@@ -73,7 +75,7 @@ class Game {
   runtime::Timers& timers_;
   std::vector<std::uint32_t> lots_;
   const Say push_, publish_;
-  std::map<std::string, Player> players_;  // of the change that is under way
+  std::map<std::string, Player> players_;  // of the current transaction
   std::map<std::string, Clan> clans_;
   std::vector<std::function<void()>> onRollback_;
   struct Said {
@@ -81,7 +83,7 @@ class Game {
     std::string to;
     runtime::Record data;
   };
-  std::vector<Said> outbox_;  // in it
+  std::vector<Said> outbox_;  // sent after the transaction
 };
 
 }  // namespace server

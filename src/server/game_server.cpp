@@ -53,7 +53,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       line_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
-  (void)rules.of("players." + options_.like);  // or says that there is none
+  (void)rules.of("players." + options_.like);  // throws if there is none
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress +
                              ": games only connect to a public address that begins with https://");
@@ -96,7 +96,7 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   const std::string &player = request->player, &origin = request->origin;
   const bool isKnown = !player.empty() && known_[player].hasFought,
              isLogin = exchange->body.size() <= longestLogin;
-  // Logins don't stand behind what strangers send without end.
+  // Long requests without a session have a queue of their own, so that they can't delay logins.
   const std::string account = player.empty() && !isLogin ? "strangers from " + origin : player;
   line_.add({account, isKnown ? "" : origin}, [this, request] {
     bool goesOn = false;
@@ -105,7 +105,7 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   });
 }
 
-// A part of it; true: there is more.
+// Handles a part of the request; true if there is more.
 bool GameServer::serve(Sessions::Request& request) {
   const HttpServer::ExchangePtr& exchange = request.exchange;
   if (exchange->isTooLong) {
@@ -132,7 +132,7 @@ bool GameServer::serve(Sessions::Request& request) {
   return false;
 }
 
-// What a build for players has elsewhere
+// Services that run elsewhere for real players: the payment gateway and the image server
 bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
   static constexpr std::string_view images = "/images/", jpeg = ".jpg";
   const std::string& path = exchange.path;
@@ -153,7 +153,7 @@ bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
   return true;
 }
 
-// The store may tell a payment as often as it likes, until it hears that it is booked.
+// The store may repeat a payment until it is told that it is booked.
 void GameServer::book(const HttpServer::ExchangePtr& exchange,
                       const std::function<std::string(const Record& told)>& change) {
   const auto read = [&] {
@@ -180,7 +180,7 @@ void GameServer::book(const HttpServer::ExchangePtr& exchange,
 
 // Logins
 
-// Ids stand in lists and in texts that other players get.
+// Ids become part of lists and texts for other players, so they can't have special characters.
 static bool isPlain(const std::string& id) {
   static constexpr std::size_t longest = 64;
   return !id.empty() && id.size() <= longest && std::ranges::all_of(id, [](unsigned char character) {
@@ -188,7 +188,7 @@ static bool isPlain(const std::string& id) {
   });
 }
 
-// Of three numbers joined with points
+// Versions are three numbers, joined by dots.
 static bool isOlder(const std::string& version, const std::string& other) {
   const auto numbers = [](const std::string& text) {
     std::array<int, 3> numbers{};
@@ -206,11 +206,11 @@ static Record newPlayer(const Record& model, double unixTime) {
   player["user"][UserKey::REG_DATE] = unixTime - toNumber(member(model, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
   player["registered"] = unixTime;
-  player["session"].erase("clan");  // it has a record of its own
+  player["session"].erase("clan");  // clans have records of their own
   return player;
 }
 
-// Players of networks have several devices, so no key of a device can tell who they are.
+// Players of networks use several devices, so they can't be identified by a device's key.
 static bool isOfNetwork(const std::string& platform) {
   using platform::LoginPlatform;
   const std::uint32_t number = LoginPlatform::valueOf(platform);
@@ -218,15 +218,15 @@ static bool isOfNetwork(const std::string& platform) {
          number != LoginPlatform::APPLEDEVICE;
 }
 
-// The network signs his id, with a secret that it shares with this server.
+// The network signs the player's id, with a secret that it shares with this server.
 bool GameServer::isSigned(const std::string& player, const Record& proof) {
   const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
   demand(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
-  // Digests are compared, since the time that it takes would tell how much fits.
+  // Comparing digests prevents timing attacks.
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
 
-// Within the change that makes him
+// Limits new players from the same origin. Called in the transaction that creates the player
 void GameServer::admitNewcomer(const std::string& origin) {
   if (origin.empty()) return;
   const double now = clock_.milliseconds();
@@ -240,7 +240,7 @@ void GameServer::admitNewcomer(const std::string& origin) {
   times.push_back(now);
 }
 
-// Made-up accounts haven't.
+// Tells regular players from accounts that were just made up.
 static bool hasFought(const Player& player) {
   static constexpr std::uint32_t enough = 10;
   return player.counted(StatisticKey::DUELS_PLAYED) >= enough;
@@ -261,7 +261,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     log_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return {.player = "", .refusal = "wrong_key"};
   }
-  static constexpr double earliest = 1.7e12;  // Unix time: a clock that stands before it has lost the time
+  static constexpr double earliest = 1.7e12;  // Unix time; a system clock before this has lost the time
   game_.change([&] {
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
@@ -273,11 +273,13 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      // This machine's clock was ahead, and his own would stand still for years. Or it is behind: then his
-      // VIP mustn't have ended when it is right again, nor be renewed for that time.
+      // The player is registered in the future. Either the system clock was ahead, and the player's game
+      // clock would stand still for years; or it is behind now, and then VIP must not have expired when it is
+      // right again, nor be renewed for that time.
       const double moved = toNumber(registered) - clock_.unixTime(),
                    vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      // A running game may have renewed its data since: that visit lies before his registration.
+      // If a running client has fetched its data since, its last login is before the registration, and thus
+      // negative.
       if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
         (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
       }
@@ -289,8 +291,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     }
     applyReplacement(game_, login.player, beginner);
     Player& player = game_.player(login.player);
-    // The first key that a device brings for its player is his from then on. A superuser's comes from this
-    // machine: anybody could type his name.
+    // The first key that a client sends for a player is required from then on. For a superuser it must come
+    // from this machine, since anybody could use the name.
     const Record& key = member(proof, "key");
     const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     Record& known = player.record["key"];
@@ -304,7 +306,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     known = digest;
     player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
     player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
-    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {  // he is new
+    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {  // only for new players
       player.record.erase("mail");
       fillMailbox(game_, login.player, letters);
     }
@@ -360,7 +362,7 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
     reply({{"error", rejection.what()}});
   } catch (const std::exception& error) {
     log_.write(player + ", " + quote(name) + ": " + faultOf(error));
-    // What isn't meant for players may name files. Only "busy" is no refusal: the client asks again.
+    // Other errors may contain file names, so clients don't get their texts. After "busy" they retry.
     const char* const told = dynamic_cast<const Refusal*>(&error)          ? error.what()
                              : dynamic_cast<const Database::Busy*>(&error) ? "busy"
                                                                            : "failed";
@@ -375,7 +377,7 @@ bool GameServer::mayHear(const std::string& player, const std::string& channel) 
   return may;
 }
 
-// Whoever says something on a channel of the game gets the answer there.
+// Messages on a channel of the game are answered on the same channel.
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool talks = channel.starts_with(Chat::channels);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;

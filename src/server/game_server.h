@@ -1,4 +1,4 @@
-// The game server: one object, turned by whoever owns it. `./run` starts one beside the game.
+// The game server, whose owner calls `turn` in a loop. `./run` starts one beside the game.
 #pragma once
 
 #include <cstdint>
@@ -22,17 +22,19 @@ class GameServer {
  public:
   struct Options {
     std::string address = "127.0.0.1";
-    std::string publicAddress = "";     // of a web server before it, where players find it: "https://…"
+    std::string publicAddress = "";     // of a web server in front of this one, for players: "https://…"
     std::uint16_t port = 7780;          // 0: any that is free
-    std::string database = ":memory:";  // a file, or this for as long as the server lives
-    bool testStore = false;  // sells for no money, and stands in for the payment gateway and the image server
-    std::string like = "new";  // whom new players are like, of those in server.json
+    std::string database = ":memory:";  // a file; this one lasts as long as the server
+    // Purchases are free, and this server replaces the payment gateway and the image server.
+    bool testStore = false;
+    std::string like = "new";  // the model for new players, of those in server.json
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
 
-  // Does what is due, or waits for something to come: 250 milliseconds at most.
+  // Does what is due. Waits up to `milliseconds` for requests: at most 250, since timers advance no further
+  // in one turn.
   void turn(int milliseconds);
-  std::string address() const;  // where games find it: "http://127.0.0.1:7780"
+  std::string address() const;  // for clients: "http://127.0.0.1:7780"
 
   Sessions sessions;
   Database database;
@@ -57,11 +59,12 @@ class GameServer {
   const runtime::Clock& clock_;
   Game game_;
   struct Known {
-    double registered = 0;  // when his game clock began
+    double registered = 0;  // when the player's game clock began
     bool hasFought = false;
   };
-  std::map<std::string, Known> known_;                    // players who have logged in
-  std::map<std::string, std::vector<double>> newcomers_;  // when they came in the last minute, by origin
+  std::map<std::string, Known> known_;  // players who have logged in
+  // Times of registrations in the last minute, by origin
+  std::map<std::string, std::vector<double>> newcomers_;
   WaitingLine line_;
   HttpServer http_;
 };

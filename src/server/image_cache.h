@@ -1,5 +1,5 @@
-// Pictures that players' games have uploaded, for others to see. They last as long as the server runs: each
-// start of a game brings its player's again.
+// Pictures that clients have uploaded for other players to see. They aren't saved, since each client uploads
+// its player's again when it starts.
 #pragma once
 
 #include <deque>
@@ -10,13 +10,13 @@ namespace server {
 
 class ImageCache {
  public:
-  // A small JPEG; false: it isn't one, or the name is of no use. Nobody replaces a picture.
+  // Takes a small JPEG; false if it isn't one, or the name is invalid. Existing pictures are never replaced.
   bool upload(const std::string& name, std::string picture);
-  const std::string* find(const std::string& name) const;  // none: nobody has brought it
+  const std::string* find(const std::string& name) const;  // null if there is none
 
  private:
   std::map<std::string, std::string> pictures_;
-  std::deque<std::string> names_;  // the oldest first, which makes room
+  std::deque<std::string> names_;  // the oldest first, which is removed to make room
 };
 
 }  // namespace server

@@ -27,7 +27,7 @@ void setDates(Record& record, double unixTime) {
   for (Record& value : record) setDates(value, unixTime);
 }
 
-// What a building costs and gives stands together in the file, but apart in the configuration.
+// The file has prices and effects of each building together, the clients' configuration in separate tables.
 static void addBuildings(Record& config, const Record& buildings) {
   for (const auto& [id, building] : buildings.items()) {
     const std::string key = lobby::BuildingKind::of(id).key();
@@ -38,7 +38,7 @@ static void addBuildings(Record& config, const Record& buildings) {
   }
 }
 
-// Tables stand in the file as lists of lines.
+// Tables are lists of lines in the file, and texts for clients.
 static Record configOf(const Record& file) {
   Record config = member(file, "config");
   addBuildings(config, member(file, "buildings"));

@@ -1,4 +1,4 @@
-// What the game server tells a player who logs in.
+// The record that players get when they log in
 #pragma once
 
 #include <string>
@@ -7,18 +7,18 @@
 
 namespace server {
 
-// `file` is assets/data/server.json. A player has the records "user" and "session"; what his session doesn't
-// say, the file's own says. One without "reg_date" registered "age_days" ago; the file's players are such.
-// With a packed config the other records come compressed, too, as a server far away sends them.
+// `file` is assets/data/server.json. A player has the records "user" and "session"; values that this session
+// lacks come from the file's own. Without "reg_date", as in the file's players, the registration was
+// "age_days" ago. With a packed config the other records are compressed, too, as remote servers send them.
 runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid, double unixTime, const std::string& packedConfig = "");
 std::string packedConfig(const runtime::Record& file);  // the same for everybody
 
-// One of the file's players. What one that is "like" another doesn't say himself, that other one says.
+// One of the file's players. Missing values come from the player whom it is "like".
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
-runtime::Record modelWithoutClan(const runtime::Record& file, const std::string& name);  // without his clan
+runtime::Record modelWithoutClan(const runtime::Record& file, const std::string& name);
 
-// Dates stand in the file as {"days_ago": 30}, so that they never grow old.
+// Replaces dates such as {"days_ago": 30}, which never get old in the file, by Unix times.
 void setDates(runtime::Record& record, double unixTime);
 
 }  // namespace server

@@ -12,7 +12,7 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Cards that he lacks, by the prize that brings one of them
+// Cards for this prize that the player doesn't own
 
 static std::vector<std::string> cardsFor(const Player& player, const std::string& prize) {
   const lobby::AllItemsDatabase& items = player.rules.items;
@@ -41,7 +41,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   return cards;
 }
 
-// The next spin brings one of them.
+// Draws the prizes, one of which the next spin wins.
 static Record drawSlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   std::vector<std::pair<std::string, Record>> cards, others;
@@ -51,7 +51,7 @@ static Record drawSlots(Game& game, Player& player) {
       continue;
     }
     std::vector<std::string> choice = cardsFor(player, prize);
-    std::erase_if(choice, [&](const std::string& card) {  // no card lies there twice
+    std::erase_if(choice, [&](const std::string& card) {  // no card is offered twice
       return std::ranges::any_of(cards, [&](const auto& slot) { return slot.second == card; });
     });
     if (!choice.empty()) cards.emplace_back(prize, choice[game.pick(choice.size())]);
@@ -74,7 +74,8 @@ static bool owns(const Player& player, const std::string& prize, const std::stri
   return prize == "black_card" ? player.hasBlack(card) : player.ownsCard(card);
 }
 
-// The same until he has spun, but for cards that he owns by now: nobody picks his prizes.
+// Prizes stay the same until the next spin, so that players can't choose them. Only cards that the player
+// owns by now are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   Record slots = member(player.record, "lottery_slots");
@@ -98,7 +99,7 @@ Record prepareLotterySlots(Game& game, Player& player) {
   return kept;
 }
 
-// Where a prize goes: a resource, by its name in answers, or a field of the record
+// Adds the prize to the player's record: a card, a resource, or another value.
 static void givePrize(Game& game, Player& player, const std::string& prize, const Record& value,
                       Record& answer) {
   if (value.is_string()) {
@@ -106,7 +107,7 @@ static void givePrize(Game& game, Player& player, const std::string& prize, cons
     if (prize == "black_card") {
       player.blacken(card, answer);
     } else if (player.ownsCard(card)) {
-      return;  // he has got it since he saw the prizes
+      return;  // the player has got it since the prizes were drawn
     } else {
       player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
     }

@@ -15,7 +15,7 @@ using Table = server::Database::Table;
 
 namespace server {
 
-// Both lie in the database as lists: letters by their player, newest first, and broadcasts once for all.
+// Both are saved as lists: mail by player, newest first, and broadcasts once for all players.
 
 static constexpr std::size_t mostMails = 200;
 static constexpr char broadcasts[] = "broadcasts";
@@ -47,7 +47,7 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
   game.player(to).session()[LoginKey::HAS_MAIL_TO_FETCH] = true;
   Record letters = lettersTo(game, to);
   letters.insert(letters.begin(), letter(game, mail));
-  if (letters.size() > mostMails) {  // the oldest one goes that brings nothing
+  if (letters.size() > mostMails) {  // removes the oldest one without a gift
     const auto useless = std::find_if(letters.rbegin(), letters.rend(),
                                       [](const Record& old) { return old["resource"].is_null(); });
     if (useless != letters.rend()) letters.erase(std::next(useless).base());
@@ -59,7 +59,7 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
   Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
          standing = Record::array();
-  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // somebody may still look at one
+  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // expired ones may still be open
   std::ranges::copy_if(all, std::back_inserter(standing),
                        [&](const Record& old) { return old["until"] > yesterday; });
   Record sent = letter(game, mail);
@@ -86,7 +86,7 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
 
 // Reading
 
-// Broadcasts that reached him at that time, without those that he has accepted or deleted
+// Broadcasts that had reached the player at that time, without accepted and deleted ones
 static Record broadcastsTo(Game& game, const Player& player, double time) {
   Record reaching = Record::array();
   const std::optional<Record> all = game.database.find(Table::state, broadcasts);
@@ -100,7 +100,7 @@ static Record broadcastsTo(Game& game, const Player& player, double time) {
   return reaching;
 }
 
-// What he has seen he may still take, until he looks again.
+// Broadcasts that the player has seen can be accepted until the mail is fetched again.
 static Record broadcastsSeenBy(Game& game, const Player& player) {
   return broadcastsTo(game, player, toNumber(member(player.record, "mail_fetched")));
 }
@@ -138,7 +138,7 @@ Record takeMail(Game& game, Player& player, const Record& id) {
   const Record reaching = broadcastsSeenBy(game, player);
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
-  Record done = Record::object();  // no longer than the broadcasts themselves
+  Record done = Record::object();  // no longer than the list of broadcasts
   const std::optional<Record> all = game.database.find(Table::state, broadcasts);
   for (const Record& sent : *all) {
     const std::string sentId = toText(sent["id"]);

@@ -1,4 +1,4 @@
-// What clients may ask of the server: a name, and a function that answers.
+// The requests of clients: each has a name, and a function that answers it.
 #pragma once
 
 #include <span>
@@ -14,37 +14,38 @@ struct Request {
   const runtime::Record& data;
 
   Player& player() const { return game.player(sender); }
-  // Clients may name a player without his platform, which is the sender's then.
+  // Clients may name a player without the platform, which is the sender's then.
   std::string idOf(const runtime::Record& uid) const;
   const runtime::Record& operator[](const char* name) const { return runtime::member(data, name); }
-  std::uint32_t amount(const char* name, std::uint32_t most) const;  // whatever the client says
+  std::uint32_t amount(const char* name, std::uint32_t most) const;  // 0 to `most`, whatever the client sends
 };
 
-// Gives the answer's own fields. What it throws is a refusal, and nothing has changed then.
+// Returns the fields of the answer. If it throws, the request is rejected and nothing has changed.
 using Operation = runtime::Record (*)(const Request& request);
 
-// What is asked again, because its answer got lost
+// What happens if a client repeats a request because its answer got lost
 enum class Repeated {
-  once,  // changes nothing a second time
-  anew,  // may be done as often as one likes, and costs nothing
+  once,  // the same answer is sent again
+  anew,  // it runs again, since it is harmless and costs nothing
 };
 
-// What belongs to an area of the lobby lies in a file of its own, with its table at the end.
+// Each area of the lobby has a source file for its operations, with their table at the end.
 struct OperationRow {
   const char* name;
   Operation run;
   Repeated repeated = Repeated::once;
-  // It was done, but the player will never know, or has lost what it brought: what he gets back
+  // Called if the operation has run, but the client has given up on the answer: gives back what the player
+  // has lost by that.
   void (*compensate)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
     eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
     worldMapOperations, mailOperations, adminOperations;
 
-// By the request's name; in the families "….commands" the command follows: "misc: practice_reward". None for
-// an unknown one.
+// By the request's name. In the families "….commands" the command is added: "misc: practice_reward". Null if
+// it is unknown
 const OperationRow* findOperation(const std::string& name);
 
-void refillRaids(Player& player);  // all his attempts are back
+void refillRaids(Player& player);  // restores all attempts
 
 }  // namespace server

@@ -18,7 +18,7 @@ using lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger,
 
 namespace server {
 
-// Whoever asks must be a superuser by his own record. What is wrong with a command, the console prints.
+// Only for players whose record says that they are superusers. Their console prints the errors.
 
 static Record fault(const char* text) { return {{"error_msg", text}}; }
 
@@ -51,7 +51,7 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
                          std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
-  } else {  // bets stay with him
+  } else {  // coins in a bet stay with the player
     const std::uint32_t owned = player.total(resource.name),
                         pledged = resource.name == ResourceType::COINS ? player.pledged : 0;
     const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
@@ -121,7 +121,7 @@ static Record copyUser(const Request& request, Player& model) {
   Record belongings = model.record;
   belongings.erase("next");
   belongings["registered"] = request.player().registered();
-  // Nobody becomes a superuser, or stops being one, by this.
+  // This doesn't change who is a superuser.
   belongings["session"][LoginKey::SUPERUSER] = member(request.player().session(), LoginKey::SUPERUSER);
   replaceAtLogin(request.player(), std::move(belongings));
   return Record::object();
@@ -144,7 +144,7 @@ static Record restrictUser(const Request& request, Player& player) {
   return fault("unknown restriction");
 }
 
-// Everybody
+// For everybody
 
 static Record broadcastMail(const Request& request) {
   const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),

@@ -25,8 +25,8 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Nobody wins faster than a battle takes, but what he won while the server was away comes at once. A victory
-// that is still to come is from a time when the machine's clock was ahead.
+// Each victory needs at least the time of a battle, but those that a client couldn't report while the server
+// was down may come all at once. A last victory in the future is from a time when the system clock was ahead.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
@@ -40,16 +40,16 @@ static Record rewardPractice(const Request& request) {
   return payCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
-// The dungeon. Its entry is kept until the exit, with what the run holds. Nobody beats more than an enemy a
-// second, nor gets to its treasures in less time than a battle takes.
+// The dungeon. A run is saved until the exit, with what can be found there. Nobody beats more than an enemy a
+// second, or gets to the treasures in less time than a battle takes.
 
-// Whoever has entered on another device since gets no other run free for it.
+// The player can enter this run again for free, unless another device has begun a new one since.
 static void keepRun(Player& player, const std::string& number) {
   const Record& run = member(player.record, "dungeon");
   if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
-// The lobby sums it up alike and makes the heroes' health of it.
+// The lobby computes the same sum, for the heroes' health.
 static double powerOfUnits(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   double power = 0;
@@ -63,8 +63,8 @@ static double powerOfUnits(const Player& player) {
   return power;
 }
 
-// A hero's blows don't grow with his health, so enemies grow slower than it. The strongest hero whom he can
-// send counts. If enemies were too weak, some fights would never end.
+// Enemies grow more slowly than a hero's health, since his blows don't grow with it. The strongest hero whom
+// the player can send counts. There is a minimum, since fights against too weak enemies might never end.
 static double dungeonDifficulty(const Player& player) {
   static constexpr double growth = 0.45;
   const auto rule = [&](const std::string& name) {
@@ -100,7 +100,7 @@ static Record enterDungeon(const Request& request) {
   const auto holds = [&](const char* chance) {
     return game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
   };
-  // There is always something to find, but never all of it in one room.
+  // There is always something to find, but never both in the same room.
   const int boss = !recipes.empty() && holds("boss_chance") ? anyRoom() : -1;
   int chest = boss < 0 || holds("chest_chance") ? anyRoom() : -1;
   if (chest == boss) chest = chest == last ? first : chest + 1;
@@ -153,10 +153,10 @@ static Record exitDungeon(const Request& request) {
   return answer;
 }
 
-// The portal. Each trial uses up a seal and gives a shard to the next one.
+// The portal. Each trial uses up a seal, and a victory gives a shard of the next one.
 
 static constexpr const char* seals[] = {"", PORTAL_SEAL2_ID,
-                                        PORTAL_SEAL3_ID};  // the first one grows by itself
+                                        PORTAL_SEAL3_ID};  // the first one regenerates by itself
 
 static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
   return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
@@ -170,7 +170,7 @@ static bool isWhole(const Player& player, std::uint32_t trial) {
 static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   Game& game = request.game;
-  // The last trial pays by how far he came: past twenty enemies, if he beat them all.
+  // The last trial pays by the distance: this is the whole way, past twenty enemies.
   constexpr std::uint32_t path = 21;
   const std::uint32_t gone = trial < 2 ? path : std::max(request.amount("extra", path), 1u);
   const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
@@ -210,7 +210,7 @@ static Record endTrial(const Request& request) {
   return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
 }
 
-// Free if it has become whole by now
+// Free if the seal is complete by now
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
   if (!isWhole(player, 0)) {
@@ -243,7 +243,7 @@ static Record acceptOffer(const Request& request) {
 
 static Record fetchRoom(const Request& request) { return request.game.arena.room(); }
 
-// Replays. Whoever knows a duel's id may see it.
+// Replays. Everybody who knows a duel's id may watch it.
 static Record fetchDuel(const Request& request) {
   auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
   demand(duel.has_value(), "no such duel");

@@ -1,4 +1,4 @@
-// What players do in their clan. Most refusals are answers that clients tell in their own words.
+// Requests of clan members. Most rejections are error codes, for which clients have messages of their own.
 #include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 
@@ -31,7 +31,7 @@ static Clan& clanOf(const Player& player) {
   return *clan;
 }
 
-// He leads it, and may manage it.
+// The clan that the player leads and may manage
 static Clan& clanLedBy(const Player& player) {
   Clan& clan = clanOf(player);
   expect(clan.leader() == player.id, "not_leader");
@@ -134,7 +134,7 @@ static Record kick(const Request& request) {
   return answerWith(request, clan);
 }
 
-// Buildings, which the treasury pays
+// Buildings, which are paid from the treasury
 
 static void payFor(Player& player, Clan& clan, std::uint32_t coins) {
   clan.pay(coins);
@@ -156,7 +156,7 @@ static Record purchaseBuilding(const Request& request) {
   return {{"treasury", clan.treasury()}};
 }
 
-// No building passes the citadel, which waits for all the others.
+// No building can be higher than the citadel, which in turn waits for all others.
 static bool mayRise(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
   return std::ranges::all_of(
@@ -203,7 +203,7 @@ static Record deposit(const Request& request) {
           {"bonus_softcurrency", bonus}};
 }
 
-// Whole points; the rest goes on growing.
+// Pays whole points; the rest is kept.
 static Record collectHonor(const Request& request) {
   Player& player = request.player();
   Record& pending = player.user()[UserKey::PENDING_HONOR_X100];
@@ -212,7 +212,7 @@ static Record collectHonor(const Request& request) {
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 
-// Shop and altar, which take honour
+// Shop and altar, which are paid with honour
 
 static void giveRank(Player& player, const std::string& id) {
   expect(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
@@ -260,7 +260,7 @@ static Record payWithHonor(const Request& request) {
   return answer;
 }
 
-// A card rises by one level, and another of its family falls to the first.
+// Raises a card by one level, and another one of its family falls to the first.
 static Record sacrifice(const Request& request) {
   Player& player = request.player();
   const Rules& rules = player.rules;

@@ -14,7 +14,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// What he can't have any more comes in emeralds.
+// Pays emeralds if the player has all cards that the bonus could be for.
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -39,12 +39,12 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
-  // He has looked at it since yesterday, and the new day has paid it.
+  // The quest was shown yesterday, and paid when the new day began.
   if (!request["__price"].is_null()) expect(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }
 
-// Weekly events. One wait serves all.
+// Weekly events. They all share one waiting time.
 
 static Record begin(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
@@ -58,7 +58,7 @@ static Record begin(const Request& request, std::string_view type, Record answer
   return answer;
 }
 
-// A card that `cards` hold and he lacks
+// Whether the card is one of these, and the player doesn't own it
 static bool canWin(const Player& player, const lobby::ItemIds& cards, const std::string& card) {
   return runtime::holds(cards, card) && !player.ownsCard(card);
 }
@@ -75,14 +75,14 @@ static Record askRiddle(const Request& request) {
   return answer;
 }
 
-// While its prize is still there
+// Allows another attempt, unless the prize was taken
 static void giveRiddleBack(Player& player, const std::string&) {
   if (!member(player.record, "event_attempt").contains("prize")) return;
   player.record.erase("event_attempt");
   player.user().erase(UserKey::WEEKLYEVENT_CD_END_MS);
 }
 
-// That the riddle was solved is the client's word.
+// The server can't check that the riddle was solved, and relies on the client.
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -97,7 +97,7 @@ static Record rewardRiddle(const Request& request) {
   return {{"card_id", card}, {"shards_gain", shards}};
 }
 
-// The cups only show what is decided here.
+// The result is decided here; the cups only show it.
 static Record playWarlock(const Request& request) {
   static constexpr std::size_t cups = 3;
   Player& player = request.player();
@@ -122,7 +122,7 @@ static Record openSecretChest(const Request& request) {
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
-  request.game.calendar.updateEvents(player);  // this week's, if it was an older one
+  request.game.calendar.updateEvents(player);  // adds this week's, if this one was older
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.total("softcurrency")},
           {LoginKey::SECRET_END_TIME_MS, member(player.user(), LoginKey::SECRET_END_TIME_MS)}};

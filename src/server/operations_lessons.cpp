@@ -9,7 +9,7 @@ using runtime::Record, runtime::toInteger, runtime::toText;
 
 namespace server {
 
-// Two of his devices may each tell of it, and the first is paid.
+// Two devices of the player may both report a lesson; only the first is paid.
 static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));

@@ -1,4 +1,4 @@
-// Reading letters, and answering those that ask something
+// Reading mail, and answering messages that ask something
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/mailbox.h"
@@ -12,14 +12,15 @@ using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime
 
 namespace server {
 
-// Who only compares what he has read with what is left says so, and hears of the new ones later.
+// Clients that only check which messages are left set "compares", and are notified of new ones later.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
   if (request["compares"] != true) markMailRead(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
-    const std::string id = toText(sender[0]), picture = toText(sender[2]);  // a clan has no id, but a sign
+    // Clans have no id, and their insignia as a picture
+    const std::string id = toText(sender[0]), picture = toText(sender[2]);
     texts.push_back(runtime::join(
         {toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), id, toText(sender[1]),
          id.empty() ? picture : request.game.pictures.shown(picture), fact("attachment"), fact("resource")},
@@ -32,7 +33,7 @@ static Record act(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;
   const Record mail = takeMail(request.game, player, request["id"]);
-  if (mail.is_null()) {  // its first answer may have been lost
+  if (mail.is_null()) {  // the answer to the first request may have been lost
     Record answer = {{"error", "missing"}};
     for (const lobby::Resource& good : lobby::resources) answer[good.total_key] = player.total(good.name);
     return answer;

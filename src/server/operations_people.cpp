@@ -26,8 +26,8 @@ static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
-  player.user()[UserKey::LAST_LOGIN_MS] = player.now;  // he may play for weeks without closing the game
-  request.game.calendar.updateEvents(player);          // a week may have begun since he came in
+  player.user()[UserKey::LAST_LOGIN_MS] = player.now;  // players may keep the game open for weeks
+  request.game.calendar.updateEvents(player);          // a new week may have begun since the login
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, true);
@@ -40,18 +40,18 @@ static Record fetchOwnData(const Request& request) {
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
-  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // now he knows
+  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // the answer has them
   return answer;
 }
 
-// Of his own, which others open only if they want to
+// The player's own web page, which others only open if they want to
 static std::string page(const std::string& url) {
   static constexpr std::size_t longest = 300;
   const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
   return url.size() <= longest && fromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
 }
 
-// What others get to know of him
+// Personal data as others may see it
 static Record shownData(const Game& game, Record data) {
   if (data.is_object()) data["avatar_url"] = game.pictures.shown(toText(member(data, "avatar_url")));
   return data;
@@ -76,12 +76,12 @@ static Record updatePersonalData(const Request& request) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
   if (fixate) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
-  // The other tables hear of it with each change.
+  // Updates the name in this table; the others are updated with each change.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), 0});
   return Record::object();
 }
 
-// What anybody may know about a player
+// What everybody may know about a player
 static Record fetchPlayer(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   if (!request.game.database.find(Database::Table::players, id)) return {{"error", "unknown_player"}};
@@ -95,7 +95,7 @@ static Record fetchPlayer(const Request& request) {
   Record answer = {
       {"user", user.dump()},
       {"pdata", shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA)).dump()}};
-  if (player.vip()) {  // by the clock of the one who asks
+  if (player.vip()) {  // by the game clock of the player who asks
     answer["vip_ends_ms"] =
         toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now + request.player().now;
   }
@@ -104,7 +104,7 @@ static Record fetchPlayer(const Request& request) {
   return answer;
 }
 
-// Names, or what a card shows, in the order of the ids. What isn't known is empty.
+// Names, or the data for a player's card, in the order of the ids. Unknown players are empty.
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   const Record& ids = request["qvuids"];
@@ -129,7 +129,7 @@ static Record fetchPersonalData(const Request& request) {
   return {{onlyNames ? "names" : "list", list}};
 }
 
-// Lists of players stand in the record as clients read them: joined.
+// Lists of players are saved as clients read them: joined to a string.
 
 static std::vector<std::string> listIn(const Record& user, const char* name) {
   const std::string joined = toText(member(user, name));
@@ -156,7 +156,8 @@ static Record unbanInChat(const Request& request) {
   return Record::object();
 }
 
-// The referral quest. Only who was there before can have invited him, so no two can name each other.
+// The referral quest. Only players who registered earlier can have invited somebody, so no two can name each
+// other.
 
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
@@ -178,7 +179,7 @@ static Record takeReferralPrize(const Request& request) {
          "not all conditions are met");
   player.give(REFPROG_PRIZE_ID);
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  std::vector<std::string> cards;  // that he lacks
+  std::vector<std::string> cards;  // that the player doesn't own
   for (const std::string& card : items.cards_by_tier[0].units) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY && !player.ownsCard(card))
@@ -196,7 +197,7 @@ static Record fetchRanking(const Request& request) {
 
 static Record takeTicket(const Request& request) {
   static constexpr std::size_t longest = 2000;
-  static constexpr double pause = 20 * 3600e3;  // milliseconds, as lobbies allow it
+  static constexpr double pause = 20 * 3600e3;  // milliseconds, as in lobbies
   Player& player = request.player();
   Record& last = player.user()[LoginKey::LAST_TICKET_SENT_MS];
   demand(!last.is_number() || player.now + clockTolerance >= toNumber(last) + pause,
@@ -232,7 +233,7 @@ static Record collectAchievements(const Request& request) {
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 
-// Where in the list of his friends those stand who play
+// Indexes of those friends in the list who play the game
 static Record detectFriends(const Request& request) {
   std::vector<std::string> ids;
   for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));

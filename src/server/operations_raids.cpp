@@ -1,4 +1,4 @@
-// Raids: a player robs another one, who needn't be there.
+// Raids: a player robs another one, who needn't be online.
 #include <algorithm>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
@@ -19,7 +19,7 @@ namespace server {
 
 static constexpr std::size_t numSlots = 3;
 
-// Attempts. With the last one begins the time after which they all come back.
+// Attempts. The last one starts the time after which all are restored.
 
 static std::uint32_t mostAttempts(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -27,7 +27,7 @@ static std::uint32_t mostAttempts(const Player& player) {
                                     (player.vip() ? variables.vip_params.cap_mult : 1));
 }
 
-static constexpr char givenBack[] = "raids_given_back";  // since they all came back
+static constexpr char givenBack[] = "raids_given_back";  // how many, since all were restored
 static constexpr std::uint32_t mostGivenBack = 2;
 
 void refillRaids(Player& player) {
@@ -51,7 +51,8 @@ static void takeAttempt(Player& player) {
     user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
 }
 
-// A bad line costs none. But whoever loses could say that he has never heard of the raid, too.
+// A lost answer costs no attempt. But players who lose a raid could claim that, too, so only a few are given
+// back.
 static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;
@@ -62,7 +63,7 @@ static void giveAttemptBack(Player& player, const std::string&) {
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
 
-// Free if they have come back by now
+// Free if the attempts are back by now
 static Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -102,7 +103,7 @@ static Record describe(const Game& game, const Player& player) {
   return record;
 }
 
-// As much of another player as describes him
+// Loads only those values of another player that `describe` needs.
 static Player victim(Game& game, const std::string& id) {
   static constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items",
                                           "session.personal_data"};
@@ -113,8 +114,8 @@ static Player victim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
-// In percent: how many more cards of his next victims are better than his own. Who wins meets better ones,
-// who loses weaker ones, so that everybody wins some two of three.
+// In percent: how many more cards of the next victims are better than the player's own. It grows with
+// victories and falls with defeats, so that everybody wins about two of three.
 static constexpr char edge[] = "raid_edge";
 
 static void noteEdge(Player& player, bool victory) {
@@ -125,7 +126,8 @@ static void noteEdge(Player& player, bool victory) {
       std::clamp(now + change, runtime::toInteger(rule["limits"][0]), runtime::toInteger(rule["limits"][1]));
 }
 
-// Who never logs in has the player's own cards, but that many of them are a level higher; below 0: lower.
+// Bots have the player's own cards, but that many percent of them are a level higher, or lower if it is
+// negative.
 static void arm(Record& victim, const Record& me, Game& game, int percent) {
   victim["league"] = me["league"];
   victim["units"] = me["units"];
@@ -143,7 +145,7 @@ static void arm(Record& victim, const Record& me, Game& game, int percent) {
 }
 
 static Record searchRaid(const Request& request) {
-  static constexpr std::uint32_t reach = 300;  // in rating
+  static constexpr std::uint32_t reach = 300;  // difference of ratings
   Player& player = request.player();
   Game& game = request.game;
   const Record me = describe(game, player);
@@ -155,11 +157,11 @@ static Record searchRaid(const Request& request) {
     victims.push_back(describe(game, victim(game, id)));
   }
   Record names = game.rules.of("rules.opponents");
-  while (victims.size() < numSlots) {  // somebody who has nothing but a name, and that alone
+  while (victims.size() < numSlots) {  // bots without a record, each with another name
     const std::size_t drawn = game.pick(names.size());
     const std::string name = toText(names[drawn]);
     names.erase(drawn);
-    const std::string id = player.id.substr(0, player.id.find('@')) + "@~" + name;  // nobody logs in as that
+    const std::string id = player.id.substr(0, player.id.find('@')) + "@~" + name;  // no player has this id
     if (looksLike(player, id) && victims.size() + names.size() >= numSlots) continue;
     Record victim = me;
     victim["name"] = name;
@@ -168,7 +170,7 @@ static Record searchRaid(const Request& request) {
     victim["rating"] = least + game.pick(2 * reach);
     victims.push_back(std::move(victim));
   }
-  // The better they are, the more there is to take.
+  // Better victims are in later slots, where there is more to take.
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     if (toText(victims[slot]["qvuid"]).find("@~") == std::string::npos) continue;
@@ -181,7 +183,7 @@ static Record searchRaid(const Request& request) {
   return {{"candidates", victims}};
 }
 
-// The raid. Whoever leaves it has spent his attempt.
+// The raid. Leaving it costs the attempt, too.
 
 static Record beginRaid(const Request& request) {
   Player& player = request.player();
@@ -191,7 +193,7 @@ static Record beginRaid(const Request& request) {
   demand(slot < victims.size() && victims[slot] == request["qvuid"],
          "the player wasn't offered this opponent");
   if (toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1) {
-    raise(player.record[givenBack], 1);  // this is told once
+    raise(player.record[givenBack], 1);  // to log it only once
     request.game.log.write(
         player.id +
         " has interrupted more raids than a bad connection explains; the attempts aren't refunded");

@@ -19,10 +19,10 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// What the shop sells. Each kind of goods has a function that hands over an item, which has been paid for,
-// and gives the answer's own fields.
+// The shop. Each kind of item has a function that hands over a paid one, and returns the fields of the
+// answer.
 
-// A lesson needs this card, until he has it or the lesson behind him.
+// A lesson needs this card, unless the player has it or has finished the lesson.
 static bool needsTutorialCard(const Request& request) {
   static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   const Player& player = request.player();
@@ -109,7 +109,7 @@ static Record purchase(const Request& request) {
   struct Goods {
     lobby::ItemIds ids;
     Record (*sell)(const Request& request, const std::string& item);
-    bool bringsChest = false;  // sometimes, where the client looks for one
+    bool bringsChest = false;  // sometimes a trophy chest, as the client expects
   };
   const Goods all[] = {{items.boosters, sellBooster},
                        {items.catalysts, sellCatalysts, true},

@@ -1,6 +1,6 @@
-// The player's world map. The server keeps the cells that he has changed, as words in numbered slots; a
-// cell's last slot counts. Lobbies name the slots, too, but another device may have loaded or changed the map
-// since they have counted: where a cell stands, its coordinates say.
+// The player's world map. The server saves the cells that the player has changed, as words in numbered slots;
+// a cell's last slot counts. Lobbies send slot numbers, too, but these are wrong if another device has loaded
+// or changed the map meanwhile, so a cell is found by its coordinates.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -28,8 +28,8 @@ namespace server {
 
 using Words = std::vector<std::uint32_t>;
 
-// They are kept as one text: as a list they would slow down whatever else the record is read for. Older
-// records have such a list.
+// Saved as one string, since a list would slow down every access to the record. Older records have such a
+// list.
 static Words wordsOf(const Player& player) {
   const Record& kept = member(player.record, "worldmap");
   if (kept.is_array()) return kept.get<Words>();
@@ -47,7 +47,7 @@ static void keep(Player& player, const Words& words) {
   player.record["worldmap"] = runtime::toBase64(bytes);
 }
 
-// The last slot of each cell, which holds what it is now
+// The last slot of each cell, which has its current state
 class LastSlots {
  public:
   explicit LastSlots(const Words& words) : slots_(CellWord::COORD_BITS_MASK + 1, none) {
@@ -66,7 +66,7 @@ static core::OffsetCoord placeOf(std::uint32_t word) {
   return {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
 }
 
-// The player's world as his words tell it
+// The player's world, as described by its words
 class World {
  public:
   explicit World(Words given) : words(std::move(given)), slots_(words) {}
@@ -76,7 +76,7 @@ class World {
     const std::uint32_t slot = slots_.of(CellWord::PackCoords(place.col, place.row));
     return slot == LastSlots::none ? 0 : words[slot];
   }
-  // Without a word the land lies in fog, but for the castle and the fields beside it.
+  // Cells without a word are in fog, except for the castle and the cells beside it.
   Cell at(core::OffsetCoord place) {
     static constexpr core::OffsetCoord castle{CellWord::MAX_SIZE / 2, CellWord::MAX_SIZE / 2};
     if (const std::uint32_t word = wordOf(place)) return Cell::Decode(CellWord::cell(word));
@@ -84,7 +84,7 @@ class World {
     static const auto around = lobby::neighborsOf(castle);
     return {.state = runtime::holds(around, place) ? Cell::STATE_DISCOVERABLE : Cell::STATE_FOGOFWAR};
   }
-  // Fields are explored one beside the other. Each opens those around it, and they lift the fog around them.
+  // Only cells beside explored ones can be opened. Each open cell turns the fog around it into mist.
   bool isWithinReach(core::OffsetCoord place, std::uint32_t state) {
     const std::uint32_t least =
         state == Cell::STATE_MISTYFOG ? Cell::STATE_DISCOVERABLE : Cell::STATE_DISCOVERED;
@@ -108,18 +108,18 @@ class World {
   LastSlots slots_;
 };
 
-// From here on the client finds things, and tells them with its next commit.
+// The client explores from here on, and reports what it finds with its next commit.
 static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
 
-// Bosses that he has revived, until they are beaten or have won: their words, as they were while dead. His
-// map shows them so.
+// Bosses that the player has revived, until they are beaten or have won: their words from when they were
+// dead. The map still shows them so.
 static Record& revivedBosses(Player& player) {
   Record& words = player.record["revived"];
   if (!words.is_array()) words = Record::array();
   return words;
 }
 
-// In older records each change of a cell took a slot of its own; from now on the last ones are enough.
+// In older records each change of a cell took a slot of its own. This keeps only the last ones.
 static Record loadWorldMap(const Request& request) {
   beginExploring(request.player());
   Record& revived = revivedBosses(request.player());
@@ -153,7 +153,7 @@ static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
           static_cast<double>(variables.EXPLORATION_POINTS_REGEN_SEC)};
 }
 
-// His clan's fountain says how many there can be.
+// The fountain of the player's clan limits the number of points.
 static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
   const std::optional<std::uint32_t> level = player.clanBuilding(lobby::ClanBuildingType::FOUNTAIN);
@@ -163,9 +163,9 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
           static_cast<double>(variables.RESSURECTION_POINTS_REGEN_SEC)};
 }
 
-// Lobbies draw what lies on a field, so that the server can only count. A draw that misses a kind makes it
-// more likely, but in the long run no more fields than these hold it: found by exploring whole worlds in many
-// orders, also so that the field comes first where it is likeliest.
+// Lobbies draw what is found on a cell, so the server can only count. Each draw that misses a kind makes it
+// likelier, but in the long run no larger share of the cells has it. These shares were measured by exploring
+// whole worlds in many orders, also the most favourable ones.
 static constexpr double kindShares[] = {0, 0.29, 0.31, 0.16};  // by Cell::Encounter
 
 using Found = std::array<std::uint32_t, std::size(lobby::finds)>;
@@ -176,14 +176,14 @@ static const lobby::Find& findOf(const Cell& cell) {
   return *find;
 }
 
-static double shareOf(const lobby::Find& find) {  // of all fields
+static double shareOf(const lobby::Find& find) {  // of all cells
   double kind = 0;
   for (const lobby::Find& other : lobby::finds) kind += other.encounter == find.encounter ? other.weight : 0;
   return kindShares[find.encounter] * find.weight / kind;
 }
 
-// Luck goes so far, and no further. What bosses guard is left to it; how many there are varies less, since
-// each draw that misses them makes them likelier.
+// Rejects more finds than luck can explain. What bosses guard is pure luck; the number of bosses varies less,
+// since each draw that misses them makes them likelier.
 static void countFinds(Player& player, const Found& found, std::uint32_t explored) {
   static constexpr double lucky = 6, luckyWithBosses = 3;  // standard deviations
   const auto demandLuck = [](std::uint32_t sum, double expected, double luck) {
@@ -205,14 +205,14 @@ static void countFinds(Player& player, const Found& found, std::uint32_t explore
   if (newBosses > 0) demandLuck(bosses, kindShares[Cell::ENCOUNTER_BOSS] * fields, luckyWithBosses);
 }
 
-// What a queue of changes tells
+// The sum of a queue of changes
 struct Changes {
   std::uint32_t explored = 0;
   Found found{};
-  std::uint32_t revived = 0;  // the word of the boss as he lay there; 0: none
+  std::uint32_t revived = 0;  // word of the dead boss; 0: none
 };
 
-// What is explored stays as it is, but for a dead boss who rises.
+// Explored cells don't change, except for a dead boss who is revived.
 static void checkExplored(const Cell& known, const Cell& cell, std::uint32_t before, Changes& changes) {
   if (known.isDeadBoss() && cell.content == Cell::CONTENT_WILDERNESS) {
     demand(changes.revived == 0, "one boss at a time");
@@ -227,8 +227,8 @@ static void checkExplored(const Cell& known, const Cell& cell, std::uint32_t bef
 static void changeField(World& world, std::uint32_t word, Changes& changes) {
   const core::OffsetCoord place = placeOf(word);
   const Cell known = world.at(place), cell = Cell::Decode(CellWord::cell(word));
-  // A queue that comes twice begins before its own discoveries, and one that comes late before those of
-  // another device. Only a lock opens.
+  // A repeated queue starts before its own discoveries, and a late one before those of another device, so
+  // older states are ignored. Only locked cells may go back to an earlier state: they open.
   const bool isPast = known.state == Cell::STATE_DISCOVERED || cell.state < Cell::STATE_DISCOVERABLE;
   if (isPast && cell.state < known.state) return;
   if (known.state == Cell::STATE_DISCOVERED) {
@@ -247,7 +247,7 @@ static void changeField(World& world, std::uint32_t word, Changes& changes) {
   world.put(word);
 }
 
-// A queue that comes twice has revived him already.
+// True if the queue is repeated, and has revived the boss already
 static bool hasRisen(Player& player, const Words& queue) {
   return std::ranges::any_of(revivedBosses(player), [&](const Record& boss) {
     return std::ranges::any_of(
@@ -286,9 +286,9 @@ static Record commitWorldMap(const Request& request) {
   return Record::object();
 }
 
-// What lies on the map
+// Things on the map
 
-// A value between the two of a rule, by the boss's power
+// Interpolates between the two values of a rule by the boss's power.
 static std::uint32_t byPower(const Rules& rules, const char* rule, double power) {
   const Record& range = rules.of(rule);
   return static_cast<std::uint32_t>(toNumber(range[0]) + (toNumber(range[1]) - toNumber(range[0])) * power);
@@ -304,7 +304,7 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   std::string reward = toText(request["reward"]);
   if (cell.bossReward() < Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
     demand(reward == findOf(cell).name, "another reward");
-  } else if (reward != ResourceType::CHESTKEYS) {  // those are for who has the card already
+  } else if (reward != ResourceType::CHESTKEYS) {  // these are for players who have the card already
     const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(reward);
     demand(card && card->subtier == lobby::CardSubtierType::SUBTIER_BOSS && !player.ownsCard(reward),
            "no such card");
@@ -337,7 +337,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
   return answer;
 }
 
-// Without a place in the warehouse it stays where it is.
+// Without a free place in the warehouse the chest stays on the map.
 static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
   const char* size = findOf(cell).name;
   demand(request["chest_type"] == size, "another chest");
@@ -378,7 +378,7 @@ static Record consumeEncounter(const Request& request) {
   return answer;
 }
 
-// Who doesn't name him has beaten the one whom he revived last.
+// Without a cell it is the boss who was revived last.
 static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   Record& revived = revivedBosses(player);

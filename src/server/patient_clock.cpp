@@ -9,7 +9,7 @@ namespace server {
 PatientClock::PatientClock(const runtime::Clock& system, runtime::Log& log)
     : system_(system), log_(log), ahead_(system.unixTime() - passed()) {}
 
-// A machine that was asleep has lived on.
+// Includes the time that the machine was on standby.
 double PatientClock::passed() const {
   const auto read = [](clockid_t clock) {
     timespec time{};

@@ -1,5 +1,5 @@
-// The time by which players live. A system's clock may leap by weeks for a moment, and whoever played
-// meanwhile would have no daily quests until then: this one goes on, and follows a leap once it has lasted.
+// The clock for players' time. If a system clock jumps ahead by weeks for a moment, players who are online
+// would have no daily quests until that date. So this clock continues, and follows a jump only if it lasts.
 #pragma once
 
 #include "runtime/clock.h"
@@ -20,8 +20,9 @@ class PatientClock : public runtime::Clock {
 
   const runtime::Clock& system_;
   runtime::Log& log_;
-  mutable double ahead_;                 // of what has passed, in milliseconds
-  mutable double leap_ = 0, since_ = 0;  // that isn't followed yet
+  // Unix time minus `passed()`, in milliseconds
+  mutable double ahead_;
+  mutable double leap_ = 0, since_ = 0;  // a jump that isn't followed yet, and since when
 };
 
 }  // namespace server

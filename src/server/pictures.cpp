@@ -17,7 +17,7 @@ namespace server {
 
 static constexpr const char* unknown = lobby::UserPersonalData::EMPTY;
 
-// As games will read it, in small letters: others find another host in "http://one\\@two". "" if there is
+// In lower case, and parsed as clients do: others find another host in "http://one\\@two". "" if there is
 // none
 static std::string hostOf(const std::string& address) {
   const std::unique_ptr<CURLU, void (*)(CURLU*)> parts(curl_url(), curl_url_cleanup);
@@ -35,7 +35,7 @@ static bool liesBelow(const std::string& address, const std::string& place) {
   return !place.empty() && address.starts_with(place.ends_with('/') ? place : place + "/");
 }
 
-// The networks' hosts stand in the rules, each for those below it, too.
+// Hosts of networks are listed in the rules, and include their subdomains.
 bool Pictures::isKnown(const std::string& address) const {
   if (liesBelow(address, server) || liesBelow(address, toText(rules_.of("rules.pictures.server"))))
     return true;

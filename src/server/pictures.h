@@ -1,5 +1,5 @@
-// Players' pictures, by address. Whoever meets a player asks for his, and tells that host who he is and that
-// he plays: so it is one that the game knows, never one that the player chose.
+// Players' pictures, by their URLs. Clients load the pictures of players they meet, so each host of a picture
+// learns who plays. Therefore only known hosts are allowed, not any that a player chooses.
 #pragma once
 
 #include <set>
@@ -15,9 +15,9 @@ class Pictures {
  public:
   Pictures(const Rules& rules, runtime::Log& log) : rules_(rules), log_(log) {}
 
-  std::string server;  // whose own pictures are known
+  std::string server;  // the address of this server, whose pictures are allowed
 
-  // As others may get it: the address, or "?" for his default face
+  // What others get: the address, or "?" for the default picture
   std::string shown(const std::string& address) const;
 
  private:
@@ -25,7 +25,7 @@ class Pictures {
 
   const Rules& rules_;
   runtime::Log& log_;
-  mutable std::set<std::string> refused_;  // hosts, each told once
+  mutable std::set<std::string> refused_;  // hosts that were logged, each once
 };
 
 }  // namespace server

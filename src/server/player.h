@@ -1,4 +1,4 @@
-// One player as the server keeps him: the record that his next login reads, and what may be done with it.
+// One player: the record that the next login reads, and operations on it.
 #pragma once
 
 #include <cstdint>
@@ -21,21 +21,21 @@ namespace server {
 class Clan;
 class Rules;
 
-// Adds to a counter, which stops at what it can hold, and gives its new value.
+// Adds to a counter without overflow, and returns the new value.
 std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
 
-// Once more within a period, which begins anew when it is over; gives how often by now. Times in milliseconds
+// Counts an event, and returns how often it has happened in this period. When a period is over, the next
+// event begins a new one. Times in milliseconds
 std::uint32_t countIn(runtime::Record& period, double now, double length);
 
-// What has come together lately, in a period that moves on with the time: nobody gains by waiting for its
-// end.
+// The sum of recent amounts, in a sliding window: nobody gains by waiting for the end of a period.
 double sumOf(const runtime::Record& lately, double now, double length);
 void addTo(runtime::Record& lately, double amount, double now, double length);
 
-// A client's clock may be ahead: what it takes for ended ends that many milliseconds early.
+// Milliseconds that waiting times may end early, since a client's clock may be ahead
 constexpr double clockTolerance = 1500;
 
-// What a player may not do. Nothing has changed then.
+// Thrown for what a player may not do. Nothing has changed then.
 struct Refusal : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -43,7 +43,8 @@ inline void demand(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
 
-// What clients know how to tell: it stands in the answer's "error", and doesn't speak of the connection.
+// A refusal for which clients have a message of their own. It is sent as the answer's "error"; other refusals
+// only show a general message.
 struct Rejection : Refusal {
   using Refusal::Refusal;
 };
@@ -57,49 +58,49 @@ class Player {
 
   const std::string id;
   std::string name() const;           // as others see it
-  const double now;                   // his game clock, in milliseconds
-  const std::string formerClan;       // his clan's tag as this change began
-  std::uint32_t coinsEarned() const;  // ever
+  const double now;                   // the player's game clock, in milliseconds
+  const std::string formerClan;       // the clan's tag when this transaction began
+  std::uint32_t coinsEarned() const;  // in total
   const std::uint32_t formerCoinsEarned;
   double registered() const;  // in Unix time
   const Rules& rules;
-  std::uint32_t pledged = 0;  // coins that he has bet, and mustn't spend
-  // In this change, by the resources' names, and by the treasury's what he takes from there
+  std::uint32_t pledged = 0;  // coins in a bet, which can't be spent
+  // Spent in this transaction, by resource; under the treasury's name what was paid from there
   std::map<std::string_view, std::uint32_t> paid;
 
-  // "user" and "session" are as clients read them; whatever else is here only the server knows.
+  // "user" and "session" are as clients read them; everything else is only for the server.
   runtime::Record record;
   runtime::Record& user();
   runtime::Record& session();
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
-  // Resources, by their names or by those that answers use for them: "softcurrency". All give the new total.
+  // Resources, by their names or by those in answers: "softcurrency". All return the new total.
   std::uint32_t total(std::string_view resource) const;
-  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // his clan has its share
-  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // paid for, so nobody has a share
-  std::uint32_t pay(std::string_view resource, std::uint32_t amount);      // or refuses
-  // What play earns him goes through here, and nothing else does: coins grow by his rank and by VIP, as the
-  // lobby has promised him. Both give what he gets.
+  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
+  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // bought, so no share for the clan
+  std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // throws a Refusal if it isn't enough
+  // For everything that players earn by playing, and only for that: rank and VIP increase coins, as the lobby
+  // shows. Both return the increased amount.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
-  // One more, also for his achievements and daily quests
+  // Also counts for achievements and daily quests, if it was earned
   void increment(const char* statistic, bool earns = true);
-  std::uint32_t counted(const char* statistic) const;  // for his achievements
-  // An answer from before: its totals, by either name, and the quests in it become what they are by now.
+  std::uint32_t counted(const char* statistic) const;  // as it counts for achievements
+  // Updates an old answer: its totals, by either name, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
 
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
   void give(const std::string& id, std::uint32_t amount = 1);
-  // Golden cards. A black one lasts for ever: its other copies become scrolls, and the answer says so.
+  // Golden cards. A black one is permanent: all other copies become scrolls, which are added to the answer.
   void giveGolden(const std::vector<std::string>& cards, runtime::Record& answer);
   void blacken(const std::string& card, runtime::Record& answer);
   bool hasBlack(const std::string& card) const;
-  void take(const std::string& id);            // one; with the last its place in the decks goes, too
-  bool ownsCard(const std::string& id) const;  // also those that everybody has
-  bool giveShards(const std::string& card, std::uint32_t amount);  // true: they completed the card
-  // What an upgrade, a mine or a chest waits for is settled whenever the player is loaded.
+  void take(const std::string& id);            // one; the last one is removed from the decks, too
+  bool ownsCard(const std::string& id) const;  // includes cards that everybody has
+  bool giveShards(const std::string& card, std::uint32_t amount);  // true if they completed the card
+  // Upgrades, mines and chests whose time is up are updated whenever the player is loaded.
   void completeUpgrade(const std::string& building);
 
   lobby::DeckPreset deck() const;  // the current one
@@ -107,27 +108,27 @@ class Player {
 
   // Standing
   bool vip() const;
-  // A period that has ended is followed by the next one, unless the subscription was cancelled.
+  // Begins the next period when one has expired, unless the subscription was cancelled.
   void renewSubscription();
-  double prolongVip(std::uint32_t days);  // gives its new end, in milliseconds of his game clock
+  double prolongVip(std::uint32_t days);  // returns its new end, in milliseconds of the game clock
   std::uint32_t league() const;
-  std::int32_t changeRating(std::int32_t gain);  // what he really gains; he may rise into the next league
+  std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league
 
-  std::function<Clan*()> clan = [] { return nullptr; };                    // none: he has none
-  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; none: there is none
+  std::function<Clan*()> clan = [] { return nullptr; };                    // null without a clan
+  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; not set without it
 
-  // Points that come back, by the record's names: "expts"
+  // Points that regenerate, by their names in the record: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
-  // Refuses more than there can have been. Clients tell late what they have spent: it began `since` then, and
-  // points may have come back meanwhile.
+  // Throws a Refusal if there can't have been so many. Clients report late what was spent: spending began at
+  // `since`, and points may have regenerated meanwhile.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
-  // Daily quests. Their progress in this change goes into an answer: "quest_update"
+  // Daily quests. Adds their progress in this transaction to an answer: "quest_update"
   void tellProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
-  // Once it is known who he is and to which clan he belongs: that has its share of what he still gets. Gives
-  // the sums of it, such as "softcurrency_gain"; null: there was nothing.
+  // Pays what is left of the last day's quests. Call it when `clan` is set, since the clan gets a share.
+  // Returns the sums, such as "softcurrency_gain"; null if there was nothing
   runtime::Record beginDayIfDue();
 
  private:

@@ -35,7 +35,7 @@ static double startOf(int month) {
   return static_cast<double>(first.time_since_epoch().count()) * core::MS_IN_DAY;
 }
 
-// Seasons. The rules tell how many months they last, and the number of the first.
+// Seasons. The rules have their length in months, and the number of the first one.
 
 static const Record& rulesOf(const Game& game, const std::string& table) {
   return game.rules.of("session.seasons." + table);
@@ -56,8 +56,8 @@ static std::string keyOf(const std::string& table, int number) {
   return table + "/" + std::to_string(number);
 }
 
-// The machine's clock may be wrong for an evening. What has ended while it was ahead runs again, and ends
-// anew. While it is behind nothing ends, and once it is right all goes on where it was.
+// The system clock may be wrong for some hours. Seasons that ended while it was ahead are resumed, and end
+// again later. While it is behind nothing ends, and once it is right everything continues as before.
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
   if (running_.start <= now && now < running_.end) return;
@@ -68,7 +68,7 @@ void Ranking::endSeasons() {
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);
       int number = toInteger(member(state["current"], table));
-      Record& left = state["left"][table];  // the season from which it has counted back
+      Record& left = state["left"][table];  // the season before the clock was set back
       if (const int former = toInteger(left); former > number && now >= season(state, table, former).start) {
         number = former;
       }

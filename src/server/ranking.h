@@ -14,20 +14,20 @@ class Database;
 class Game;
 class Player;
 
-// Into the tables of ratings, as his record stands
+// Updates a player in the tables of ratings.
 void bookRatings(Database& database, const std::string& player, const runtime::Record& record);
 
 class Ranking {
  public:
   explicit Ranking(Game& game) : game_(game) {}
 
-  void endSeasons();                // that are over; before each change of the game
-  void book(const Player& player);  // as he stands now, after each change
-  void book(const Clan& clan);      // as it will be saved
-  void leaveOut(Player& player);    // for the rest of the running season
+  void endSeasons();                // those that are over; called before each transaction
+  void book(const Player& player);  // called whenever a player is saved
+  void book(const Clan& clan);      // called before a clan is saved
+  void leaveOut(Player& player);    // for the rest of the current season
 
-  runtime::Record seasons();  // as a login tells them
-  // As clients read it; refuses unknown tables and seasons
+  runtime::Record seasons();  // as in login records
+  // For clients; throws a Refusal for unknown tables and seasons
   runtime::Record fetch(const std::string& table, std::int32_t season);
 
  private:
@@ -39,7 +39,7 @@ class Ranking {
   std::string best(const std::string& table);
 
   Game& game_;
-  Season running_{};  // while no season begins or ends; empty: to be found out
+  Season running_{};  // no season begins or ends in this time; empty until it is computed
 };
 
 }  // namespace server

@@ -15,7 +15,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-// From the last to the first: the log doesn't say which cards have ended a turn, but who came next.
+// Reads from the last move to the first: the log doesn't say which moves have ended a turn, only who moved
+// next.
 std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
   std::vector<LoggedMove> moves;
   const std::vector<std::string> entries = runtime::split(log, ";");
@@ -45,7 +46,7 @@ std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
 
 namespace {
 
-// Tells the board one move after the other, and hears what becomes of them.
+// Sends the board one move after the other, and receives the result.
 class ReplayingLobby : public bridge::DetachedLobby {
  public:
   explicit ReplayingLobby(std::vector<LoggedMove> moves) : moves_(std::move(moves)) {}
@@ -63,7 +64,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
     }
   }
   void MultiplayerPvPSession_CheckEndgameState(unsigned first, unsigned second, AnswerCallback) override {
-    if (std::min(first, second) > 1) {  // no end leaves both sides that much
+    if (std::min(first, second) > 1) {  // boards never end with that much health on both sides
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
     } else {
@@ -111,7 +112,7 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
 }
 
 static Ruling playAgain(const Rules& rules, const Record& battle, const std::string& log, int mover) {
-  constexpr double step = 250, patience = 300000;  // milliseconds; timers take no longer step
+  constexpr double step = 250, patience = 300000;  // milliseconds; timers advance no further in one turn
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
   runtime::Application application({.clock = clock, .device = {}, .folder = rules.assets.parent_path()});
@@ -119,7 +120,7 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   application.log.sink = [](const std::string&) {};
   application.errors.handler = [&](const std::string& message) { error = message; };
 
-  // Nobody sees the board, so the map is all that it needs.
+  // The board isn't shown, so it only needs the map.
   bridge::BattleAssets assets{std::make_shared<runtime::Assets>(application), {}, {}};
   const auto map = std::make_shared<pugi::xml_document>();
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());

@@ -1,5 +1,5 @@
-// Settles a duel whose two ends see different boards: plays its moves on a board of its own, by the rules
-// that hold for players.
+// Decides duels whose clients see different boards: plays the moves on a board of its own, with the same
+// rules as for players.
 #pragma once
 
 #include <optional>
@@ -17,22 +17,22 @@ class Rules;
 struct Ruling {
   std::string reason;              // for the log
   std::optional<int> winner = {};  // a side
-  bool isDraw = false;             // the board has ended without one
-  bool goesOn = false;             // it hasn't ended. None of these: nobody can tell
-  bool hasEnded = false;           // the board; otherwise the winner's opponent has cheated
+  bool isDraw = false;             // the board has ended without a winner
+  bool goesOn = false;    // the board hasn't ended. If none of these is set, the referee can't decide
+  bool hasEnded = false;  // the board has ended; otherwise the winner's opponent has cheated
 };
 
-// `battle` is what both players got to know of it, `log` their moves as replays have them, `mover` the side
+// `battle` is the record that both clients got, `log` has the moves as in replays, and `mover` is the side
 // whose move is next.
 Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int mover);
 
 struct LoggedMove {
   int side;
-  bridge::Event event;  // as the other one hears it: a turn without its number, or a skip
+  bridge::Event event;  // as sent to the opponent: a turn without its number, or a skip
 };
 std::vector<LoggedMove> readMoves(const std::string& log, int mover);
 
-// The battle as the first player's end plays it
+// The battle from the first player's side
 bridge::Session sessionOf(const Rules& rules, const runtime::Record& battle);
 
 }  // namespace server

@@ -18,7 +18,7 @@ bool Replays::isOld(double unixTime) const {
          game_.clock.unixTime();
 }
 
-// What all duels take together is written down: to find out means to read them all.
+// The total size of all duels is saved, since computing it means reading them all.
 
 static constexpr char duelsKept[] = "duels_kept";
 
@@ -36,7 +36,7 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
                       most = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;
   game_.database.save(Table::duels, uuid, duel);
   setSizeOfDuels(before + game_.database.size(Table::duels, uuid));
-  static constexpr std::size_t mostAtOnce = 60;  // more than are offered
+  static constexpr std::size_t mostAtOnce = 60;  // more than the chat can link to
   if (sizeOfDuels() <= most) return;
   for (const std::string& old : game_.database.oldestDuels(mostAtOnce)) {
     if (sizeOfDuels() > most) forgetDuel(old);

@@ -1,6 +1,6 @@
-// Finished duels and wars can be watched again for as long as the rules say, and for as long as a letter, a
-// clan's log or the chat's events offer them. Duels take no more than a part of the disk. Within a change of
-// the game.
+// Finished duels and wars can be watched again for a time that the rules set, and longer while mail, a clan's
+// log or the chat's events link to them. The size of all duels is limited. Call all functions within
+// Game::change.
 #pragma once
 
 #include <cstdint>
@@ -17,18 +17,19 @@ class Replays {
   explicit Replays(Game& game) : game_(game) {}
 
   void keep(const std::string& uuid, const runtime::Record& duel);
-  // They look at a few old ones, others each time: whenever one is over, so that their number stays the same.
+  // Each call checks a few old ones, and the next call others. Called after each duel or war, so that their
+  // number stays about the same.
   void forgetOldDuels();
   void forgetOldWars();
 
  private:
   bool isOld(double unixTime) const;
-  void forgetDuel(const std::string& uuid);  // unless it is offered
+  void forgetDuel(const std::string& uuid);  // unless the chat links to it
   std::uint64_t sizeOfDuels() const;
   void setSizeOfDuels(std::uint64_t bytes);
 
   Game& game_;
-  std::string lastCheckedDuel_, lastCheckedWar_;  // looked at last
+  std::string lastCheckedDuel_, lastCheckedWar_;
 };
 
 }  // namespace server

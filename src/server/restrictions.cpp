@@ -42,7 +42,7 @@ void applyReplacement(Game& game, const std::string& player, const std::function
     if (old.contains(kept)) next[kept] = old[kept];
   }
   for (const char* kept :
-       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // his clan still counts on him
+       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // the clan still has this member
     next["user"].erase(kept);
     if (old["user"].contains(kept)) next["user"][kept] = old["user"][kept];
   }

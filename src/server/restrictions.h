@@ -1,4 +1,4 @@
-// What administrators do to a player: he is shut out or silenced for a while, or begins anew.
+// What administrators can do to players: ban or mute them for a while, or replace their data.
 #pragma once
 
 #include <functional>
@@ -11,14 +11,14 @@ namespace server {
 class Game;
 class Player;
 
-// Both end by themselves. A ban is told as logins carry it; null: there is none.
+// Both expire by themselves. A ban is returned as in login records; null if there is none
 runtime::Record banOf(const Player& player);
 bool isMuted(const Player& player);
 void restrict(Player& player, const char* how /*"ban", "mute"*/, double minutes, const std::string& reason);
 void release(Player& player, const char* how);
 
-// From his next login on he has the belongings of another record; null: he begins anew. His id, his key and
-// his clan stay.
+// At the next login the player gets the data of another record; null: of a new player. The id, the key and
+// the clan stay.
 void replaceAtLogin(Player& player, runtime::Record belongings);
 void applyReplacement(Game& game, const std::string& player,
                       const std::function<runtime::Record()>& beginner);

@@ -61,7 +61,7 @@ static void checkLottery(const Record& file, lobby::Faults& faults) {
                                          std::to_string(lotterySlotCount) + " are needed");
 }
 
-// Lobbies have a place for each of six days, and show no goods at all if one of them has no price.
+// Lobbies have places for exactly six daily bonuses, and show no items at all if one of them has no price.
 static void demandWhole(const Record& file, const lobby::ServerVariables& variables,
                         const lobby::AllItemsDatabase& items) {
   lobby::Faults faults;

@@ -13,18 +13,18 @@ namespace server {
 
 class Rules {
  public:
-  // Throws std::runtime_error naming what is wrong. `other` lies over server.json: it holds only what
-  // differs.
+  // Throws std::runtime_error naming what is wrong. `other` overrides values of server.json, and has only
+  // those.
   explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
 
   const std::filesystem::path assets;
-  const runtime::RecordPtr file;   // server.json, with what lies over it
-  const std::string packedConfig;  // as clients get it
+  const runtime::RecordPtr file;   // server.json with the values of `other`
+  const std::string packedConfig;  // as sent to clients
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;
-  const std::map<std::string, int> maps;  // on which battles take place: how many cells each has
+  const std::map<std::string, int> maps;  // number of cells of each battle map
 
-  // A value of the file, by names joined with points; throws if there is none
+  // A value of the file, by a path such as `rules.duel.coins`; throws if there is none
   const runtime::Record& of(const std::string& path) const;
   std::uint32_t number(const std::string& path) const;
 };

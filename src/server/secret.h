@@ -1,4 +1,4 @@
-// What nobody guesses: ids of sessions and duels, salts, lots.
+// Random values that nobody can guess: ids of sessions and duels, salts, draws
 #pragma once
 
 #include <unistd.h>

@@ -18,7 +18,7 @@ static constexpr int longestPoll = 15000, longestSilence = 30000;  // millisecon
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
 static constexpr std::size_t mostWaiting = 8 << 20,
                              mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
-static constexpr std::size_t mostNews = 256 << 10;          // bytes that wait when more are missed
+static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients with more pending miss news
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -28,15 +28,15 @@ struct Sessions::Session {
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
   std::size_t bytes = 0;                  // of both
-  bool isUrgent = false;                  // more than news waits
+  bool isUrgent = false;                  // there is more than news
   int answers = 0;                        // to polls
-  unsigned part = 0;                      // of the players, with whom he hears news
+  unsigned part = 0;                      // group of players who get news together
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
-  bool fights = false;                 // as his last poll says
-  bool replaced = false;               // by a newer login: it ends once it has heard so
-  std::weak_ptr<Session> former = {};  // which this login has replaced
-  std::weak_ptr<Request> newest = {};  // request, until it was served
+  bool fights = false;                 // according to the last poll
+  bool replaced = false;               // by a newer login: ends once the client was notified
+  std::weak_ptr<Session> former = {};  // the session that this login has replaced
+  std::weak_ptr<Request> newest = {};  // the latest request, until it is handled
   runtime::DelayedCall due = {};
 };
 
@@ -68,7 +68,7 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-// A program that has just been started shows none, and one that wakes that of its last session.
+// Programs that were just started send none, and those that return from standby that of their last session.
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
   const std::size_t place = cookies.find(cookieName);
@@ -133,12 +133,12 @@ bool Sessions::handleNext(Request& request) {
 void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
   const bool comesIn = member(message, "channel") == "/meta/handshake";
   try {
-    if (comesIn && !isAlone) throw std::runtime_error("a login comes alone");  // it costs much
+    if (comesIn && !isAlone) throw std::runtime_error("a login comes alone");  // logins are expensive
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
     log_.write("Refused a message of " + request.asker + ": " + faultOf(error));
     request.replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
-    // Who can't log in now tries that again, and waits longer each time.
+    // Clients that can't log in now retry, and wait longer each time.
     if (comesIn) request.replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
   }
 }
@@ -162,7 +162,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   std::string run = runIn(cookieOf(exchange));
   if (run.empty()) {
-    run = secretText();  // a fresh start takes over
+    run = secretText();  // a program that was just started takes over
   } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
     login.refusal = "fights_elsewhere";
   }
@@ -180,7 +180,8 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     session->former = older;
     players_.erase(found);
     game_.onLeave(login.player, false);
-    // One waits for that word. Who logs in a thousand times a second leaves no more behind.
+    // Only one replaced session waits to be notified, so that a thousand logins a second leave no more
+    // behind.
     if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
       oldest->poll ? respond(oldest) : end(oldest);
     }
@@ -204,7 +205,8 @@ std::string Sessions::runOf(const std::string& player) const {
   return found == players_.end() ? "" : found->second->run;
 }
 
-// On a device that is there. If the duel rests, he may look at another one meanwhile.
+// True if the player fights on another device that is online. While a duel is suspended, any device may be
+// used.
 bool Sessions::fightsElsewhere(const std::string& player, const std::string& run) const {
   const auto found = players_.find(player);
   if (found == players_.end() || found->second->run == run) return false;
@@ -251,7 +253,7 @@ bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exc
 
 void Sessions::poll(const SessionPtr& session, const Record& message,
                     const HttpServer::ExchangePtr& exchange) {
-  if (session->poll) sendAnswer(session->poll, "[]");  // whoever polls again has given that one up
+  if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
   const Record& arrived = member(member(message, "ext"), "ack");
   if (arrived.is_number() && arrived != session->answers) {
     session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
@@ -268,7 +270,7 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");
   if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
-  if (!session->waiting.empty()) partsToNotify_ = parts;  // he has missed his turn
+  if (!session->waiting.empty()) partsToNotify_ = parts;  // the player's part has had its turn
   restartTimeout(session);
 }
 
@@ -289,7 +291,7 @@ void Sessions::restartTimeout(const SessionPtr& session) {
     if (session->poll) {
       respond(session);
     } else if (!session->newest.expired()) {
-      restartTimeout(session);  // it is the server that keeps him waiting
+      restartTimeout(session);  // the client waits for the server
     } else {
       end(session);
     }
@@ -308,7 +310,7 @@ void Sessions::end(const SessionPtr& session, bool saysSo) {
   game_.onLeave(session->player, saysSo);
 }
 
-// What the game says
+// Messages of the game
 
 void Sessions::answer(const std::string& player, Record data) { deliver(player, "/do", std::move(data)); }
 
@@ -330,13 +332,14 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
 }
 
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
-  if (session->bytes > mostWaiting) return;  // he doesn't fetch it, and will be gone with the next flush
+  if (session->bytes > mostWaiting) return;  // the client doesn't fetch them; the next flush ends its session
   session->waiting.push_back(message);
   session->bytes += message.size();
   waitingInAll_ += message.size();
 }
 
-// Anybody can make much news. Who has a slow line misses some, but keeps his session, and his duel with it.
+// Any player can cause a lot of news. Clients with slow connections miss some, but keep their session, and
+// their duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {

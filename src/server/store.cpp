@@ -18,14 +18,14 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-static constexpr std::string_view subscriptions = "vip";  // are no goods
+static constexpr std::string_view subscriptions = "vip";  // aren't sold as products
 
 namespace {
 
 struct Product {
   std::string category;
   std::size_t place;
-  const Record& entry;  // of the price list; null for what isn't sold
+  const Record& entry;  // in the price list; null if it isn't sold
   std::uint32_t amount() const {
     return toUnsigned(member(entry, "amount")) + toUnsigned(member(entry, "bonus"));
   }
@@ -65,7 +65,7 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
-// Who has paid, by what goes with each purchase
+// The player who has paid, by the payload of the purchase
 static Player& payerOf(Game& game, const Record& told) {
   const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
   demand(payload.size() == 4, "a payment of nobody");
@@ -135,7 +135,7 @@ void startVideo(Player& player, const std::string& type) {
 }
 
 static Record rewardOf(Player& player, const std::string& id) {
-  static constexpr double longest = 24 * 3600e3;  // the device may fall asleep in it
+  static constexpr double longest = 24 * 3600e3;  // milliseconds; the device may be on standby meanwhile
   const Record video = member(player.record, "video");
   demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
   player.record.erase("video");
@@ -178,7 +178,7 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order) {
 static void closeOrder(Game& game, Player& player, const std::string& product) {
   if (member(player.record, "orders").empty()) return;
   Record& open = player.record["orders"];
-  // The newest: he may have cancelled those before it.
+  // The latest one, since earlier ones may have been cancelled
   const auto order = std::find_if(open.rbegin(), open.rend(),
                                   [&](const Record& order) { return order["product"] == product; });
   if (order == open.rend()) return;
@@ -211,7 +211,7 @@ static std::uint32_t amountOf(const std::vector<std::uint32_t>& amounts, std::si
   return place < amounts.size() ? amounts[place] : 0;
 }
 
-// Shards of a card that he lacks; emeralds for who has them all
+// Shards of a card that the player doesn't own; emeralds if there is none
 static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
   const lobby::ServerVariables& variables = game.rules.variables;
   std::vector<std::string> missing;
@@ -256,7 +256,7 @@ static Record goodsOf(Game& game, const Player& player, const Product& product) 
 Record nextTransaction(Game& game, Player& player) {
   if (member(player.record, "payments").empty()) return nullptr;
   Record& payment = player.record["payments"][0];
-  // What chance has decided stays, however often it is delivered.
+  // Random contents are drawn once, however often they are delivered.
   if (!payment.contains("goods")) {
     payment["goods"] = goodsOf(game, player, productOf(game.rules, toText(payment["product"])));
     payment["goods"]["id"] = payment["id"];
@@ -268,7 +268,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   if (member(player.record, "payments").empty()) return;
   Record& payments = player.record["payments"];
   const auto payment = std::ranges::find_if(payments, [&](const Record& payment) {
-    return payment["id"] == id && payment.contains("goods");  // nobody has what was never delivered
+    return payment["id"] == id && payment.contains("goods");  // only what was delivered can be confirmed
   });
   if (payment == payments.end()) return;
   const Record goods = (*payment)["goods"];
@@ -295,7 +295,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
-    Record told;  // with the goods
+    Record told;  // not needed, since the transaction has it
     player.giveGolden(runtime::split(cards, ","), told);
   }
   if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {

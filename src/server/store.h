@@ -1,5 +1,6 @@
-// What players pay for with money. A store says that they have paid, and then the goods wait as a transaction
-// until the player's client has them. Only then do they enter his record, so a login never gives them twice.
+// Purchases with real money. A store reports that a player has paid, and then the items wait as a transaction
+// until the client has confirmed it. Only then are they added to the player's record, so a login never gives
+// them twice.
 #pragma once
 
 #include "server/game.h"
@@ -9,27 +10,28 @@ namespace server {
 // All products with their prices, as stores list them
 runtime::Record storePrices(const Rules& rules);
 
-// Starts, resumes or cancels a subscription to VIP, as the store tells it, and gives its id. One at a time.
+// Starts, resumes or cancels a VIP subscription, as reported by the store, and returns its id. Players can
+// only have one at a time.
 std::string changeSubscription(Game& game, const runtime::Record& change);
 runtime::Record subscriptionsOf(const Player& player);  // as clients read them
 
-// A video that he may watch for a reward: emeralds, catalysts, scrolls, bosscoins or raids. It has to be told
-// as a payment for the product "video" within ten minutes. He has only so many points for that.
+// Starts a video for a reward: emeralds, catalysts, scrolls, bosscoins or raids. It must be reported within a
+// day, as a payment for the product "video". Each start takes a point, and these regenerate slowly.
 void startVideo(Player& player, const std::string& type);
 
-// Some stores sell only what the server has been told of before: an order, by which the payment gateway knows
-// whether it was paid.
+// Some stores need an order on this server before a purchase. By this order the payment gateway knows whether
+// it was paid.
 runtime::Record openOrder(Game& game, Player& player, const std::string& product);
 bool isPaid(Game& game, const std::string& txn, const std::string& order);
 
-// All of these only within a change. A payment has an "id", a "product" and the "payload" that names the
-// player; told again, it changes nothing. Refuses what isn't for sale or for nobody.
+// Call all of these within Game::change. A payment has an "id", a "product" and the "payload" that names the
+// player; if it is repeated, nothing changes. Throws a Refusal for unknown products and players.
 void bookPayment(Game& game, const runtime::Record& payment);
-runtime::Record nextTransaction(Game& game, Player& player);  // what a client applies, or null
+runtime::Record nextTransaction(Game& game, Player& player);  // for the client to apply, or null
 void endTransaction(Game& game, Player& player,
-                    const std::string& id);  // he has it; nothing for an unknown one
+                    const std::string& id);  // the client has it; ignores unknown ones
 
-// What a booster holds this time
+// Draws the cards of a booster.
 std::vector<std::string> drawBooster(Game& game, const std::string& booster);
 
 }  // namespace server

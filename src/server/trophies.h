@@ -1,4 +1,4 @@
-// Trophy chests: whatever a player does may bring one, and it waits in his warehouse until its time has come.
+// Trophy chests, which players may find whatever they do. Each waits in the warehouse until it can be opened.
 #pragma once
 
 #include <string>
@@ -10,12 +10,12 @@ namespace server {
 class Game;
 class Player;
 
-// Puts a chest of that size ("SMALL") into his warehouse, and into the answer. False: there is no place for
-// it, as the answer says, and it is lost.
+// Puts a chest of that size ("SMALL") into the player's warehouse, and into the answer. False if there is no
+// place for it; the answer says so, and the chest is lost.
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, runtime::Record& answer);
 
-// A chest for a "duel", "raid", "purchase", "card_upgrade" or "building_upgrade", as often as "rules.finds"
-// says. Not for what a lesson makes him do: there he couldn't close its dialog.
+// A chest for a "duel", "raid", "purchase", "card_upgrade" or "building_upgrade", with the chances in
+// "rules.finds". Not for what players do in a lesson: there they couldn't close its dialog.
 void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, runtime::Record& answer);
 
 }  // namespace server

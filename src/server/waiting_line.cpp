@@ -16,8 +16,8 @@ void WaitingLine::add(const Asker& asker, Request request) {
 
 double WaitingLine::Cost::now(double time) const { return seconds * std::exp((at - time) / decayTime); }
 
-// An address is soon forgiven: thousands may share it. Beside it stands who asks from there without an
-// account, so that he is no better off than those who have one.
+// Costs of an address decay quickly, since thousands may share it. All requests from there without an account
+// have a second entry together, so that they are no better off than players with accounts.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   static constexpr Cost ofAccount{.decayTime = 300, .delayFactor = 30},
       ofMany{.decayTime = 10, .delayFactor = 3};
@@ -30,8 +30,8 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   return costs;
 }
 
-// Nobody waits for ever: those who come later pass him only for a while. That begins anew with each part of
-// what he asks: who asks a thousand things at once would soon have waited longest.
+// Delays are limited, so later requests overtake only for a while. Each part of a request gets a new place:
+// otherwise players who send a thousand at once would soon have waited longest.
 void WaitingLine::queue(const std::string& name) {
   static constexpr double longest = 60;  // seconds
   double place = seconds();
@@ -47,7 +47,7 @@ void WaitingLine::forgetCheap() {
   mostCosts_ = std::max(fewCosts, 2 * costs_.size());
 }
 
-// In the processor's time: a busy machine makes nobody's request dearer.
+// Measures processor time: a busy machine makes nobody's request more expensive.
 void WaitingLine::serve() {
   static constexpr double moment = 0.005;  // seconds
   const auto spent = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };

@@ -1,5 +1,6 @@
-// Whose request comes next: the longer somebody has kept the server busy lately, the longer he waits while
-// there are others. So whoever asks without end, over however many connections, keeps only himself waiting.
+// A fair queue of requests: the more of the server's time a player has used lately, the longer the next
+// request waits while there are others. So clients that send requests without end, over any number of
+// connections, only delay themselves.
 #pragma once
 
 #include <cstddef>
@@ -19,23 +20,23 @@ namespace server {
 
 class WaitingLine {
  public:
-  // Who has cost what the request costs. Made-up accounts cost nothing, so a newcomer's address answers for
-  // him, too, and for a login it does so alone. "": that one doesn't.
+  // Who is charged for the time of a request. Accounts cost nothing, so a new player's address is charged,
+  // too, and for a login only the address. "" isn't charged.
   struct Asker {
     std::string account, address;
   };
-  // Does a part of itself, so that others come between two dear ones; true: there is more to do.
+  // Does a part of its work, so that others can run between two expensive ones; true if there is more to do.
   using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
   void add(const Asker& asker, Request request);
-  void serve();  // for a moment, in which others can't join
+  void serve();  // for some milliseconds, in which no others can be added
   bool isEmpty() const { return next_.empty(); }
 
  private:
   struct Cost {
-    double decayTime, delayFactor;  // in seconds, and how long he waits for each second that he has cost
-    double seconds = 0, at = 0;     // the older, the less it counts
+    double decayTime, delayFactor;  // in seconds; seconds of delay for each second that was used
+    double seconds = 0, at = 0;     // when it was used; it counts less with time
     double now(double time) const;
   };
   std::vector<Cost*> costsOf(const Asker& asker);
@@ -45,12 +46,12 @@ class WaitingLine {
 
   const runtime::Clock& clock_;
   std::map<std::string, std::deque<std::pair<Asker, Request>>> waiting_;  // by account, or else by address
-  // By their places; among equals who came first
+  // Sorted by their place in the queue, then by their arrival
   std::set<std::tuple<double, std::uint64_t, std::string>> next_;
   std::uint64_t number_ = 0;
   std::map<std::string, Cost> costs_;  // of accounts and addresses
   static constexpr std::size_t fewCosts = 1000;
-  std::size_t mostCosts_ = fewCosts;  // before those are forgotten that count no more
+  std::size_t mostCosts_ = fewCosts;  // when there are more, those that hardly count are removed
 };
 
 }  // namespace server

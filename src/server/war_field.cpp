@@ -57,9 +57,9 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 
 // Drawing
 
-static constexpr int wayToEnemy = 5;  // both go two steps, and strike with the third
+static constexpr int wayToEnemy = 5;  // steps; both teams go two, and strike with the third
 
-// Nobody stands on a hill or has a longer way, and no free cell is cut off.
+// All fighters start on free cells and near an enemy, and all free cells are connected.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
                    const std::vector<WarField::Cell>& starts) {
   const std::size_t team = starts.size() / 2;
@@ -79,7 +79,7 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
 
 static constexpr int firstTile = 1;  // its number in the file
 
-// Tiles look as in the players' worlds.
+// Draws tiles with the same chances as in players' worlds.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
                         const std::function<std::uint32_t(std::size_t)>& pick) {
   const lobby::RollTable& table = lobby::rollTableOf(land);
@@ -94,7 +94,8 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
   return tiles;
 }
 
-// Every other fighter stands a step ahead, so that they don't hide each other. Views open on the middle.
+// Every other fighter starts a step ahead, so that they don't hide each other. Clients show the middle first,
+// so both teams are placed around it.
 DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
   const int team = static_cast<int>(team_size), depth = team > 1 ? 1 : 0, width = wayToEnemy + depth;
   size = std::max(width + 1, team);

@@ -21,7 +21,7 @@ class WarField {
   std::size_t indexOf(Cell cell) const { return static_cast<std::size_t>(cell.row * size_ + cell.col); }
   bool isFree(Cell cell) const;
   std::vector<Cell> around(Cell cell) const;  // its free neighbours
-  // To each cell, by its index; `unreachable` is more than any way.
+  // Steps to each cell, by its index; `unreachable` is more than any path has.
   std::vector<int> stepsFrom(Cell cell) const;
   static constexpr int unreachable = 1 << 16;
 
@@ -32,7 +32,7 @@ class WarField {
 
 // A new field, on which both teams meet in the third turn
 struct DrawnField {
-  // `pick` gives any number below the one it gets.
+  // `pick` returns a random number below its argument.
   DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick);
 
   int size;
