@@ -30,7 +30,7 @@ a server with the same database is already running, prints the address of that o
   --while FILE         exits when no process holds a lock (flock) on FILE any more
 )";
 
-// The file beside a database in which its server's address stands. He holds a lock on it as long as he lives.
+// The file beside a database that has the address of its server. The server holds a lock on it while it runs.
 class AddressFile {
  public:
   explicit AddressFile(const std::string& database)
@@ -38,14 +38,15 @@ class AddressFile {
   ~AddressFile() { close(file_); }
   AddressFile(const AddressFile&) = delete;
 
-  // What another server has written there; "": there is none, and the sign is this one's.
+  // The address of another server that uses this database; "" if there is none, and then this one has the
+  // lock.
   std::string lockOrReadOther() {
     static constexpr useconds_t pause = 20000;
     while (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
       char text[256];
       const ssize_t size = pread(file_, text, sizeof text, 0);
       if (size > 0) return {text, static_cast<std::size_t>(size)};
-      usleep(pause);  // it is about to serve, or to end
+      usleep(pause);  // the other server is just starting or ending
     }
     write("");
     return "";
@@ -58,8 +59,8 @@ class AddressFile {
   const int file_;
 };
 
-// True: nobody plays any more, and whoever starts a game waits until this program has ended. Without a file
-// handle left nobody can tell. If the folder is gone, nobody will ever play.
+// True if no game is running any more. The file is locked then, so that new games wait until this program has
+// ended. If it can't be opened, nobody can tell, unless its folder is gone: then no game will follow.
 static bool isOver(const std::string& playing) {
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   if (lock < 0) return errno == ENOENT;
@@ -68,12 +69,12 @@ static bool isOver(const std::string& playing) {
   return false;
 }
 
-// Whoever ends it waits until the database is one file again.
+// These signals end the program properly, so that the database is a single file afterwards.
 static volatile std::sig_atomic_t isEnded = 0;
 static void handleSignals() {
   const auto end = [](int) { isEnded = 1; };
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
-  // Its terminal closes, which nohup lets it outlive.
+  // The terminal was closed, which programs survive with nohup.
   if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, end);
 }
 
@@ -85,8 +86,8 @@ static void allowManyConnections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// The usual port may belong to another program, or to somebody else who plays on this machine. A web server
-// wouldn't find another one.
+// The usual port may be taken by another program, or by the game of another user on this machine. With a
+// fixed port there is no other choice, since a web server wouldn't find it.
 static std::unique_ptr<server::GameServer> start(const server::Rules& rules, const runtime::Clock& clock,
                                                  runtime::Log& log, server::GameServer::Options options,
                                                  bool isPortFixed) {
@@ -144,7 +145,7 @@ static int serve(const std::vector<std::string>& words) {
   sign.write(server->address());
   std::printf("%s\n", server->address().c_str());
   std::fflush(stdout);
-  static constexpr double pause = 200;  // between two looks at the lock
+  static constexpr double pause = 200;  // milliseconds between two checks of the lock
   double looked = application.clock->milliseconds();
   while (!isEnded) {
     server->turn(200);
@@ -152,7 +153,7 @@ static int serve(const std::vector<std::string>& words) {
     looked = application.clock->milliseconds();
     if (isOver(playing)) break;
   }
-  sign.write("");  // nobody comes here any more
+  sign.write("");  // so that new games don't connect to this server
   return 0;
 }
 

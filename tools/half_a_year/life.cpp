@@ -32,7 +32,7 @@ Life::Life(const server::Rules& rules, Habits habits, unsigned seed)
   gameClock.setGametime(0);
 }
 
-// Asking
+// Requests
 
 void Life::change(const std::string& purpose, const std::function<void(Player& player)>& change) {
   std::map<std::string_view, double> gains;
@@ -84,10 +84,10 @@ void Life::pass(double minutes) {
 
 bool Life::succeeds(double chance) { return std::uniform_real_distribution<>()(random) < chance; }
 
-// His cards
+// Cards
 
 static double powerOf(const lobby::InventoryUnitCardSKU& kind, std::uint32_t level) {
-  constexpr double oddOnes = 20;  // live by their skills
+  constexpr double oddOnes = 20;  // for cards whose strength is their skill
   double power = 0;
   for (const std::uint32_t corner : kind.default_corners) power += corner > 0 ? corner + level : 0;
   return power > 0 ? power : oddOnes;
@@ -172,7 +172,7 @@ void Life::logIn() {
   ask("misc: collect_dailybonus", {}, "daily bonus");
 }
 
-// They build a mine, a forge and a laboratory, and leave him a fused card.
+// The lessons build a mine, a forge and a laboratory, and end with a fused card.
 void Life::takeLessons() {
   using Stages = lobby::TutorialStages;
   const auto finish = [&](const char* lesson) {

@@ -1,4 +1,4 @@
-// One player who lives by the game server's own operations, on a clock that runs as fast as he plays.
+// A simulated player who uses the game server's own operations, with a simulated clock
 #pragma once
 
 #include <map>
@@ -21,7 +21,7 @@ struct Habits {
   };
   const char* name;
   std::vector<Visit> visits;  // each day
-  double skill = 0;           // makes each victory that much likelier
+  double skill = 0;           // added to the chance of each victory
   std::vector<Purchase> purchases = {};
 };
 
@@ -31,10 +31,10 @@ class Life {
 
   const server::Rules& rules;
   const Habits habits;
-  void passDay();  // with all its visits; the first one begins with his registration
+  void passDay();  // with all its visits; the first one begins with the registration
   int days() const { return days_; }
 
-  // What he asks for is noted under its purpose. Null: the server refused.
+  // Gains and costs of the request are added up under its purpose. Null if the server rejects it
   runtime::Record ask(const char* operation, const runtime::Record& data, const std::string& purpose);
   void change(const std::string& purpose, const std::function<void(server::Player& player)>& change);
   template <class Look>
@@ -44,15 +44,16 @@ class Life {
     return seen;
   }
   std::uint32_t total(const char* resource);
-  std::uint32_t level(const std::string& item);  // from 1; 0: he doesn't own it
-  bool isBusy(const std::string& building);      // with its upgrade
+  std::uint32_t level(const std::string& item);  // from 1; 0 if the player doesn't own it
+  bool isBusy(const std::string& building);      // being upgraded
 
   // Time and luck
   void pass(double minutes);
   double minutesLeft() const { return minutesLeft_; }  // of this visit
   bool succeeds(double chance);
 
-  // The units that he plays: the best that he owns and his league admits; with all upgrades, or as they are
+  // The units in the deck: the best that the player owns and the league allows, rated with all upgrades or as
+  // they are
   std::vector<std::string> bestUnits(bool upgraded);
   double strength();  // 0 to 1
 
@@ -62,7 +63,7 @@ class Life {
 
   const std::string id = "se@somebody";
   core::GameClock gameClock;
-  lobby::WorldMap::ExtraChances extraChances{};  // of his discoveries
+  lobby::WorldMap::ExtraChances extraChances{};  // of finds on the world map
   std::mt19937 random;
 
  private:
@@ -87,7 +88,7 @@ class Life {
   double minutesLeft_ = 0;
 };
 
-// What he does as long as he has time. Each gives false if it isn't possible now.
+// Activities, as long as there is time. They return false if they aren't possible now.
 void duel(Life& life);
 bool raid(Life& life);
 void explore(Life& life, double minutes);

@@ -1,4 +1,4 @@
-// half_a_year: what the prices and rewards of server.json come to for somebody who plays.
+// half_a_year: simulates what players get and spend with the prices and rewards of server.json.
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -19,7 +19,7 @@ Simulates half a year of one of these players, or of all three, on the game serv
 after a day, a week, a month and half a year. RULES.json replaces single values of assets/data/server.json.
 )";
 
-// "duels won 310, mines 120": each a day, the largest first
+// "duels won 310, mines 120": averages per day, the largest first
 static std::string perDay(const std::map<std::string, double>& now, std::map<std::string, double>& before,
                           int days) {
   std::vector<std::pair<double, std::string>> parts;

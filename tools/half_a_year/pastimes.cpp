@@ -1,4 +1,4 @@
-// Battles are not fought here: they are won as often as players have won them against the same opponents.
+// Battles aren't simulated: they are won as often as real players have won them against the same opponents.
 #include <algorithm>
 
 #include "core/cell.h"
@@ -40,7 +40,7 @@ void duel(Life& life) {
 }
 
 bool raid(Life& life) {
-  constexpr std::size_t place = 2;  // pays most, however strong one is
+  constexpr std::size_t place = 2;  // pays most, however strong the player is
   constexpr double minutes = 1.2, victories = 0.6;
   const Record found = life.ask("raid: search_candidates", {}, "raids");
   const Record begun = life.ask("raid: choose_opponent",
@@ -56,7 +56,7 @@ bool raid(Life& life) {
 
 void takeTrials(Life& life) {
   constexpr double minutes = 2.5, victories = 0.6;
-  constexpr int enemies = 12;  // beaten on the last one's path
+  constexpr int enemies = 12;  // beaten in the last one
   for (const int trial : {2, 1, 0}) {
     if (life.minutesLeft() < minutes) return;
     const bool won = life.succeeds(victories + life.habits.skill);
@@ -88,7 +88,7 @@ void joinEvent(Life& life) {
   }
 }
 
-// Two runs of three reach a treasure, one of three beats its boss.
+// Two of three runs reach a treasure, and one of three beats its boss.
 bool enterDungeon(Life& life) {
   constexpr double minutes = 8, bosses = 0.35, treasures = 0.65;
   constexpr int enemies = 15;
@@ -122,7 +122,8 @@ class Exploration {
     map_.fillup(land, life.extraChances, words);
   }
 
-  // The nearest cells first; then bosses that were too strong, and chests that found no place
+  // Explores the nearest cells first. Then retries bosses that were too strong, and chests for which there
+  // was no place.
   void exploreFor(double minutes) {
     const double end = life_.minutesLeft() - minutes;
     const lobby::ServerVariables& variables = life_.rules.variables;
@@ -209,7 +210,7 @@ class Exploration {
     map_.putStorageCellUnsafe(place.col, place.row, taken);
   }
 
-  // Those who are much too strong he leaves alone.
+  // Avoids bosses that are much too strong.
   bool fightBoss(double power) {
     constexpr double minutes = 2, worthATry = 0.3;
     const double chance = std::clamp(0.85 + (life_.strength() - 1.2 * power) * 2, 0.05, 0.95);

@@ -1,4 +1,4 @@
-// He buys what brings most for its price, and saves for it if need be.
+// Buys what is worth most for its price, and saves for it if necessary.
 #include <algorithm>
 
 #include "life.h"
@@ -13,7 +13,7 @@ using server::Player;
 namespace {
 
 struct Wish {
-  double worth;  // the lower the better: its price, by what it brings
+  double worth;  // price by benefit; the lowest is bought first
   std::uint32_t price;
   const char* operation;
   Record request;
@@ -54,7 +54,7 @@ class Shopping {
     }
   }
 
-  // Golden cards that no fusion needs become scrolls, those make spells and weapons stronger.
+  // Turns golden cards that no fusion needs into scrolls, which make spells and weapons stronger.
   void spendScrolls() {
     for (const std::string& id : items_.special_cards) {
       const auto spare = life_.look([&](const Player& player) {
@@ -71,7 +71,7 @@ class Shopping {
         }
       }
     }
-    constexpr std::uint32_t rune = 2, blackCard = 3;  // of the library's goods
+    constexpr std::uint32_t rune = 2, blackCard = 3;  // numbers of the library's items
     for (const std::uint32_t good : {blackCard, rune})
       life_.ask("library.use", {{"sku_idx", good}}, "library");
     for (const std::string& id : life_.bestUnits(true)) {
@@ -79,7 +79,7 @@ class Shopping {
     }
   }
 
-  // For a clan he needs the hall. Its shop makes him earn more coins.
+  // Clans need the clan hall. The ranks in their shop increase all coins that are earned.
   void spendHonor() {
     if (life_.level("bld_clanhall") == 0) return;
     const bool isAlone = life_.look([](const Player& player) { return !player.clan(); });
@@ -97,8 +97,8 @@ class Shopping {
   }
 
  private:
-  // Beyond the forge's highest level: of two like cards one rises, and the other begins anew. A clan's altar
-  // doesn't take all elements.
+  // Raises cards beyond the forge's highest level: of two similar cards one rises, and the other starts
+  // again. A clan's altar doesn't take all elements.
   void visitAltar() {
     const std::vector<std::string> best = life_.bestUnits(true);
     const auto offer = [&](const std::string& id) {

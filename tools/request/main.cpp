@@ -1,6 +1,6 @@
 // request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]: logs in to the game server, sends
-// the request, prints the answer and ends. Without a request it stays, prints pushes, and connects again by
-// itself. A node is a server that nobody has to be asked for.
+// the request, prints the answer and ends. Without a request it keeps running, prints pushes, and reconnects
+// by itself. --node connects directly, without asking the server at --server for the address.
 //   request --player anna misc.commands '{"command": "practice_reward"}'
 #include <cstdio>
 #include <nlohmann/json.hpp>
@@ -12,7 +12,7 @@
 
 using runtime::Record, runtime::RecordPtr;
 
-// The records of a login come compressed.
+// Decompresses the records of a login.
 static Record readable(Record answer) {
   for (const char* name : {"user", "config", "session"}) {
     if (!answer.contains(name) || !answer[name].is_string()) continue;
