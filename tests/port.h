@@ -1,5 +1,5 @@
-// A port of this machine that a test's server can leave and take again. Nobody else gets it meanwhile, though
-// many tests start at the same moment.
+// A port for a test's server. It stays reserved while the server restarts, even if many tests start at the
+// same time.
 #pragma once
 
 #include <netinet/in.h>

@@ -1,11 +1,11 @@
-// Clients and servers in one program talk over the machine's own network.
+// For tests whose clients and servers run in one process, and communicate over the loopback network
 #pragma once
 
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-// Until all has arrived that this program has sent to itself. A full machine lets it wait for a while; but it
-// keeps the order, so a letter that is sent last comes last.
+// Waits until everything has arrived that this process has sent to itself. A busy machine may delay packets,
+// but keeps their order, so one that is sent last arrives last.
 inline void awaitWhatWasSent() {
   static const int mailbox = [] {
     const int own = socket(AF_INET, SOCK_DGRAM, 0);

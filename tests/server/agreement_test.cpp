@@ -3,7 +3,8 @@
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 
-// The lobby counts much by itself, from the answers that it gets. The next login must bring the same.
+// The lobby computes many values by itself, from the answers that it gets. The next login must have the same
+// values.
 struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   lobby::Lobby lobby;
   std::shared_ptr<lobby::GameSession> session;

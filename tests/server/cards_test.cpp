@@ -1,4 +1,4 @@
-// Cards as the server keeps them: what makes them stronger, and what it refuses.
+// Requests that improve cards, and when they are rejected
 #include "game_fixture.h"
 
 struct CardsTest : GameFixture {
@@ -49,7 +49,7 @@ TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   EXPECT_EQ(saved("anna"), before);
 }
 
-// With all that a request takes it is fulfilled, and it is refused to whoever lacks a single thing.
+// Each request succeeds with exactly what it needs, and fails if a single thing is missing.
 TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   Client& anna = rich();
   const struct {

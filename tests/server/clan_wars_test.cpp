@@ -8,13 +8,8 @@
 using server::ClanWar, server::DrawnField, server::WarField;
 using testing::ElementsAre, testing::HasSubstr;
 
-// Turns, on an open field of six by six cells. The middle of it looks like this:
-//
-//   column   1  2  3
-//            .
-//               .        Neighbours of (2, 2) are (2, 1), (2, 3), and in the columns beside it (1, 1), (1,
-//               2),
-//            .     .     (3, 1) and (3, 2).
+// Turns, on an open field of six by six cells. Neighbours of (2, 2) are (2, 1), (2, 3), and in the columns
+// beside it (1, 1), (1, 2), (3, 1) and (3, 2).
 struct WarTurnsTest : GameFixture {
   struct Army {
     int hp, x, y, spells = 10, weapons = 20;
@@ -69,7 +64,7 @@ TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
 }
 
 TEST_F(WarTurnsTest, FightersStrikeBeforeTheyMove) {
-  // A blow takes a fifth of the striker's health, the answer a tenth.
+  // The damage of a strike is a fifth of the striker's health, that of striking back a tenth.
   ClanWar hard = war({{100, 2, 2}}, {{60, 2, 3}});
   hard.move(0, {2, 3});
   EXPECT_TRUE(hard.endTurn().empty());
@@ -178,7 +173,7 @@ TEST(WarFields, TeamsCanMeetInTheThirdTurn) {
   EXPECT_THAT(lands, ElementsAre("grass", "lava", "sand", "snow"));
 }
 
-// Whole wars, one against one: eight turns of 20 seconds, and an enemy after five.
+// Complete wars, one against one: eight turns of 20 seconds, and a bot as enemy after five seconds
 struct ClanWarsTest : GameFixture {
   ClanWarsTest() { restart("founder"); }
   void restart(const std::string& like, const std::string& database = ":memory:") {
@@ -189,7 +184,7 @@ struct ClanWarsTest : GameFixture {
         rules, *clock, log, server::GameServer::Options{.port = 0, .database = database, .like = like});
   }
 
-  // He founds a clan with gates.
+  // A player who has founded a clan with gates
   Client& leader(const std::string& name, const std::string& tag) {
     Client& client = logIn(name);
     command(client, "clan", "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
@@ -201,7 +196,7 @@ struct ClanWarsTest : GameFixture {
   Record savedClan(const std::string& tag) {
     return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
   }
-  // Whatever he says, he brings all that his cards give.
+  // The server ignores these powers, and computes them from the player's cards.
   Record enlist(Client& client) {
     return command(client, "clanwar", "register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
   }
@@ -249,7 +244,7 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(enlist(anna)["error"], "in_war");
   EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
 
-  // What one plans, the other one sees when the turn has ended.
+  // The enemy sees a player's plans only when the turn has ended.
   lobby::ClanWar war = fetch(anna, id);
   EXPECT_EQ(war.turn, 1u);
   EXPECT_EQ(war.turns_data_available, 0u);
@@ -313,7 +308,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   pass(5000);
   const std::string id = ruth.takePush("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
-  for (int turn = 1; turn <= 8; ++turn) {  // she stands still, and he comes
+  for (int turn = 1; turn <= 8; ++turn) {  // she doesn't move, but the bot does
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
@@ -356,7 +351,7 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   EXPECT_TRUE(expel().contains("clan"));
 }
 
-// A phone that comes back asks for no new login record.
+// A phone that returns from standby doesn't fetch a new login record.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   restart("rich");
   enlist(logIn("ruth"));
@@ -425,7 +420,7 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   EXPECT_FALSE(isKept());
 }
 
-// She can't leave her clan until it has ended.
+// Players can't leave their clan until the war has ended.
 TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
   restart("rich");
   constexpr double year = 365 * 864e5;
@@ -464,11 +459,11 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
     pass(20000);
   }
-  pass(5 * 20000);  // the clock's leaps may have cost it a moment
+  pass(5 * 20000);  // the jumps of the clock may have delayed it a little
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
 }
 
-// Five against five, for six hours. The server's own players fill both teams.
+// Five against five, for six hours
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   server.reset();
   start({.port = 0, .like = "rich"});

@@ -17,7 +17,7 @@ struct ClansTest : GameFixture {
   Record clan(Client& client, const char* name, Record data = Record::object()) {
     return command(client, "clan", name, std::move(data));
   }
-  // What it answers as "error"; "failed" if the request did
+  // The answer's "error"; "failed" if there is no answer
   std::string refusal(Client& client, const char* name, Record data = Record::object()) {
     const Record answer = clan(client, name, std::move(data));
     return answer.is_null() ? "failed" : runtime::toText(member(answer, "error"));
@@ -295,7 +295,7 @@ TEST_F(ClansTest, NewPlayersJoinTheClanOfTheirModel) {
   EXPECT_FALSE(ask(rolf, "users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}})["clan"].is_null());
 }
 
-// Each member had a copy of his own.
+// Each member's record had a copy of the clan.
 TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_clans" + std::to_string(getpid()));

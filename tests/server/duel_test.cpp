@@ -48,7 +48,7 @@ struct DuelTest : GameFixture {
     EXPECT_TRUE(until([&] { return !otto.takePush("opponent_bootstrapped").is_null(); }));
   }
 
-  // The fields in the order of their signature
+  // The fields must be in the order in which they are signed.
   Record duel(Client& client, const std::string& command,
               const std::vector<std::pair<std::string, Record>>& fields = {}) {
     Record data = {{"uuid", battle["session_uuid"]}};
@@ -92,7 +92,7 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
   EXPECT_EQ(battle["se@anna"]["hp"], 3);
 
-  // Of four answers to a player's polls one is lost, and one arrives empty.
+  // Of four answers to a player's polls one gets lost, and one is empty.
   std::map<std::string, int> polls;
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     const int fate = exchange->path.ends_with("/connect") ? ++polls[exchange->header("Cookie")] % 4 : 0;
@@ -201,7 +201,7 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "passes must be sent as turns";
 }
 
-// Cards that lay on the board may come back to a hand, also to the other one's.
+// Some cards return others from the board to a hand, also to the opponent's.
 TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -212,7 +212,7 @@ TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
 }
 
-// Otherwise the two ends would play different duels, and a referee a third one.
+// Otherwise both clients and a referee would see different boards.
 TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -233,7 +233,7 @@ TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   EXPECT_FALSE(heard.contains("card_id")) << "the opponent would see a move";
 }
 
-// Whoever hears no answer asks again.
+// Clients repeat requests if they get no answer.
 TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -254,7 +254,7 @@ TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   EXPECT_THAT(one.pushes, testing::SizeIs(1));
 }
 
-// Whoever sends them without end would throw the other one out, and win.
+// Otherwise endless emotes would disconnect the opponent, who would lose.
 TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -268,7 +268,7 @@ TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
   EXPECT_EQ(heardOfMany(), 10);
 }
 
-// How a duel ends, seen from the one who moves first: "1" stands for him, "2" for the other.
+// In the codes "1" stands for the player who moves first, "2" for the other.
 TEST_F(DuelTest, ResultFollowsTheReportsOfBothSides) {
   struct Case {
     const char* what;
@@ -357,7 +357,7 @@ TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   EXPECT_EQ(won["rating_elo_gain"], 3) << "she had the higher rating";
 }
 
-// Nobody loses it meanwhile, and it is paid once.
+// Nobody loses the duel meanwhile, and it is paid once.
 TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   begin();
   server::Game& game = server->game();
@@ -373,7 +373,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
   EXPECT_LT(saved("otto")["user"]["rating"], 100) << "once";
 
-  // Likewise before it has begun: that he let her wait is saved, too.
+  // The same before a duel has begun: that the opponent let her wait is saved, too.
   meet();
   load();
   duel(anna, "bootstrap_finished");
@@ -382,7 +382,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(endOf(anna), "NOT_STARTED");
 }
 
-// The power has failed: both have seen the end, and the server still waits for the last move.
+// After a power failure both clients have seen the end, but the server still waits for the last move.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   using Table = server::Database::Table;
   const auto resultFor = [&](Client& client) { return duel(client, "fetch_results")["result"]; };
@@ -412,7 +412,7 @@ TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   }
 }
 
-// Two accounts could make hundreds of victories in seconds.
+// Otherwise two accounts could win hundreds of duels in seconds.
 TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   static constexpr int rating = 500;
   const Record emeralds = saved("anna")["user"]["free_hard_currency"];
@@ -449,7 +449,7 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   }
 }
 
-// What his results say is what he has got, whenever he reads them.
+// The results show what was paid, whenever they are fetched.
 TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
   const auto win = [&] {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
@@ -482,7 +482,7 @@ TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
   EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "the day's first victory is still to come";
 }
 
-// The other one would look at a still clock.
+// Otherwise the opponent would wait without end.
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -499,7 +499,7 @@ TEST_F(DuelTest, DuelsThatDontBeginCostNothing) {
   settle();
   EXPECT_THAT(anna.pushes, IsEmpty()) << "the other client has another version of the rules";
 
-  // Who is silent loses his place in the queue, the other one keeps it.
+  // Otto doesn't answer, and loses his place in the queue. Anna keeps hers.
   meet();
   duel(anna, "able_to_bootstrap");
   pass(10500);
@@ -510,7 +510,7 @@ TEST_F(DuelTest, DuelsThatDontBeginCostNothing) {
   EXPECT_FALSE(anna.takePush("matchmaker.group_has_complete").is_null());
   EXPECT_THAT(otto.pushes, IsEmpty());
 
-  // Both begin to load, one of them for too long.
+  // Both begin to load, but one takes too long.
   duel(anna, "able_to_bootstrap");
   duel(third, "able_to_bootstrap");
   duel(anna, "bootstrap_finished");
@@ -522,7 +522,7 @@ TEST_F(DuelTest, DuelsThatDontBeginCostNothing) {
   EXPECT_TRUE(record().is_null());
 }
 
-// Thirty who never answer would keep all others from meeting.
+// Otherwise thirty players who never answer would keep all others from meeting.
 TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   const auto meetsOtto = [&] {
     battle = nullptr;
@@ -550,7 +550,7 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     EXPECT_FALSE(meetsOtto());
     pass(10000);
   }
-  for (int i = 0; i < 370; ++i) {  // a good hour
+  for (int i = 0; i < 370; ++i) {  // a little more than an hour
     clock->advance(10000);
     settle();
   }
@@ -559,7 +559,7 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
 }
 
-// Nobody waits a whole minute for an opponent who never loads: he presses "Exit".
+// Nobody waits a whole minute for an opponent who never loads, but clicks "Exit".
 TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   const auto isShunned = [&](const std::string& name) { return saved(name).contains("shunned"); };
   const auto leaveAfter = [&](double milliseconds) {
@@ -580,7 +580,7 @@ TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   for (int i = 0; i < 6; ++i) {
     meet();
     duel(otto, "able_to_bootstrap");
-    pass(9000);  // she comes at the last moment
+    pass(9000);  // just before her time is up
     duel(anna, "able_to_bootstrap");
     duel(anna, "bootstrap_finished");
     pass(25000);
@@ -623,7 +623,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
   settle();
   EXPECT_THAT(anna.pushes, IsEmpty());
   pass(10500);
-  duel(anna, "able_to_bootstrap");  // on a slow line
+  duel(anna, "able_to_bootstrap");  // on a slow connection
   takeBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
   EXPECT_THAT(anna.pushes, IsEmpty()) << "the bot comes without another search";
@@ -634,11 +634,12 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
   duel(otto, "able_to_bootstrap");
 }
 
-// Who has begun a duel against the computer, and leaves it
+// Players who leave a duel against a bot
 struct BrokenOffTest : DuelTest {
-  std::vector<std::deque<std::unique_ptr<Client>>> asleep;  // they don't even say goodbye
+  // Clients that are on standby, and haven't logged out
+  std::vector<std::deque<std::unique_ptr<Client>>> asleep;
 
-  // The computer begins.
+  // Begins a duel against a bot, which moves first.
   Client& fight(const std::vector<const char*>& cards = {"c_yellow_imp"}) {
     Client& player = logIn("anna");
     enqueue(player, true);
@@ -663,7 +664,8 @@ struct BrokenOffTest : DuelTest {
   }
 };
 
-// A phone call, a tunnel or a night. But a game that was started anew has forgotten the duel.
+// Such as during a phone call, in a tunnel or overnight. But a client that was restarted has forgotten the
+// duel.
 TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
   const struct {
     double hours;
@@ -675,7 +677,7 @@ TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
     clients.clear();
     pass(60e3);
     rest(hours);
-    enqueue(logIn("eve"), true);  // somebody else does the same
+    enqueue(logIn("eve"), true);  // whoever leaves triggers a check of old duels
     clients.clear();
     pass(60e3);
     EXPECT_EQ(playsOn(), waits) << hours;
@@ -701,7 +703,7 @@ TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
     EXPECT_EQ(results["is_last"], isLast);
     EXPECT_EQ(golden(), 3);
     EXPECT_EQ(before["bonus_hp"], 1);
-    // Another device has played on.
+    // Another device has continued the duel.
     Client& late = *clients.back();
     EXPECT_FALSE(isPaid(command(late, "duel", "fetch_results",
                                 {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
@@ -720,7 +722,7 @@ TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
   EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "the limit is per day";
 }
 
-// She plays on meanwhile.
+// The player continues meanwhile.
 TEST_F(BrokenOffTest, VictoryCountsAlthoughTheServerWasDown) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
@@ -850,10 +852,10 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
       enqueue(anna, true);
       takeBattle(anna);
       EXPECT_EQ(battle["bot_match"], true);
-      const std::string name = battle["ai"]["name"];  // one of those who never log in, with his own face
+      const std::string name = battle["ai"]["name"];  // a bot with a saved record, and a picture of its own
       const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
       EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
-      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // his and its
+      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // of both sides
       reportEnd(anna, 2, 2);  // only another player could answer that
       pass(seconds * 1000);
       Record extra;
@@ -918,7 +920,7 @@ struct ArenaTest : DuelTest {
   ArenaTest() {
     for (const char* name : {"anna", "otto"}) give(name, bet + 500);
   }
-  void give(const std::string& name, int coins) {  // to one of the top league
+  void give(const std::string& name, int coins) {  // and the top league
     edit(name, [&](Record& player) {
       player["user"]["free_soft_currency"] = coins;
       player["user"]["league"] = 4;
@@ -971,7 +973,7 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
   EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
-// Made-up accounts would bring somebody all that they can get.
+// Otherwise somebody could win the coins of made-up accounts.
 TEST_F(ArenaTest, ArenaIsForTheTopLeagueAndLimitedPerDay) {
   stake = 50000;
   const auto refill = [&] {
@@ -998,7 +1000,7 @@ TEST_F(ArenaTest, ArenaIsForTheTopLeagueAndLimitedPerDay) {
   EXPECT_EQ(offer(eve)["result"], "other_league");
 }
 
-// Lobbies show six.
+// Lobbies show only six offers.
 TEST_F(ArenaTest, OffersTakeTurnsIfThereAreTooMany) {
   std::vector<Client*> players{&anna};
   for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
@@ -1027,7 +1029,7 @@ TEST_F(ArenaTest, OffersTakeTurnsIfThereAreTooMany) {
   EXPECT_EQ(shown(), "ghcaef") << "all offers are shown";
 }
 
-// Six of them would hide all others.
+// Six such offers would hide all others.
 TEST_F(ArenaTest, OffersThatNobodyCanAcceptAreRejected) {
   const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
   for (const auto& [version, boards] : others) {
@@ -1074,7 +1076,7 @@ TEST_F(ArenaTest, OffersEndWhenTheirPlayersLeave) {
   command(anna, "arena", "deleteoffer");
   EXPECT_EQ(places(), "-e");
 
-  // Whoever was ready waits on when the other one doesn't come.
+  // A player who was ready waits for the next one if the opponent doesn't come.
   const Record key = room[1][5];
   EXPECT_EQ(accept(otto, key)["result"], "success");
   EXPECT_EQ(places(), "--");

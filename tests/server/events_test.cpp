@@ -7,7 +7,7 @@ struct EventsTest : GameFixture {
   static constexpr double monday = 1700438400000;  // the first one after the fixture's start, at 0:00
   static constexpr double minute = 60e3;
 
-  // He logs in anew: a long silence ends his session.
+  // Logs in again, since a long silence ends the session.
   void enterAt(double unixTime) {
     clock->advance(unixTime - clock->unixTime());
     clients.clear();
@@ -162,7 +162,7 @@ TEST_F(EventsTest, SecretChestComesOnceAWeekUnlessOneIsLeft) {
   enterAt(monday + 3 * week);
   EXPECT_EQ(due(), second) << "no other chest comes while one is unopened";
 
-  // Who comes once a week opens the last one, and this week's begins to wait.
+  // Players who come once a week open the last chest, and then this week's appears.
   for (int visit = 4; visit < 8; ++visit) {
     const Record opened = open();
     EXPECT_GT(opened["softcurrency_gain"], 0) << visit;

@@ -1,4 +1,4 @@
-// A game server and its clients in one process, on a clock that the test turns by hand.
+// A game server and its clients in one process, with a clock that the test controls
 #pragma once
 
 #include <gmock/gmock.h>
@@ -17,7 +17,7 @@
 using runtime::member, runtime::Record;
 
 struct GameFixture : testing::Test {
-  // One player at his device
+  // A player's device
   struct Client {
     runtime::Application application;
     runtime::HttpClient http{application};
@@ -127,7 +127,7 @@ struct GameFixture : testing::Test {
     data["command"] = name;
     return ask(client, family + ".commands", std::move(data));
   }
-  // What the player's next login would read
+  // The player's saved record
   Record saved(const std::string& name) {
     return server->database.find(server::Database::Table::players, "se@" + name).value();
   }

@@ -14,7 +14,7 @@ struct KingdomTest : GameFixture {
   void give(const std::string& item, Record entry) {
     edit("anna", [&](Record& player) { player["user"]["inv_items"]["items"][item] = std::move(entry); });
   }
-  // As his next login finds it
+  // The saved item, after a login has updated it
   Record item(const char* id) {
     ask(anna, "users.fetch_own_data");
     return member(saved("anna")["user"]["inv_items"]["items"], id);
@@ -112,7 +112,7 @@ TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
   });
 }
 
-// For years, as players would see it
+// Otherwise players would have to wait for years.
 TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
@@ -132,7 +132,7 @@ TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(practise()));
   EXPECT_EQ(item("bld_castle")["L"], 1);
 
-  // Nor does it for whoever came on that evening.
+  // The same for players who registered that evening.
   clock->startedAt += ahead;
   Client& playing = logIn("ben");
   clock->startedAt -= ahead;
@@ -144,8 +144,8 @@ TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
-// As after a battery's death, until the network tells the time. Some machines then begin in 1970, others in
-// the year of their system.
+// Such as with an empty clock battery, until the network sets the time. Some machines then start in 1970,
+// others in the year of their system.
 TEST_F(KingdomTest, NothingIsLockedOrExpiresAfterTheSystemClockWasBehind) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");
@@ -240,7 +240,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   clock->advance(24 * 60 * minute);
   EXPECT_FALSE(send("anna").is_null());
   int sent = 1;
-  for (int i = 0; i < 12; ++i) {  // accounts cost nothing
+  for (int i = 0; i < 12; ++i) {  // accounts are free
     Client& other = logIn("friend" + std::to_string(i));
     sent += !command(other, "misc", "send_chestkey", {{"target_uid", "anna"}}).is_null();
   }

@@ -39,20 +39,20 @@ TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
   EXPECT_TRUE(collect().is_null()) << "not complete";
   edit("anna", [](Record& player) {
     player["session"]["daily_quests"]["daily_duels"][0] = 3;
-    player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as rules once had it
+    player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as in older rules
   });
   const Record reward = collect();
   EXPECT_EQ(reward["softcurrency_gain"], 300);
   EXPECT_EQ(reward["rating_gain"], 10);
   EXPECT_TRUE(collect().is_null());
-  const Record late{{"id", "daily_duels"}, {"__price", Record::object()}};  // as he has seen it yesterday
+  const Record late{{"id", "daily_duels"}, {"__price", Record::object()}};  // as the player saw it yesterday
   EXPECT_EQ(command(anna, "misc", "consume_quest_reward", late)["error"], "other_price") << "paid overnight";
   pass(0);
-  // She has registered late in the evening, and days end at one o'clock.
+  // The player registered late in the evening, and days end at one o'clock.
   const Record anew = rules().of("players.new.session.daily_quests");
   for (const bool isNextDay : {false, true}) {
     edit("anna",
-         [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as days once ended
+         [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as in older records
     clock->advance(isNextDay ? 0.2 * 3600e3 : 2.7 * 3600e3);
     settle();
     EXPECT_TRUE(logIn("anna").connected);
@@ -182,7 +182,7 @@ TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
   EXPECT_TRUE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null())
       << "one support request a day";
   clock->advance(20 * 3600e3);
-  for (int i = 0; i < 15; ++i) {  // the log has told enough of her
+  for (int i = 0; i < 15; ++i) {  // more than the log allows for a client
     command(anna, "misc", "client.uncaught_error", {{"error", std::string(2000, 'x')}});
   }
   EXPECT_FALSE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null());
@@ -307,7 +307,7 @@ TEST_F(OperationsTest, EachRaidIsPaidOnce) {
   EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "paid already";
   EXPECT_EQ(finish(choose(victims[2], 2)["salt"], false)["softcurrency"], won["softcurrency"]);
 
-  // Attempts come back together: with time, or for what is left of it.
+  // Attempts are restored together: after some time, or for a price that falls with what is left of it.
   while (!choose(search()[0], 0).is_null()) continue;
   EXPECT_EQ(user()["raid_trials"], 0);
   pass(0);
@@ -355,7 +355,7 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   EXPECT_LT(higher[0], higher[1]);
   EXPECT_LT(higher[1], higher[2]);
 
-  for (int i = 0; i < 6; ++i) {  // who always loses meets weaker ones
+  for (int i = 0; i < 6; ++i) {  // players who always lose meet weaker victims
     edit("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });
     const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
     const Record raid = command(anna, "raid", "choose_opponent", {{"index", 2}, {"qvuid", victim["qvuid"]}});
@@ -374,7 +374,7 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   EXPECT_GT(weaker, 0);
 }
 
-// Who loses could say that he has never heard of his raid.
+// Players who lose could claim that an answer got lost.
 TEST_F(OperationsTest, OnlyAFewRaidsAreGivenBackAfterLostAnswers) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
   std::string last;
@@ -439,7 +439,7 @@ static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
   return std::to_string(cell) + ";" + std::to_string(wordOf(fieldAt(cell), found));
 }
 
-// He explores on his phone, which tells it only when he has been on with his tablet.
+// The player explores on a phone, which reports it only after a tablet has reported its own changes.
 TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
   using core::Cell, core::CellWord;
   constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
@@ -470,7 +470,7 @@ TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
   EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
 }
 
-// Lobbies say what they have found. Whoever makes it up has little more than luck could bring.
+// Lobbies report what they have found. Making it up brings little more than luck could.
 TEST_F(OperationsTest, ImplausiblyManyFindsAreRejected) {
   using core::Cell;
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
@@ -578,7 +578,7 @@ TEST_F(OperationsTest, HonestExplorationIsAccepted) {
   };
   lobby::WorldMap::ExtraChances chances{};
   for (std::uint32_t world = 1; world <= 3; ++world) {
-    for (bool hasMore = true; hasMore;) {  // in the next visit
+    for (bool hasMore = true; hasMore;) {  // continues in the next visit
       lobby::WorldMap map(time, chance, runtime::PRNG(5));
       const std::string stored = runtime::toText(member(request("worldmap: load", {}), "storage"));
       map.fillup(world, chances,
@@ -597,7 +597,7 @@ TEST_F(OperationsTest, HonestExplorationIsAccepted) {
         idle = 0;
         map.unlockBossNeighbors(x, y);
         ++explored;
-        ASSERT_NO_FATAL_FAILURE(commit());  // he rests after each
+        ASSERT_NO_FATAL_FAILURE(commit());  // a commit for each cell
       }
       chances = map.extraChances();
       hasMore = explored > 0;
@@ -625,7 +625,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   };
   const auto consume = [&](std::uint32_t slot, std::uint32_t word, const char* type, const char* field,
                            const char* value) {
-    const std::uint32_t taken = word + (1u << (12 + 9));  // its content is one more
+    const std::uint32_t taken = word + (1u << (12 + 9));  // the content "consumed" is the next value
     return command(
         anna, "worldmap", "consume_encounter",
         {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});
@@ -670,7 +670,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   };
   foughtAt(clock->unixTime() - user()["reg_date"].get<double>());
   EXPECT_EQ(consume(2, boss, "boss", "reward", "tomes")["error"], "fights_too_often");
-  foughtAt(1e15);  // while the machine's clock was ahead
+  foughtAt(1e15);  // while the system clock was ahead
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
@@ -686,7 +686,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
 }
 
-// Whoever hasn't heard that he revived a boss finds him there on his next visit, free of charge.
+// If an answer got lost, the revived boss is still there on the next visit, free of charge.
 TEST_F(OperationsTest, RevivedBossStaysUntilTheFight) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {
@@ -723,7 +723,7 @@ TEST_F(OperationsTest, RevivedBossStaysUntilTheFight) {
   EXPECT_TRUE(beat(dead).is_null()) << "the boss has won";
 }
 
-// Clients give requests numbers, and ask again when an answer doesn't come.
+// Clients number their requests, and repeat them if an answer doesn't arrive.
 TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
   edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](Client& player, const char* number, const Record& givenUp = nullptr) {

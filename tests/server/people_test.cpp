@@ -6,7 +6,7 @@
 
 using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
 
-// Players on one server: what they tell each other, and what they get by mail.
+// Chat, mail, rankings, and requests of administrators
 struct PeopleTest : GameFixture {
   void joinClan(const std::string& name, const std::string& tag) {
     server::Game& game = server->game();
@@ -37,7 +37,7 @@ struct PeopleTest : GameFixture {
     settle();
     return listener;
   }
-  // Null: refused
+  // Null if it is rejected
   Record publish(Client& client, const std::string& channel, Record data = Record::object()) {
     std::optional<Record> answer;
     client.link.serverPublish("/chat/" + channel, std::move(data),
@@ -56,7 +56,7 @@ struct PeopleTest : GameFixture {
     return answer.is_string() ? runtime::parse(answer.get<std::string>()) : Record();
   }
 
-  // Mail, each letter as its lines
+  // Mail, each message as its lines
   std::vector<std::vector<std::string>> mail(Client& client) {
     const Record box = command(client, "mail", "fetch");
     std::vector<std::vector<std::string>> letters;
@@ -101,7 +101,7 @@ TEST_F(PeopleTest, ChatShowsSendersAsTheServerKnowsThem) {
   EXPECT_THAT(own->lines, ElementsAre(line));
   EXPECT_EQ(history(ben, "global_en"), Record::array({line}));
 
-  // Who hears no answer says it again.
+  // Clients repeat a line if they get no answer.
   const Record numbered = {{"text", "only once"}, {"number", "a-1"}};
   for (int i = 0; i < 2; ++i) EXPECT_FALSE(publish(anna, "global_en/say", numbered).is_null());
   EXPECT_EQ(history(ben, "global_en").size(), 2u);
@@ -116,7 +116,7 @@ TEST_F(PeopleTest, ChatShowsSendersAsTheServerKnowsThem) {
   EXPECT_EQ(newest[49][5], "line 59");
 }
 
-// Each time they all ask again.
+// Each delivery makes all clients poll again.
 TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto heard = listen(ben, "global_en");
@@ -269,7 +269,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   };
   server::Game& game = server->game();
   EXPECT_THAT(table(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"));
-  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // of her like
+  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // of bots
   ask(ben, "time.sync");
   ask(anna, "time.sync");
   const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
@@ -296,7 +296,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
   EXPECT_EQ(table(again, "COINSINCOME", 2), "");
 
-  // The machine's clock is ahead for an evening, or behind.
+  // The system clock is ahead for an evening, or behind.
   for (const double wrong : {3 * 365 * 864e5, -1.5e12, -25 * 864e5}) {
     clock->startedAt += wrong;
     Client& vera = logIn("vera");

@@ -1,10 +1,10 @@
-// Sends requests with odd values to every operation: each player may be a vandal. Nothing may stop the
-// server, take long or make anybody richer than play does. A small part of it runs with the other tests. To
-// look for more:
+// Sends requests with odd values to every operation, since any player may be malicious. Nothing may stop the
+// server, take long or make anybody richer than playing does. A short run is part of the tests. For a longer
+// one:
 //   cmake --preset sanitize && cmake --build build-sanitize --target server_tests
 //   export ASAN_OPTIONS=hard_rss_limit_mb=2500 UBSAN_OPTIONS=halt_on_error=1
-//   MINUTES=10 SEED=7 PLAYERS=10000 LIKE=founder build-sanitize/tests/server_tests
-//   --gtest_filter='RandomRequests*'
+//   export MINUTES=10 SEED=7 PLAYERS=10000 LIKE=founder
+//   build-sanitize/tests/server_tests --gtest_filter='RandomRequests*'
 #include <ctime>
 #include <fstream>
 #include <iostream>
@@ -35,15 +35,15 @@ double setting(const char* name, double otherwise) {
 }
 
 struct RandomRequests : GameFixture {
-  static constexpr double longest = 20 * slower;  // milliseconds of the processor's time, for a request
+  static constexpr double longest = 20 * slower;  // milliseconds of processor time for a request
   static constexpr int numPlayers = 6;
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
-  std::map<std::string, std::vector<std::string>> operations;  // the words in the code of each
+  std::map<std::string, std::vector<std::string>> operations;  // quoted words in the code of each
   std::vector<std::string> known;                              // ids of all kinds
   std::vector<Record> heard;                                   // values of answers and pushes
   std::vector<std::string> names;
-  std::map<std::string, Record> accepted;  // parameters, by the operation
+  std::map<std::string, Record> accepted;  // accepted parameters, by operation
   double dearest = 0;
   std::string dearestRequest;
 
@@ -53,8 +53,8 @@ struct RandomRequests : GameFixture {
   bool happens(double chance) { return std::uniform_real_distribution<>(0, 1)(random) < chance; }
   const auto& any(const auto& list) { return list[below(list.size())]; }
 
-  // What an operation reads and compares stands between quotation marks in its function, and in those that
-  // get the request from it.
+  // Finds possible parameters of the operations: quoted words in the function of each, and in those to which
+  // it passes the request.
   void readOperations() {
     struct Function {
       std::set<std::string> words, calls;
@@ -138,7 +138,7 @@ struct RandomRequests : GameFixture {
       }
     }
   }
-  // Mostly what the operation might want
+  // Mostly a value that the operation might expect
   Record valueFor(const std::string& field, const std::vector<std::string>& words) {
     if (happens(0.1)) return oddValue();
     const auto isOneOf = [&](std::initializer_list<const char*> fields) {
@@ -175,7 +175,7 @@ struct RandomRequests : GameFixture {
     return happens(0.7) ? Record(any(known)) : oddNumber();
   }
 
-  // Goods, encounters, golden cards and a clan with all that it can have: so requests can be accepted.
+  // Gives players resources, encounters, golden cards and a complete clan, so that requests can be accepted.
   void setTheStage() {
     using core::Cell, core::CellWord;
     server::Game& game = server->game();
@@ -220,7 +220,7 @@ struct RandomRequests : GameFixture {
     return std::next(map.begin(), static_cast<int>(below(map.size())))->first;
   }
 
-  // What the operation may well accept from that player
+  // Parameters that the operation probably accepts from that player
   Record fitting(const std::string& operation, const std::string& name) {
     using Table = server::Database::Table;
     const lobby::AllItemsDatabase& items = rules().items;
@@ -382,7 +382,7 @@ struct RandomRequests : GameFixture {
     return Record::object();
   }
 
-  Record latest(const char* field) {  // of what was heard
+  Record latest(const char* field) {  // of the received records
     for (auto value = heard.rbegin(); value != heard.rend(); ++value) {
       if (value->is_object() && value->contains(field)) return (*value)[field];
     }
@@ -390,7 +390,7 @@ struct RandomRequests : GameFixture {
   }
   Record parametersOf(const std::string& operation, const std::string& name) {
     const std::vector<std::string>& words = operations[operation];
-    // What fits or was accepted is tried as it is, and with a change.
+    // Parameters that fit or were accepted are tried unchanged, and with changes.
     const auto good = accepted.find(operation);
     const bool isKnown = good != accepted.end() && happens(0.5);
     Record data = isKnown ? good->second : happens(0.7) ? fitting(operation, name) : Record::object();
@@ -405,7 +405,7 @@ struct RandomRequests : GameFixture {
     if (operation.starts_with("duel: ")) signMove(operation.substr(6), data);
     return data;
   }
-  // Its signature fits, whatever else is wrong with it.
+  // Signs a move correctly, whatever else is wrong with it.
   void signMove(const std::string& command, Record& data) {
     const Record battle = latest("session_uuid").is_null() ? Record() : latest("battle");
     const std::string packed = runtime::toText(member(battle, "salt"));
@@ -445,7 +445,7 @@ struct RandomRequests : GameFixture {
     if (heard.size() > most) heard.erase(heard.begin(), heard.begin() + most / 2);
   }
 
-  // Of this thread, so that the machine's other work hardly counts
+  // Of this thread, so that other programs hardly matter
   static double processorTime() {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -486,11 +486,12 @@ struct RandomRequests : GameFixture {
     if (answer) remember(*answer);
     if (answer && !isRefused(*answer)) accepted[operation] = data;
     for (const Record& push : std::exchange(clients[place]->pushes, {})) remember(push);
-    if (!answer || !server->sessions.online("se@" + name)) {  // he was thrown out
+    if (!answer || !server->sessions.online("se@" + name)) {  // the server has ended the session
       clients[place] = std::make_unique<Client>(clock, server->address(), name);
       until([&] { return clients[place]->connected || !clients[place]->refusal.empty(); });
     }
-    // On a busy machine any request may seem slow. One that is will be so again, or takes longer than that.
+    // On a busy machine any request may seem slow, so slow ones are repeated. Those that really are will be
+    // slow again, or take even longer.
     for (int i = 0; i < 3 && spent > longest && spent < 50 * longest; ++i)
       spent = std::min(spent, exchange(*clients[place], operation, data).spent);
     if (spent > dearest) {
@@ -501,8 +502,8 @@ struct RandomRequests : GameFixture {
     EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
   }
 
-  // What he owns was given to him at the start or earned since; a number that fell below 0 would be huge.
-  // Coins he may also have bought, or won from others.
+  // Players own what they had at the start or have earned since; a number that fell below 0 would be huge.
+  // Coins may also be bought, or won from others.
   void checkWealth(const std::string& name, const Record& start, double hours) {
     const Record user = saved(name)["user"], &stats = user["stats"];
     const auto number = [](const Record& record, const char* field) {
@@ -559,7 +560,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   }
   setTheStage();
   for (const std::string& name : names) start[name] = saved(name)["user"];
-  if (const double others = setting("PLAYERS", 0); others > 0) {  // whom searches have to pass
+  if (const double others = setting("PLAYERS", 0); others > 0) {  // others that searches have to skip
     Record player = saved(names.front());
     server->database.change([&] {
       for (int i = 0; i < others; ++i) {
@@ -580,7 +581,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
     if (sent % 500 == 0) logged.clear();
   }
   const double hours = (clock->milliseconds() - began) / 3600e3;
-  const bool canBeRich = like == "keeper";  // he gives himself what he likes
+  const bool canBeRich = like == "keeper";  // keepers give themselves what they like
   for (const auto& [name, user] : start) canBeRich ? void() : checkWealth(name, user, hours);
   if (minutes > 0) {
     for (const std::string& kind : kinds)

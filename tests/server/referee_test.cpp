@@ -3,7 +3,7 @@
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 
-// Both have one health left. Whoever puts his titan beside the other's imp wins.
+// Both players have one health left. Placing a titan beside the opponent's imp wins.
 struct RefereeTest : GameFixture {
   static Record player(const std::vector<std::string>& hand) {
     return {{"deck", "c_yellow_imp:5;c_blue_titan:2;w_yellow_catpaw:2;d_red_flame:3"},
@@ -75,7 +75,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingWithoutABoard) {
   std::filesystem::remove_all(folder);
 }
 
-// He may claim what he likes, or say nothing, and the winner needn't wait for his word.
+// Whatever the loser claims, or if nothing is reported at all: the winner doesn't need a confirmation.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";
@@ -140,7 +140,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   }
 }
 
-// The player may have closed his game as he saw how it ends.
+// The player may have closed the game when the end was in sight.
 TEST_F(RefereeTest, UnreportedEndAgainstABotIsFound) {
   struct Move {
     const char* card;
@@ -161,7 +161,7 @@ TEST_F(RefereeTest, UnreportedEndAgainstABotIsFound) {
   for (const auto& [what, moves, first, code] : cases) {
     Record fought = battle;
     fought["first_turn_player_index"] = first;
-    if (first == 1) std::swap(fought["one"], fought["two"]);  // whoever is second has the titan
+    if (first == 1) std::swap(fought["one"], fought["two"]);  // the second player has the titan
     std::string heard;
     server::Game& game = server->game();
     server::Duel duel(game, {runtime::share(fought), "salt", true, 20},

@@ -31,7 +31,7 @@ struct ServerTest : GameFixture {
     std::filesystem::remove_all(folder);
   }
 
-  // The status and body of a bare request
+  // Sends a plain request, and returns the body of the answer.
   std::string post(const std::string& body, const std::string& path = "/pavlyte_release/bayeux/",
                    const std::vector<std::string>& origins = {}) {
     runtime::HttpHeaders headers;
@@ -59,7 +59,7 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   const Record paid = command(anna, "misc", "practice_reward");
   server.reset();
   start(options);
-  // The client finds it again by itself, and logs in anew.
+  // The client reconnects by itself, and logs in again.
   Record answer;
   for (int i = 0; i < 100 && answer.is_null(); ++i) {
     pass(250);
@@ -102,12 +102,13 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
   EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("her own")));
 
-  // A stolen id without its cookie is worth nothing.
+  // A stolen client id is useless without its cookie.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
 }
 
-// Through a web server on this machine, too, comes the world. Some write behind what a stranger has sent.
+// Requests from elsewhere also arrive through a web server on this machine. Some of these add their header
+// after one that a stranger has sent.
 TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   server.reset();
   start({.port = 0, .like = "keeper"});
@@ -126,7 +127,7 @@ TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   EXPECT_FALSE(logIn("guess", {}));
 }
 
-// Anybody knows their ids, and each has several devices.
+// Their ids are public, and they use several devices, so there is no key.
 TEST_F(ServerTest, PlayersOfNetworksNeedTheNetworksSignature) {
   const std::string secret = rules().of("rules.network_secret");
   const auto logIn = [&](const std::string& platform, const Record& proof) {
@@ -209,7 +210,7 @@ TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
 
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
   settle();
-  // From here on she fetches nothing.
+  // From here on she doesn't fetch any messages.
   const Record much = {{"text", std::string(1 << 20, 'x')}};
   const auto tell = [&](const std::function<void()>& say) {
     for (int i = 0; i < 100; ++i) say(), server->sessions.flush();
@@ -225,7 +226,7 @@ struct WaitingLineTest : testing::Test {
   server::WaitingLine line{clock};
   std::string served;
 
-  // Each part of it takes so long.
+  // Adds a request, each part of which takes so long.
   void ask(const std::string& account, double milliseconds, int parts = 1, const std::string& address = "") {
     line.add({account, address}, [=, this, left = parts]() mutable {
       served += account.empty() ? "?" : account;
@@ -242,7 +243,7 @@ struct WaitingLineTest : testing::Test {
   }
 };
 
-// However many connections he asks over, and however much he asks at once
+// However many connections an account uses, and however much it requests at once
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   for (int i = 0; i < 2; ++i) ask("v", 20, 2);
   line.serve();
@@ -251,8 +252,8 @@ TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   ask("w", 30, 2);
   EXPECT_EQ(serve(), "awaavwvv") << "a's three cost less than one of the others";
 
-  // Nor do those get ahead of others who pause between what they ask, or who asked much long ago: only one
-  // part of it has waited since.
+  // Accounts gain nothing by pauses between their requests either, nor by having requested much long ago:
+  // only one part of that has waited since.
   clock.advance(60e3);
   ask("v", 20, 9);
   line.serve();
@@ -294,7 +295,7 @@ TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   EXPECT_THAT(logged.back(), testing::StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
-// Each of these was long enough to stop the server for seconds, without a login.
+// Each of these was long enough to block the server for seconds, without a login.
 TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
   std::string records = "[", keys = "[{", lists(200, '[');
   while (records.size() < 250000) records += "{},";
@@ -310,7 +311,7 @@ TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
   for (int i = 0; i < 4000; ++i) friends += ",\"765611980000\"";
   post(friends + "]}]");
   EXPECT_EQ(logged.size(), 3u) << "lists may be long";
-  // Signs within texts count for nothing.
+  // Brackets within strings don't count.
   post(R"([{"channel":"/meta/connect","id":"\"[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[["}])");
   EXPECT_THAT(logged.back(), HasSubstr("too deeply"));
   EXPECT_EQ(logged.size(), 3u);
@@ -338,7 +339,7 @@ TEST_F(ServerTest, RequestsHaveTheContentTypeJson) {
   EXPECT_THAT(types, testing::ElementsAre("application/json"));
 }
 
-// Another program looks into the file, and a full disk ends a change by itself.
+// Another program locks the file, and a full disk ends a transaction by itself.
 TEST_F(ServerTest, ServerCopesWithALockedOrFullDatabase) {
   const std::string file = (folder / "server.db").string();
   server.reset();
@@ -391,7 +392,7 @@ TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
   }
 }
 
-// Databases of before there were ratings in it, too
+// Also in older databases, which have no table of ratings
 TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   const std::string file = (folder / "old.db").string();
   sqlite3* old = nullptr;
@@ -425,7 +426,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   rise(database, 0);
   EXPECT_EQ(found(database, 0, 0), "broken good new odd");
 
-  // Among many, too, it is somebody else each time.
+  // Among many players, too, the choice is random.
   database.change([&] {
     for (int i = 0; i < 1000; ++i) {
       database.save(Table::players, std::to_string(i), {{"user", {{"rating", i % 10 ? 5000 : 7000}}}});
@@ -442,7 +443,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   }
 }
 
-// Whether it has room for all records or for none
+// Whether all records fit into the cache or none
 TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
   using Table = server::Database::Table;
   static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
@@ -471,7 +472,8 @@ TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
   }
 }
 
-// As ./run starts it for each game: two of one player share a server, and another player has one of his own.
+// ./run starts a server like this for each game: games with the same database share one, others have their
+// own.
 TEST_F(ServerTest, GamesShareAServerWhileAnyOfThemRuns) {
   const std::filesystem::path playing = folder / "playing";
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -496,7 +498,7 @@ TEST_F(ServerTest, GamesShareAServerWhileAnyOfThemRuns) {
   close(lock);
 }
 
-// The program itself, as a service begins and ends it; its log comes with what it prints.
+// The program itself, started and stopped like a service; its output includes the log.
 struct ServerProgram {
   explicit ServerProgram(const std::string& options)
       : output(popen(
@@ -517,7 +519,7 @@ struct ServerProgram {
 
 TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
   const std::string file = (folder / "server.db").string();
-  std::signal(SIGHUP, SIG_DFL);  // it hears of it even if nohup has begun these tests
+  std::signal(SIGHUP, SIG_DFL);  // even if these tests were started by nohup
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
     const bool isNew = !std::filesystem::exists(file);
     ServerProgram program(" --port 0 --database " + file);
@@ -537,13 +539,13 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
   }
 }
 
-// A web server looks for it at one port, whoever has that.
+// The web server in front of it knows only this port, so it can't take another one.
 TEST_F(ServerTest, PublicServerNeedsItsFixedPort) {
   const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
   std::unique_ptr<server::HttpServer> other;
   try {
     other = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
-  } catch (const std::system_error&) {  // somebody else has it
+  } catch (const std::system_error&) {  // another program has it
   }
   ServerProgram second(world);
   std::string said = second.line();
@@ -576,7 +578,7 @@ TEST_F(ServerTest, ServerKnowsItsPublicAddress) {
   EXPECT_TRUE(logIn("anna").connected);
 }
 
-// Whoever looks at a player asks that host for his picture.
+// Clients that show a player load the picture from its host.
 TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file)
@@ -661,7 +663,7 @@ TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 
-// Whoever begins a request and doesn't end it takes nobody's place for long.
+// Otherwise clients with incomplete requests would use up the limit of connections.
 TEST(HttpServer, IncompleteRequestsTimeOut) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   server::HttpServer server(
@@ -688,7 +690,7 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
   close(client);
 }
 
-// Who serves them can only be fair to those whom he knows of.
+// Otherwise requests couldn't be served in a fair order.
 TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   constexpr std::size_t most = 300;
   std::size_t asked = 0;
@@ -710,7 +712,7 @@ TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   for (const int client : clients) close(client);
 }
 
-// Whatever comes, it is refused, nothing changes, and the others play on.
+// They are rejected, and other players can continue.
 TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   const Record before = saved("anna");

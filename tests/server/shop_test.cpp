@@ -1,4 +1,4 @@
-// What players buy, win and crack open.
+// Purchases, payments, the lottery and the dragon egg
 #include <fstream>
 
 #include "game_fixture.h"
@@ -19,7 +19,7 @@ struct ShopTest : GameFixture {
     data["sku_id"] = item;
     return ask(anna(), "shop.purchase", std::move(data));
   }
-  // As the test store does: status and body
+  // Posts like the test store, and returns status and body.
   std::pair<int, std::string> postToStore(const std::string& path, const Record& what) {
     std::optional<runtime::HttpAnswer> answer;
     const runtime::HttpCall call =
@@ -64,7 +64,7 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
   EXPECT_EQ(saved("anna")["donation_value"],
             rules().file->at("session")["inapp_pricelist"]["emeralds"][0]["price"]);
 
-  // Faces that games upload for others to see
+  // Pictures that clients upload for other players to see
   const auto upload = [&](const char* name, const std::string& picture) {
     std::optional<runtime::HttpAnswer> answer;
     const runtime::HttpCall call = anna().http.send(
