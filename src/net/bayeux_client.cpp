@@ -14,7 +14,7 @@ namespace net {
 
 static constexpr int maxBackoff = 5000;  // milliseconds
 
-// Whether it names neither a query nor a file
+// False if the URL has a query or names a file
 static bool isFolder(std::string_view url) {
   if (url.find('?') != url.npos) return false;
   url.remove_prefix(url.find("://") + 3);
@@ -64,7 +64,7 @@ std::string BayeuxClient::address(const std::string& type) const {
 void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
   for (Record& message : messages) {
     if (!clientId_.empty()) message["clientId"] = clientId_;
-    const Record id = message["id"];  // by which the reply finds its way, whatever extensions do
+    const Record id = message["id"];  // identifies the reply, so extensions can't change it
     for (const auto& [name, extension] : extensions_) extension->outgoing(message);
     message["id"] = id;
   }
@@ -139,7 +139,7 @@ void BayeuxClient::disconnect(Callback replied, const RecordPtr& props, bool syn
   scheduled_.cancel();
   Record goodbye = message("/meta/disconnect", copy(props), std::move(replied));
   if (!clientId_.empty()) return send(Record::array({std::move(goodbye)}), "disconnect", sync);
-  // The login is still under way: the server has no session to end, and what was held for it is taken back.
+  // The login is still pending: the server has no session to end, and held messages are discarded.
   transport_.abort();
   const RecordPtr reply =
       runtime::share({{"id", goodbye["id"]}, {"channel", "/meta/disconnect"}, {"successful", true}});
@@ -175,7 +175,7 @@ void BayeuxClient::publish(const std::string& channel, Record content, Callback 
   sendOrHold(std::move(publish));
 }
 
-// Everybody whom a server has lost comes back, and not all at the same moment.
+// Random jitter keeps clients from reconnecting all at once after a server failure.
 double BayeuxClient::retryDelay(int delay) {
   return advice_.interval + delay * (1 - application_.random.next() / 2);
 }
@@ -197,21 +197,22 @@ void BayeuxClient::schedule(double delay) {
   });
 }
 
-// A server that can't let him in now has answered, and is asked no more often for that.
+// A server that answered, but rejected the login, isn't asked more often.
 void BayeuxClient::retryNow() {
   if (!isDisconnected() && failingSince_ && scheduled_.pending()) schedule(0);
 }
 
 void BayeuxClient::recoverFromStandby() {
   transport_.failAll();
-  backoff_ = 0;  // the line may need a moment more: no reason for a long pause
+  backoff_ = 0;  // the network may need a moment more, which is no reason for long delays
   retryNow();
 }
 
-// What comes back
+// Receiving
 
 void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Record messages) {
-  // A login or a poll without its reply would end the chain. What else came is heard, unless it comes again.
+  // A login or a poll without its reply counts as failed, otherwise polling would stop. The other messages
+  // are handled, unless the server resends them.
   const std::string channel = toText(sent.messages->front()["channel"]);
   if ((channel == "/meta/handshake" || channel == "/meta/connect") &&
       std::ranges::none_of(messages,
@@ -298,11 +299,12 @@ void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   pollOrEnd(false);
 }
 
-// After a login or a poll. What a session that is told to end has sent behind its login is taken back.
+// Continues after a login or a poll. If the server wants no session after a login, `abort` cancels what was
+// sent since.
 void BayeuxClient::pollOrEnd(bool abort) {
   if (isDisconnected()) return end(false);
   if (advice_.reconnect == "none") return end(abort);
-  advice_.reconnect = "retry";  // "handshake" has had its effect
+  advice_.reconnect = "retry";  // the advice "handshake" has been followed
   backoff_ = 0;
   if (awaitedMessages_ <= 0) scheduleConnect(0);
 }
@@ -423,7 +425,7 @@ void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, 
     names.push_back(parent + "/**");
   }
   for (const std::string& name : names) {
-    const auto listeners = listeners_;  // they may come and go meanwhile
+    const auto listeners = listeners_;  // callbacks may change the list
     for (const auto& listener : listeners) {
       if (listener->channel != name || !runtime::holds(listeners_, listener)) continue;
       application_.errors.guard([&] { listener->callback(message); });

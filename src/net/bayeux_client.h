@@ -15,61 +15,64 @@
 
 namespace net {
 
-using Subscription = std::shared_ptr<void>;  // whoever listens keeps it; its end ends the listening
+using Subscription = std::shared_ptr<void>;  // held by the listener; destroying it unsubscribes
 
-// Whatever fails is told to listeners as a message of its channel with "successful" false. The session then
-// tries again by itself, as the server advises, until it is told to end.
+// Every failure is sent to listeners as a message of its channel, with "successful" false. The session then
+// retries by itself, as the server advises, until it is ended.
 class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
  public:
-  // The type of a message is added to the address, unless that has a query or names a file.
+  // The message's type ("handshake") is appended to the URL, unless that has a query or names a file.
   BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url);
 
-  // Whoever sends something may hear the reply to it, and add fields of his own. What is taken back at the
-  // end of the session has no reply.
+  // `replied` parameters are called with the server's reply to the message, and `props` are added to its
+  // fields. Messages that are cancelled when the session ends get no reply.
   using Callback = std::function<void(const runtime::RecordPtr& message)>;
 
-  // Also anew, after a refusal. A successful reply says in "reestablish" whether it isn't the first.
+  // May be called again after a rejection. A successful reply has "reestablish" false for the first login,
+  // and true when the session has logged in again by itself.
   void handshake(runtime::Record props, Callback replied = {});
-  // With sync it may take any time.
+  // With `sync` the request has no timeout.
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
-  // After a sleep the line may be gone without a word. A poll would wait on it for half a minute, and what
-  // the player does behind whatever was sent last.
+  // After standby the connection may be dead without an error: a poll would wait for half a minute, and new
+  // requests behind the last one. This fails all of them and reconnects.
   void recoverFromStandby();
-  void retryNow();  // somebody waits: ends the pause before the next attempt, if the line was to blame
-  void leave();     // for whoever goes away: at once, and nobody hears anything more
+  // Skips the delay before the next attempt if the server couldn't be reached.
+  void retryNow();
+  void leave();  // ends the session at once; no callback is called any more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }
   std::string_view getStatus() const;  // "handshaking", "connected"
   const std::string& getClientId() const { return clientId_; }
 
-  // These throw when disconnected.
+  // These throw if the session is disconnected.
   void publish(const std::string& channel, runtime::Record content, Callback replied = {},
                const runtime::RecordPtr& props = nullptr);
-  // Asks the server too, unless somebody listens there already.
+  // Also subscribes on the server, unless the channel has a listener already.
   [[nodiscard]] Subscription subscribe(const std::string& channel, Callback callback, Callback replied = {},
                                        const runtime::RecordPtr& props = nullptr);
-  // For who wants to hear the reply; otherwise the subscription's end is enough.
+  // Only needed to receive the reply; otherwise destroying the subscription is enough.
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
-  // What is sent or subscribed within this call goes out in one request, also if it throws; that is noted.
+  // Sends all that `say` publishes or subscribes in one request, even if it throws; the error is logged.
   void sendTogether(const std::function<void()>& say);
 
-  // Channels may end in "/*" (one more step) or "/**" (any number). "/meta/disconnect" tells every end of the
-  // session, whoever wanted it.
+  // Channels may end in "/*" (one more segment) or "/**" (any number). "/meta/disconnect" reports every end
+  // of the session, whichever side ended it.
   [[nodiscard]] Subscription addListener(const std::string& channel, Callback callback);
-  void clearListeners() { listeners_.clear(); }  // of both kinds; the server isn't told
-  void clearSubscriptions();                     // those that the server was asked for
+  void clearListeners() { listeners_.clear(); }  // subscriptions, too; the server isn't notified
+  void clearSubscriptions();                     // those made by `subscribe`
 
-  // Every message passes them, "ack" and "sig" first. False: the name is taken, or nobody has it.
+  // Extensions see every message, "ack" and "sig" first. These return false if the name is taken, or unknown.
   bool registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension);
   bool unregisterExtension(const std::string& name);
-  bool ackEnabled = true;  // whether the server is asked to send again what got lost
+  bool ackEnabled = true;  // asks the server to resend lost messages
 
-  // How long it waits after a failure, in milliseconds: longer each time, and by chance up to half of it less
+  // The delay before a retry, in milliseconds. It grows with each failure; random jitter then shortens it by
+  // up to half.
   int getBackoffPeriod() const { return backoff_; }
   int getBackoffIncrement() const { return backoffIncrement_; }
   void setBackoffIncrement(int milliseconds) { backoffIncrement_ = milliseconds; }
-  void setAutoBatch(bool on) { transport_.autoBatch = on; }  // one request for all that waits
+  void setAutoBatch(bool on) { transport_.autoBatch = on; }  // sends all waiting messages in one request
 
  private:
   struct Advice {
@@ -99,7 +102,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void scheduleHandshake(int delay);
   void scheduleConnect(int delay);
 
-  // What comes back
+  // Receiving
   void handleAnswer(const LongPollingTransport::Envelope& sent, runtime::Record messages);
   void handleFailure(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
   void receive(runtime::Record message);
@@ -139,10 +142,10 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   runtime::RecordPtr handshakeProps_;
   Callback handshakeReplied_;
   bool reestablish_ = false;
-  int awaitedMessages_ = 0;  // that the server wants to deliver before the first poll
-  bool holding_ = false;     // while a login is under way, and `together`
+  int awaitedMessages_ = 0;  // to be delivered before the first poll
+  bool holding_ = false;     // while a login is pending, and within `sendTogether`
   std::vector<runtime::Record> held_;
-  std::map<std::string, Callback> callbacks_;  // of those who wait for a reply, by the message's id
+  std::map<std::string, Callback> callbacks_;  // `replied` parameters, by message id
   std::vector<std::shared_ptr<Listener>> listeners_;
 };
 

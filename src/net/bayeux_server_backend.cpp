@@ -30,7 +30,7 @@ BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runt
       http_(http),
       alive_(std::make_shared<char>()) {}
 
-// This may happen in a call-back, while the session hands out what it has received.
+// This may run in a callback, while the session is still delivering messages, so the session is freed later.
 BayeuxServerBackend::~BayeuxServerBackend() {
   if (!bayeux_) return;
   bayeux_->leave();
@@ -49,7 +49,7 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
-  const auto session = bayeux_;  // somebody may change the account
+  const auto session = bayeux_;  // kept alive, since a callback may change the account
   if (session) session->recoverFromStandby();
 }
 
@@ -68,7 +68,7 @@ void BayeuxServerBackend::block() {
   if (bayeux_) bayeux_->disconnect();
 }
 
-// Coming in
+// Connecting
 
 void BayeuxServerBackend::tryRequestNodeURL() {
   http_.RequestViaJSONP(
@@ -126,14 +126,14 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
   if (!refusal.is_object()) return;
   const std::string error = toText(member(refusal, "error_msg"));
-  if (error == "session_conflict") return retryHandshake(1000);  // his own last session may still be there
-  if (error == "fights_elsewhere") {  // if this device waited, it would take over as he wins
+  if (error == "session_conflict") return retryHandshake(1000);  // the player's last session may still exist
+  if (error == "fights_elsewhere") {  // retrying would take over the session after the battle
     return connected_ ? handlePush({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
   }
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
 
-// The session may try again by itself, and be faster.
+// The session may also retry by itself, and sooner.
 void BayeuxServerBackend::retryHandshake(double delay) {
   retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
     if (!handshaken_ && !blocked_) tryHandshake();
@@ -206,7 +206,7 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
 }
 
 void BayeuxServerBackend::sendTogether(const std::function<void()>& say) {
-  const auto session = bayeux_;  // somebody may change the account
+  const auto session = bayeux_;  // kept alive, since a callback may change the account
   session ? session->sendTogether(say) : application_.errors.guard(say);
 }
 

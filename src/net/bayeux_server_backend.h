@@ -1,5 +1,5 @@
-// The lobby's one connection to its game server: requests and their answers, pushes, channels. Each login has
-// one of its own.
+// The lobby's connection to its game server: requests and their answers, pushes, channels. Each login creates
+// a new one.
 #pragma once
 
 #include <functional>
@@ -17,8 +17,8 @@ class HTTP;
 
 // Who logs in, and where
 struct BayeuxServerConfig {
-  std::string BALANCER_URL;     // names the server to take
-  std::string NODE_URL;         // the server itself; nobody is asked then
+  std::string BALANCER_URL;     // returns the server to use
+  std::string NODE_URL;         // the server itself; then the balancer isn't asked
   std::string SERVER_PROTOCOL;  // "pavlyte_release"
   std::string LOGIN_PLATFORM_ID;
   std::optional<std::string> NATIVE_PLATFORM_ID;
@@ -29,11 +29,11 @@ struct BayeuxServerConfig {
   std::string LANG_CODE, APP_VERSION;
 };
 
-// Hears the answer, once. None: there won't be one, because the server refused, was busy, or the connection
-// broke.
+// Called once: with the answer, or with null if there won't be one, because the server rejected the request,
+// was busy, or the connection was lost.
 using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
-// What a sender keeps of a request, if it wants to. Its end changes nothing.
+// A handle to a request, for senders that need one. Destroying it has no effect.
 class SentRequest {
  public:
   struct Waiting {
@@ -43,10 +43,11 @@ class SentRequest {
   SentRequest() = default;  // one that wasn't sent
   SentRequest(bool sent, std::weak_ptr<Waiting> waiting) : sent_(sent), waiting_(std::move(waiting)) {}
 
-  // What couldn't be sent may still hear "none" when the connection ends: withdraw it before you try again.
+  // Even if the request wasn't sent, its callback may be called with null when the connection ends: call
+  // `withdraw` before you retry.
   bool sent() const { return sent_; }
-  bool refused() const;  // for the call-back that hears "none": the server has answered, and said no
-  void withdraw();       // its call-back is never called
+  bool refused() const;  // for callbacks that get null: the server has answered, and rejected the request
+  void withdraw();       // its callback is never called
 
  private:
   bool sent_ = false;
@@ -59,30 +60,31 @@ class BayeuxServerBackend {
                       BayeuxServerConfig config);
   ~BayeuxServerBackend();
 
-  // on_reconnected hears false when the connection stands for the first time, true whenever it stands again.
-  // on_handshake_error hears why the server refuses the login; true: try again at once.
+  // on_reconnected is called with false for the first connection and with true for later ones.
+  // on_handshake_error is called with the server's reason for rejecting the login; if it returns true, the
+  // login is retried at once.
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
-  void recoverFromStandby();  // the line may be gone without a word
-  void retryNow();           // the player waits: the next attempt to reach the server comes at once
-  void stop();            // for good; nobody who waits hears anything
+  void recoverFromStandby();  // the connection may be dead without an error
+  void retryNow();            // the player is waiting: skips the delay before the next attempt
+  void stop();                // for good; pending callbacks are never called
 
-  // Requests. The call-back may be missing.
+  // Requests. The callback may be empty.
   SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
 
-  // Pushes: records whose "__cmd" says what happened. An answer that ends the session comes as
+  // Pushes: records whose "__cmd" says what happened. An answer that ends the session is reported as
   // "server.error".
   runtime::Signal<const runtime::Record&> notifications;
 
-  // Channels. A new login on the server's side loses all subscriptions: subscribe again on reconnections.
+  // Channels. A new handshake loses all subscriptions, so subscribe again on each of the `reconnections`.
   SentRequest serverPublish(const std::string& channel, runtime::Record data, AnswerCallback callback = {});
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
-  runtime::Signal<> reconnections;  // not the first connection
-  void sendTogether(const std::function<void()>& say);  // one request for all that is said within this call
+  runtime::Signal<> reconnections;                      // not sent for the first connection
+  void sendTogether(const std::function<void()>& say);  // sends all that `say` publishes in one request
 
-  BayeuxServerConfig config;     // read anew at each login on the server's side
-  std::function<bool()> isFighting;  // whether the player is in a battle, as each poll says; from the start on
+  BayeuxServerConfig config;         // read at each handshake
+  std::function<bool()> isFighting;  // whether the player is in a battle, for each poll; set before `start`
 
  private:
   struct Waiting {
@@ -91,7 +93,7 @@ class BayeuxServerBackend {
     std::shared_ptr<SentRequest::Waiting> sender;
   };
 
-  // Coming in
+  // Connecting
   void tryRequestNodeURL();
   void initBayeux(const std::string& node);
   void tryHandshake();
@@ -102,7 +104,8 @@ class BayeuxServerBackend {
 
   // Requests and answers
   bool canSend() const;
-  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId, AnswerCallback callback);
+  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId,
+                      AnswerCallback callback);
   void handleMessage(const runtime::RecordPtr& message);
   void handleAnswer(const runtime::RecordPtr& data);
   void handlePush(const runtime::Record& data);
@@ -116,14 +119,14 @@ class BayeuxServerBackend {
   HTTP& http_;
   std::function<void(bool)> on_reconnected_;
   std::function<bool(const std::string&)> on_handshake_error_;
-  std::shared_ptr<BayeuxClient> bayeux_;  // none until a server is found
+  std::shared_ptr<BayeuxClient> bayeux_;  // null until a server is found
   std::vector<Subscription> listeners_;
   Subscription receiver_;
   runtime::DelayedCall retry_;
   bool handshaken_ = false, connected_ = false, broken_ = false, blocked_ = false;
   int callback_id_ = 0;
   std::vector<Waiting> waiting_;
-  std::shared_ptr<void> alive_;  // others' answers may come after our end
+  std::shared_ptr<void> alive_;  // lets late callbacks see that this object was destroyed
 };
 
 }  // namespace net

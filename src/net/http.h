@@ -1,4 +1,4 @@
-// Plain requests to web servers. Each ends once: with its answer, or with none after a failure or a time-out.
+// Plain requests to web servers. Each callback is called exactly once, even after a failure or a timeout.
 #pragma once
 
 #include <functional>
@@ -18,11 +18,10 @@ class HTTP {
   HTTP(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
-  // Whether nobody else can read what goes there: over https, or staying on this machine
   static bool isEncryptedOrLocal(std::string_view url);
 
-  // The answer as text, or none. Arguments go into the query, or are posted as a form; those that are null
-  // stay out. A call-back may be missing.
+  // Called with the answer's text, which isn't set after a failure. Arguments go into the query, or are
+  // posted as a form; null ones are left out. The callback may be empty.
   using TextCallback = std::function<void(const std::optional<std::string>& answer)>;
   void GET(const std::string& url, const runtime::Record& arguments, TextCallback callback,
            double timeout_sec = 15);
@@ -30,10 +29,10 @@ class HTTP {
             double timeout_sec = 15);
   void POSTBinaryData(const std::string& url, std::string data, TextCallback callback = {},
                       double timeout_sec = 15);
-  // The answer's JSON, or none
+  // Calls with the answer's JSON, or null after a failure.
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
-  // For servers that wrap their answer into a call, as in 0({"a":1}). A failure gives {"error": text}.
+  // For servers that wrap their answer in a call: 0({"a":1}). After a failure `data` is {"error": text}.
   void RequestViaJSONP(const std::string& url, double timeout_ms,
                        std::function<void(bool success, const runtime::Record& data)> callback);
 

@@ -6,11 +6,11 @@
 
 namespace net {
 
-// Pixels. Strangers choose their pictures, and nothing shows one larger than `largestShown`.
-static constexpr int longestSide = 2048;  // a longer one is never unpacked
+// In pixels. Other players choose these pictures, and nothing shows one larger than `largestShown`.
+static constexpr int longestSide = 2048;  // larger pictures are rejected before they are unpacked
 static constexpr int largestShown = 512;
 
-// Such a picture is small in the file, and would take 16 MB for each friend in a list.
+// A large picture may be a small file, but would take 16 MB of memory for each friend in a list.
 static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
   const double factor = static_cast<double>(largestShown) / std::max(picture->width(), picture->height());
   if (factor >= 1) return picture;

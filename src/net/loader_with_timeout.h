@@ -1,4 +1,4 @@
-// A picture from the net that comes in time or not at all.
+// Loads a picture from the net, or gives up after a timeout.
 #pragma once
 
 #include <string>
@@ -15,11 +15,11 @@ class LoaderWithTimeout {
   LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client, double timeout_ms);
 
   void load(const std::string& url);  // one at a time
-  void loadBytes(std::string bytes);  // a picture that has come another way
-  void close();                       // nobody hears of that load any more
+  void loadBytes(std::string bytes);  // a picture that was received in another way
+  void close();                       // cancels the load; `ended` isn't sent for it
   bool loading() const { return timeout_.pending(); }
 
-  // Once for each load, never inside load. None: it failed, took too long, or was no picture.
+  // Sent once for each load, never inside `load`. Null: the load failed, timed out, or wasn't a picture.
   runtime::Signal<const runtime::PicturePtr&> ended;
 
  private:

@@ -81,7 +81,7 @@ void LongPollingTransport::fail(Place place, const Record& failure) {
   onFailure(ended.envelope, failure);
 }
 
-// One in each turn
+// Fails the waiting envelopes, one per turn.
 void LongPollingTransport::failNext() {
   if (waiting_.empty()) return;
   failing_ = runtime::DelayedCall(application_.timers, 0, [this] {
@@ -105,7 +105,7 @@ void LongPollingTransport::abort() {
   failing_.cancel();
 }
 
-// The two that the servers need; the one received last stands last.
+// Keeps the two cookies that the servers need; the one received last comes last.
 void LongPollingTransport::keepCookies(const runtime::HttpHeaders& headers) {
   const auto [begin, end] = headers.equal_range("Set-Cookie");
   for (auto header = begin; header != end; ++header) {

@@ -1,4 +1,4 @@
-// Carries a session's messages over HTTP: lists of them out, lists of them back.
+// Sends a session's messages over HTTP. Each request and each answer is a list of them.
 #pragma once
 
 #include <deque>
@@ -12,29 +12,28 @@
 
 namespace net {
 
-// One poll and one ordinary request are on their way at a time; further ones wait, and a failure takes all
-// that wait with it.
+// One poll and one ordinary request run at a time. Further ones wait, and fail if the running one fails.
 class LongPollingTransport {
  public:
   struct Envelope {
     std::string url;
     runtime::RecordPtr messages;  // a list
-    bool sync = false;            // somebody waits for its end, however long that takes
+    bool sync = false;            // the request has no timeout
   };
-  // Each envelope ends with one of these, never inside send.
-  std::function<void(const Envelope&, runtime::Record answer)> onAnswer;  // a list of records, at least one
+  // One of these is called for each envelope, never inside `send`.
+  std::function<void(const Envelope&, runtime::Record answer)> onAnswer;  // a list of at least one record
   std::function<void(const Envelope&, const runtime::Record& failure)> onFailure;
 
   LongPollingTransport(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
   void send(Envelope envelope);
-  void poll(Envelope envelope, double patience);  // how long the server may take, beyond the usual delay
-  void sendLast(const Envelope& envelope);        // at once and unheard; it survives abort and this object
-  void abort();                                   // whatever was sent or waits ends unheard
-  void failAll();                                 // what is on its way has got lost
+  void poll(Envelope envelope, double patience);  // patience: milliseconds beyond the usual timeout
+  void sendLast(const Envelope& envelope);        // without callbacks; `abort` doesn't cancel it
+  void abort();                                   // cancels everything, without callbacks
+  void failAll();                                 // fails the running requests, as if they were lost
 
-  bool autoBatch = false;  // takes what waits for the same address along in one request
+  bool autoBatch = false;  // sends all waiting envelopes for the same URL in one request
 
  private:
   struct Request {

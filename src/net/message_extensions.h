@@ -1,5 +1,5 @@
-// What a session adds to its messages: how much of the answers arrived, a signature over the data, and
-// whether the player fights.
+// What a session adds to its messages: acknowledgements, a signature over the data, and whether the player is
+// in a battle.
 #pragma once
 
 #include <cstddef>
@@ -13,9 +13,9 @@ namespace net {
 
 class BayeuxClient;
 
-inline constexpr std::size_t mostMessages = 20;  // that a server takes in one request
+inline constexpr std::size_t mostMessages = 20;  // that a server accepts in one request
 
-// Sees every message before it leaves and as it comes in.
+// Sees every message before it is sent or handled.
 class MessageExtension {
  public:
   virtual ~MessageExtension() = default;
@@ -25,30 +25,31 @@ class MessageExtension {
   virtual void incoming(runtime::Record&) {}
 };
 
-// With acknowledgement the server sends again what got lost on its way.
+// Acknowledges received messages, so that the server resends lost ones.
 class AckExtension : public MessageExtension {
  public:
   void registered(const std::string&, BayeuxClient& session) override { session_ = &session; }
   void unregistered() override { session_ = nullptr; }
   void outgoing(runtime::Record& message) override;
   void incoming(runtime::Record& message) override;
-  bool serverResends() const { return serverSupportsAcks_; }  // the server of this session
+  bool serverResends() const { return serverSupportsAcks_; }
 
  private:
   BayeuxClient* session_ = nullptr;
   bool serverSupportsAcks_ = false;
-  int ackId_ = -1;  // of the last connect reply that arrived
+  int ackId_ = -1;  // from the last connect reply
 };
 
 class SignatureExtension : public MessageExtension {
  public:
   void outgoing(runtime::Record& message) override;
 
-  // Decimal. Texts and whole numbers count, whatever their order; anybody can compute it.
+  // A decimal hash of the strings and whole numbers, in any order. Anybody can compute it.
   static std::string signRequest(const runtime::Record& data);
 };
 
-// Each poll says whether he is in a battle, which a device that only wakes mustn't end.
+// Each poll says whether the player is in a battle, so that another device that wakes from standby doesn't
+// end it.
 class FightsExtension : public MessageExtension {
  public:
   explicit FightsExtension(std::function<bool()> fights) : isFighting_(std::move(fights)) {}

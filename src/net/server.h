@@ -1,4 +1,4 @@
-// What the lobby says to its game server goes through here, whoever is logged in.
+// Sends the lobby's requests to the game server, whichever account is logged in.
 #pragma once
 
 #include <cstdint>
@@ -13,13 +13,13 @@ class GameClock;
 
 namespace net {
 
-// Any answer may bring news of these. They are told before the call-back hears the answer.
+// Values that any answer may contain. They are reported before the answer's callback is called.
 class AnswerNews {
  public:
   virtual ~AnswerNews() = default;
   virtual void onUnfetchedMail(bool waiting) = 0;
   virtual void onPendingHonor(std::uint32_t hundredths) = 0;
-  virtual void onClanTreasury(std::uint32_t coins) = 0;  // also for a player who has no clan any more
+  virtual void onClanTreasury(std::uint32_t coins) = 0;  // even if the player has left the clan
   virtual void onAchievements(std::uint32_t mask) = 0;
 };
 
@@ -33,7 +33,7 @@ class Server {
                       AnswerCallback callback = {});
   void Suspend() { suspended_ = true; }  // nothing is sent any more, for the rest of the run
 
-  // The current login's connection. Listeners for pushes and reconnections go there, anew at each login.
+  // The current login's connection. Add listeners for pushes and reconnections again at each login.
   std::shared_ptr<BayeuxServerBackend> transport;
 
  private:

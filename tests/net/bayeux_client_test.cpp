@@ -37,7 +37,7 @@ struct BayeuxClientTest : Peer {
   const Record connected = Record::array({{{"channel", "/meta/connect"}, {"successful", true}}});
 };
 
-TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
+TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->handshake({});
   session->publish("/a", {{"x", 1}});
   session->publish("/b", nullptr);
@@ -50,7 +50,7 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
   EXPECT_FALSE(held[1].contains("ext"));
   EXPECT_EQ(held[2]["subscription"], "/room");
 
-  // If the login fails for good, so do they.
+  // If the login fails for good, held messages fail, too.
   session->handshake({});
   session->publish("/c", 1);
   listen("/meta/publish");
@@ -63,7 +63,7 @@ TEST_F(BayeuxClientTest, HoldsWhatIsPublishedDuringALogin) {
   EXPECT_THROW(session->publish("/d", 1), std::runtime_error);
 }
 
-TEST_F(BayeuxClientTest, SendsWhatWasSaidTogetherThoughSomethingFails) {
+TEST_F(BayeuxClientTest, SendTogetherUsesOneRequestEvenIfItThrows) {
   session->handshake({});
   answerNext("handshake", handshaken());
   next();  // the poll
@@ -78,14 +78,14 @@ TEST_F(BayeuxClientTest, SendsWhatWasSaidTogetherThoughSomethingFails) {
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
   EXPECT_EQ(answerNext("", answer).size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(answerNext("", answer).size(), 1u) << "at once";
+  EXPECT_EQ(answerNext("", answer).size(), 1u) << "nothing is held any more";
 }
 
-TEST_F(BayeuxClientTest, TellsWhoeverListensAlongThePath) {
+TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
   answerNext("handshake", handshaken({{"x-messages", 2}}));
-  EXPECT_THAT(asked, IsEmpty()) << "two messages are to come first";
+  EXPECT_THAT(asked, IsEmpty()) << "two messages have to arrive first";
   heard.clear();
   session->publish("/x", 1);
   const Record delivery = {{"channel", "/a/b/c"}, {"data", 1}};
@@ -95,7 +95,7 @@ TEST_F(BayeuxClientTest, TellsWhoeverListensAlongThePath) {
   answerNext("connect", connected);
 }
 
-TEST_F(BayeuxClientTest, HearsWhatComesWithoutTheReplyToItsPoll) {
+TEST_F(BayeuxClientTest, MessagesWithoutAPollReplyAreHandledUnlessTheServerResends) {
   const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
   for (const bool sendsAgain : {false, true}) {
     session->handshake({});
@@ -111,7 +111,7 @@ TEST_F(BayeuxClientTest, HearsWhatComesWithoutTheReplyToItsPoll) {
   }
 }
 
-TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
+TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   session->handshake({});
   answerNext("handshake", handshaken({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   int polls = 0;
@@ -128,7 +128,7 @@ TEST_F(BayeuxClientTest, LogsInAnewWhenPollsHaveFailedForTooLong) {
   EXPECT_EQ(polls, 2);
 }
 
-TEST_F(BayeuxClientTest, WaitsNoLongerAfterEachOutage) {
+TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   session->handshake({});
   answerNext("handshake", handshaken());
   for (int outage = 0; outage < 3; ++outage) {
@@ -138,7 +138,7 @@ TEST_F(BayeuxClientTest, WaitsNoLongerAfterEachOutage) {
   }
 }
 
-TEST_F(BayeuxClientTest, HurriesUnlessTheServerLetsNobodyIn) {
+TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   session->handshake({});
   answerNext("handshake", handshaken());
   answerNext("connect", nullptr);
@@ -156,7 +156,7 @@ TEST_F(BayeuxClientTest, HurriesUnlessTheServerLetsNobodyIn) {
   answerNext("handshake", handshaken());
 }
 
-TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
+TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   std::vector<std::string> replies;
   Record last;
   const auto note = [&](const char* name) {
@@ -165,7 +165,7 @@ TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
       replies.push_back(name + std::string(last["successful"] == true ? "" : " refused"));
     };
   };
-  // Answers all messages of the next request alike, and gives the first.
+  // Answers all messages of the next request in the same way, and returns the first.
   const auto reply = [&](bool successful, const Record& more = Record::object()) {
     const Exchange exchange = next();
     const Record sent = runtime::parse(exchange->body);
@@ -210,7 +210,7 @@ TEST_F(BayeuxClientTest, TellsEachSenderTheReplyToHisOwnMessage) {
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
 }
 
-TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {
+TEST_F(BayeuxClientTest, HeldMessagesAreCancelledWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
@@ -221,7 +221,7 @@ TEST_F(BayeuxClientTest, TakesBackWhatItHeldWhenTheServerWantsNoSession) {
   EXPECT_THAT(heard, IsEmpty());
 }
 
-TEST_F(BayeuxClientTest, EndsWhileItStillLogsIn) {
+TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   listen("/meta/**");
   session->handshake({});
   const Exchange login = next();
@@ -236,10 +236,10 @@ TEST_F(BayeuxClientTest, EndsWhileItStillLogsIn) {
   pass(10);
   EXPECT_TRUE(ended);
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(asked, IsEmpty()) << "neither a goodbye of nobody nor what was held";
+  EXPECT_THAT(asked, IsEmpty()) << "neither a disconnect without a session nor held messages";
 }
 
-TEST_F(BayeuxClientTest, NamesTheMessageInAddressesOfFolders) {
+TEST_F(BayeuxClientTest, MessageTypeIsOnlyAppendedToFolderUrls) {
   const std::pair<const char*, const char*> cases[] = {{"/a/", "/a/handshake"},
                                                        {"", "/handshake"},
                                                        {"/v1.0/a", "/v1.0/a/handshake"},
@@ -254,7 +254,7 @@ TEST_F(BayeuxClientTest, NamesTheMessageInAddressesOfFolders) {
   EXPECT_EQ(next()->parameter("key"), "b");
 }
 
-TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
+TEST_F(BayeuxClientTest, WaitingMessagesAreBatchedAndPassExtensions) {
   struct Stamp : net::MessageExtension {
     void registered(const std::string& name, net::BayeuxClient&) override { EXPECT_EQ(name, "stamp"); }
     void outgoing(Record& message) override { message["stamp"] = message["id"] = true; }
@@ -267,7 +267,7 @@ TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
   session->handshake({});
   const Record login = answerNext("handshake", handshaken())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
-  EXPECT_EQ(login["id"], "1") << "whatever extensions do";
+  EXPECT_EQ(login["id"], "1") << "extensions can't change it";
   const Exchange poll = next();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
@@ -275,5 +275,5 @@ TEST_F(BayeuxClientTest, SendsWhatWaitsTogetherAndThroughExtensions) {
   const Record rest = answerNext("", answer);
   EXPECT_EQ(rest.size(), 2u);
   EXPECT_EQ(rest[1]["stamp"], true);
-  EXPECT_FALSE(rest[1].contains("ext")) << "nobody signs it";
+  EXPECT_FALSE(rest[1].contains("ext")) << "the extension that signs it was removed";
 }

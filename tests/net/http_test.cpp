@@ -18,7 +18,7 @@ struct HttpTest : Peer {
   }
 };
 
-TEST_F(HttpTest, ReadsTheRecordWithinACall) {
+TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
       {R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
@@ -43,7 +43,7 @@ TEST_F(HttpTest, ReadsTheRecordWithinACall) {
   }
 }
 
-TEST_F(HttpTest, EndsOnceWhenTheAnswerIsLate) {
+TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   lookUp(500);
   const Exchange exchange = next();
   pass(600);
@@ -61,7 +61,7 @@ TEST_F(HttpTest, EndsOnceWhenTheAnswerIsLate) {
   EXPECT_THAT(heard, IsEmpty());
 }
 
-TEST_F(HttpTest, AsksForJsonWithArguments) {
+TEST_F(HttpTest, ArgumentsAreSentAsQueryOrForm) {
   std::vector<runtime::RecordPtr> answers;
   const auto ask = [&] {
     http.GET_JSON(url("/pay"), {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}},
@@ -97,7 +97,7 @@ TEST_F(HttpTest, AsksForJsonWithArguments) {
   EXPECT_THAT(texts, ElementsAre("stored", "", "none"));
 }
 
-TEST_F(HttpTest, LoadsAPictureOrSaysThatThereIsNone) {
+TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   net::LoaderWithTimeout loader(application, client, 5500);
   std::vector<int> widths;
   const auto listener = loader.ended.add(

@@ -1,4 +1,4 @@
-// A web server that says what a test wants to hear, and a program that asks it. Both are turned by hand.
+// A web server that answers as a test wants, and a program with a client. Tests run the turns of both.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -32,7 +32,7 @@ struct Peer : testing::Test {
     server.turn(0);
     awaitWhatWasSent();
   }
-  // Gives the network its time without letting the game's pass.
+  // Lets the network work without advancing the clock.
   bool turnUntil(const std::function<bool()>& done) {
     for (int i = 0; i < 2000; ++i) {
       if (done()) return true;
@@ -50,7 +50,7 @@ struct Peer : testing::Test {
     }
   }
 
-  // The next request to arrive, or none
+  // Waits for the next request; null if none arrives
   Exchange next() {
     if (!turnUntil([this] { return !asked.empty(); })) return nullptr;
     return runtime::takeFirst(asked);

@@ -4,7 +4,7 @@
 
 using testing::ElementsAre, testing::IsEmpty;
 
-// The wire, seen from the server: what the client sends, in which order, and how it recovers.
+// The connection, seen from the server: what the client sends, in which order, and how it recovers.
 struct SessionTest : Peer {
   net::HTTP http{application, client};
   std::shared_ptr<net::BayeuxServerBackend> link = std::make_shared<net::BayeuxServerBackend>(
@@ -21,7 +21,7 @@ struct SessionTest : Peer {
                               .REFERRER_UID = {},
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
-  std::vector<std::string> heard;  // whatever reaches the game
+  std::vector<std::string> heard;  // everything that reaches the game
   bool tryAgain = false;
   std::vector<runtime::Listener> listeners;
 
@@ -41,7 +41,7 @@ struct SessionTest : Peer {
   Exchange current;
   Record receive(const std::string& path) {
     current = next();
-    EXPECT_TRUE(current) << "nothing came to " << path;
+    EXPECT_TRUE(current) << "there was no request for " << path;
     if (!current) return Record::array({Record::object()});
     EXPECT_EQ(current->path, "/pavlyte_release/bayeux/" + path);
     return runtime::parse(current->body);
@@ -74,7 +74,7 @@ struct SessionTest : Peer {
     answer(Record::array({connected(0)}));
     heard.clear();
   }
-  // Sends a request and gives what it hears back: the answer, or "none".
+  // Sends a request. Its answer, or "none", is added to `heard`.
   net::SentRequest request(const char* name) {
     return link->enqueueRequest(name, {}, [this, name](const runtime::RecordPtr& answer) {
       heard.push_back(name + std::string(" ") + (answer ? answer->dump() : "none"));
@@ -82,7 +82,7 @@ struct SessionTest : Peer {
   }
 };
 
-TEST_F(SessionTest, GoesStraightToAServerThatItKnows) {
+TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   receive("handshake");
   net::BayeuxServerConfig config = link->config;
   config.NODE_URL = url("");
@@ -92,7 +92,7 @@ TEST_F(SessionTest, GoesStraightToAServerThatItKnows) {
   EXPECT_EQ(receive("handshake")[0]["ext"]["authentication"]["referrer"], "ben");
 }
 
-TEST_F(SessionTest, ShowsNobodysLoginOnAnOpenLine) {
+TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   net::BayeuxServerBackend careful(application, client, http, link->config);
   receive("handshake");
   careful.start({}, {});
@@ -101,10 +101,10 @@ TEST_F(SessionTest, ShowsNobodysLoginOnAnOpenLine) {
   pass(2000);
   const Exchange again = next();
   ASSERT_TRUE(again);
-  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "it asks for another server";
+  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "it asks the balancer again";
 }
 
-TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
+TEST_F(SessionTest, LoginIsFollowedByPollsWithAcknowledgements) {
   const Record handshake = receive("handshake")[0];
   EXPECT_EQ(handshake["id"], "1");
   EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "whole numbers";
@@ -141,7 +141,7 @@ TEST_F(SessionTest, LogsInPollsAndAcknowledges) {
   EXPECT_THAT(heard, ElementsAre(R"(time.sync {"__cbid":1,"a":2})"));
 }
 
-TEST_F(SessionTest, SendsOneRequestAtATimeAndFailsThoseBehindALostOne) {
+TEST_F(SessionTest, RequestsRunOneAtATimeAndFailBehindALostOne) {
   logIn();
   receive("connect");
   for (const char* name : {"a", "b", "c", "d"}) request(name);
@@ -158,7 +158,7 @@ TEST_F(SessionTest, SendsOneRequestAtATimeAndFailsThoseBehindALostOne) {
   EXPECT_EQ(receive("")[0]["data"]["__cmd"], "e");
 }
 
-TEST_F(SessionTest, KeepsTheServersCookies) {
+TEST_F(SessionTest, ServersCookiesAreSentBack) {
   receive("handshake");
   current->headers["set-cookie"] = "BAYEUX_BROWSER=b1; Path=/";
   answer(Record::array({handshaken()}));
@@ -168,13 +168,13 @@ TEST_F(SessionTest, KeepsTheServersCookies) {
   answer(Record::array({connected(0)}));
   receive("connect");
   EXPECT_EQ(current->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
-  current->headers["Set-Cookie"] = "BAYEUX_BROWSER=b2";  // no attributes: not for us
+  current->headers["Set-Cookie"] = "BAYEUX_BROWSER=b2";  // ignored, because it has no attributes
   answer(Record::array({connected(1)}));
   receive("connect");
   EXPECT_EQ(current->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
 }
 
-TEST_F(SessionTest, TriesAgainAfterABreak) {
+TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
   request("waiting");
   receive("connect");
@@ -183,7 +183,7 @@ TEST_F(SessionTest, TriesAgainAfterABreak) {
   for (const char* answer : broken) {
     current->answer(answer, 500);
     settle();
-    const double longest = 1000 * std::min(++pause, 5);  // and as much as half of it less
+    const double longest = 1000 * std::min(++pause, 5);  // random jitter takes away up to half of it
     pass(longest / 2 - 100);
     std::erase_if(asked, [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
     EXPECT_THAT(asked, IsEmpty()) << "too early after " << answer;
@@ -198,7 +198,7 @@ TEST_F(SessionTest, TriesAgainAfterABreak) {
   EXPECT_THAT(heard, ElementsAre("waiting none", "again", "reconnection"));
 }
 
-TEST_F(SessionTest, LogsInAnewWhenTheServerHasForgottenIt) {
+TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
   receive("connect");
   answer(Record::array(
@@ -206,7 +206,7 @@ TEST_F(SessionTest, LogsInAnewWhenTheServerHasForgottenIt) {
   pass(10);
   EXPECT_FALSE(receive("handshake")[0].contains("clientId"));
   Record reply = handshaken();
-  reply.erase("advice");  // the old one must not count any more
+  reply.erase("advice");  // the old advice mustn't apply any more
   answer(Record::array({reply}));
   pass(10);
   EXPECT_EQ(receive("connect")[0]["ext"]["ack"], -1);
@@ -216,7 +216,7 @@ TEST_F(SessionTest, LogsInAnewWhenTheServerHasForgottenIt) {
   receive("connect");
 }
 
-TEST_F(SessionTest, ComesBackAfterARefusalAsItsReasonSays) {
+TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   const auto refusal = [](const char* reason) {
     return Record::array({{{"channel", "/meta/handshake"},
                            {"successful", false},
@@ -247,7 +247,7 @@ TEST_F(SessionTest, ComesBackAfterARefusalAsItsReasonSays) {
   EXPECT_THAT(heard, ElementsAre("refused: later", "refused: update_required"));
 }
 
-TEST_F(SessionTest, EndsForGoodWhenAnErrorIsCritical) {
+TEST_F(SessionTest, CriticalErrorEndsTheSession) {
   logIn();
   receive("connect");
   const Exchange poll = current;
@@ -272,7 +272,7 @@ TEST_F(SessionTest, EndsForGoodWhenAnErrorIsCritical) {
   EXPECT_FALSE(request("c").sent());
 }
 
-TEST_F(SessionTest, HearsOfAConflictOnce) {
+TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
   receive("connect");
   const Record conflict = data("/notification", {{"__cmd", "session.conflict"}});
@@ -281,13 +281,14 @@ TEST_F(SessionTest, HearsOfAConflictOnce) {
   receive("disconnect");
 }
 
-// If it waited there, it would take over as he wins.
-TEST_F(SessionTest, GivesUpIfThePlayerFightsElsewhereAsItComesBack) {
+// Otherwise it would take over the session after the battle.
+TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
   receive("connect");
   answer(Record::array(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}}));
-  for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {  // the first may be his own session
+  // The first one may be the player's own session.
+  for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {
     EXPECT_THAT(heard, IsEmpty());
     receive("handshake");
     answer(Record::array({{{"channel", "/meta/handshake"},
@@ -302,7 +303,7 @@ TEST_F(SessionTest, GivesUpIfThePlayerFightsElsewhereAsItComesBack) {
   EXPECT_THAT(asked, IsEmpty());
 }
 
-TEST_F(SessionTest, AnswersPublishesInTheirOrderAndEndsSubscriptions) {
+TEST_F(SessionTest, PublishesAreAnsweredInOrderAndSubscriptionsEnd) {
   logIn();
   receive("connect");
   Exchange poll = current;
@@ -327,7 +328,7 @@ TEST_F(SessionTest, AnswersPublishesInTheirOrderAndEndsSubscriptions) {
   EXPECT_EQ(receive("")[0]["channel"], "/meta/unsubscribe");
 }
 
-TEST_F(SessionTest, SaysGoodbyeWhenItIsReplacedWithinACallBack) {
+TEST_F(SessionTest, ConnectionReplacedInACallbackIsDisconnected) {
   logIn();
   receive("connect");
   const Exchange poll = current;
@@ -357,7 +358,7 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { heard.push_back("mask " + std::to_string(mask)); }
 };
 
-TEST_F(SessionTest, TellsTheNewsOfAnAnswerBeforeItsCallBack) {
+TEST_F(SessionTest, NewsInAnAnswerAreReportedBeforeItsCallback) {
   core::GameClock time;
   News news(heard);
   net::Server server(time, news);
