@@ -45,7 +45,8 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
 std::string CellWord::pack(std::span<const std::uint32_t> words) {
   std::string bytes;
   for (const std::uint32_t word : words) runtime::put(bytes, word);
-  return runtime::toBase64(runtime::deflate(bytes, true));  // regular maps would take eight times as long
+  // Fast mode: normal compression takes eight times as long for regular maps.
+  return runtime::toBase64(runtime::deflate(bytes, true));
 }
 
 std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {

@@ -18,9 +18,9 @@ struct Cell {
     STATE_FOGOFWAR,
     STATE_MISTYFOG,
     STATE_DISCOVERABLE,
-    STATE_DISCOVERABLE_LOCKED,  // until the boss beside it falls
+    STATE_DISCOVERABLE_LOCKED,  // until the adjacent boss is defeated
     STATE_DISCOVERED,
-    // On the map of a clan war the same bits say who may pass
+    // On a clan war's map the same bits say whether a cell can be passed.
     STATE_CLANWAR_PASSABLE = 0,
     STATE_CLANWAR_PASSABLE_SHOWN,
     STATE_CLANWAR_UNPASSABLE,
@@ -40,7 +40,7 @@ struct Cell {
     ENCOUNTERVALUE_RESOURCE_COINS = 0,
     ENCOUNTERVALUE_RESOURCE_CATALYSTS,
     ENCOUNTERVALUE_RESOURCE_EMERALDS,
-    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; its index stands above these bits
+    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; the bits above are the boss's index
     ENCOUNTERVALUE_BOSS_KEY,
     ENCOUNTERVALUE_BOSS_TOME,
     ENCOUNTERVALUE_BOSS_CARD_SHARD,
@@ -81,7 +81,7 @@ struct Cell {
   static const std::array<Boss, 32> bosses;
 };
 
-// A cell with its place, as maps are stored and sent: the cell above 6 bits of y and 6 bits of x.
+// A cell with its coordinates, as maps are stored and sent. From the lowest bits: x (6), y (6), the cell.
 struct CellWord {
   static constexpr std::uint32_t SHIFT_BITS = 6, MAX_SIZE = 1u << SHIFT_BITS, SIZE_BITS_MASK = MAX_SIZE - 1,
                                  COORD_BITS_MASK = MAX_SIZE * MAX_SIZE - 1;
@@ -94,7 +94,7 @@ struct CellWord {
   static constexpr std::uint32_t y(std::uint32_t word) { return word >> SHIFT_BITS & SIZE_BITS_MASK; }
   static constexpr std::uint32_t cell(std::uint32_t word) { return word >> 2 * SHIFT_BITS; }
 
-  // Words as the text in which they are sent and kept. A broken text throws std::runtime_error.
+  // The text in which words are sent and stored. A broken text throws std::runtime_error.
   static std::string pack(std::span<const std::uint32_t> words);
   static std::vector<std::uint32_t> unpack(std::string_view text);
 };

@@ -39,7 +39,7 @@ void ChatBadwordsFilter::addBadPattern(std::string_view pattern) { bad_.emplace_
 void ChatBadwordsFilter::addGoodPattern(std::string_view pattern) { good_.emplace_back(wide(pattern)); }
 void ChatBadwordsFilter::addGoodWord(std::string_view word) { goodWords_.insert(wide(word)); }
 
-// Long words are searched piece by piece: the matcher goes one call deeper with each letter.
+// Long words are searched in pieces, since std::regex recurses for each letter and could overflow the stack.
 bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
   constexpr std::size_t piece = 100, step = piece / 2;
   for (std::size_t start = 0;; start += step) {
@@ -71,7 +71,7 @@ bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
     if (isBad(word)) return true;
   }
 
-  // Words spelled out in short pieces, perhaps with look-alikes from the other alphabet
+  // Also find words that are spelled out in short pieces, perhaps with look-alikes from the other alphabet.
   constexpr std::size_t shortest = 3;
   const auto isHidden = [this](std::wstring run) {
     for (wchar_t& letter : run) {

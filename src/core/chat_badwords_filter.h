@@ -1,4 +1,4 @@
-// Swear words in what players write, in Russian and English. The word lists lie in
+// Finds and masks swear words in what players write, in Russian and English. The word lists are in
 // assets/data/chat_filter.json.
 #pragma once
 
@@ -18,14 +18,14 @@ class ChatBadwordsFilter {
  public:
   ChatBadwordsFilter(const runtime::Record& lists, runtime::Random& random);
 
-  // The stricter reading, which also finds words that are spelled out or hidden behind signs
+  // Stricter than `replaceSwearings`: also finds words that are spelled out or obscured by other characters
   bool containsSwearings(std::string_view text) const;
-  // Masks each offending word as it stands.
+  // Masks each word that is a swear word by itself.
   std::string replaceSwearings(std::string_view text) const;
-  std::string_view replaceWord() const;  // another one each time
+  std::string_view replaceWord() const;  // a random mask
 
-  void addBadPattern(std::string_view pattern);   // in lower case, as all patterns are
-  void addGoodPattern(std::string_view pattern);  // of innocent words that look like bad ones
+  void addBadPattern(std::string_view pattern);   // patterns are in lower case
+  void addGoodPattern(std::string_view pattern);  // for innocent words that match a bad pattern
   void addGoodWord(std::string_view word);
 
  private:

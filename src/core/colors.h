@@ -9,7 +9,7 @@
 
 namespace core {
 
-// To blend two colours there is runtime::mix; runtime::Color has their single channels.
+// See also runtime::mix, which blends two colours, and runtime::Color, which has separate channels.
 struct HexColor {
   static constexpr runtime::Rgb WHITE = 0xFFFFFF, SILVER = 0xC0C0C0, GRAY = 0x808080, BLACK = 0x000000,
                                 RED = 0xFF0000, MAROON = 0x800000, YELLOW = 0xFFFF00, OLIVE = 0x808000,
@@ -19,8 +19,8 @@ struct HexColor {
   // The bytes red, green, blue, alpha in memory, for vertices.
   static std::uint32_t ToARGB8888(runtime::Rgb color, double alpha = 1);
   static std::uint32_t Pack(double r, double g, double b, double a);  // 0xAARRGGBB, channels from 0 to 1
-  static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }  // of a packed one
-  // With b32 it is packed too, and opaque unless randAlpha is set.
+  static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }  // of a packed colour
+  // With b32 the colour has an alpha channel, which is opaque unless randAlpha is set.
   static std::uint32_t RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255,
                                    bool b32 = false, bool randAlpha = false);
 };
@@ -32,7 +32,7 @@ class ColorMatrix {
   ColorMatrix& adjustContrast(double value) { return adjustContrast(value, value, value); }
   ColorMatrix& adjustContrast(double r, double g, double b);  // 0 unchanged
   ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
-  ColorMatrix& adjustBrightness(double r, double g, double b);  // added, in units of 0 to 255
+  ColorMatrix& adjustBrightness(double r, double g, double b);  // added to channels of 0 to 255
   ColorMatrix& adjustHue(double degrees);
   ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
   ColorMatrix& invert();

@@ -1,4 +1,4 @@
-// Days and times of the calendar, as people write them.
+// Formats dates and times for players.
 #pragma once
 
 #include <string>

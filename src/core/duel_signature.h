@@ -8,7 +8,7 @@
 
 namespace core {
 
-// Over texts, numbers, booleans and nulls, in their order. The duel's id comes first and its salt last.
+// The values are strings, numbers, booleans and nulls, in this order: first the duel's id, last its salt.
 std::string calcSignature(const std::vector<runtime::Record>& values);
 
 }  // namespace core

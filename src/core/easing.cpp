@@ -13,7 +13,7 @@ namespace easing {
 
 using std::numbers::pi;
 
-// The other two forms of a curve: turned about its middle, and both halves joined.
+// Derive the other forms from an "in" curve: "out" is rotated about its middle, "inout" joins both halves.
 template <Curve in>
 static double outOf(double t) {
   return 1 - in(1 - t);
@@ -67,7 +67,7 @@ double back_in(double t) { return back_in(t, usualOvershoot); }
 double back_out(double t) { return back_out(t, usualOvershoot); }
 double back_inout(double t) { return back_inout(t, usualOvershoot); }
 
-// A swing about 0 that fades on both sides of t = 0
+// An oscillation around 0 that fades on both sides of t = 0
 static double swing(double t, double amplitude, double period) {
   amplitude = std::max(1.0, amplitude);
   return amplitude * std::exp2(-10 * std::abs(t)) * std::sin(t * 2 * pi / period - std::asin(1 / amplitude));

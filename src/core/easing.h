@@ -1,4 +1,4 @@
-// How something moves from its start (0) to its end (1) as time passes from 0 to 1.
+// Easing curves: how something moves from its start (0) to its end (1) as time passes from 0 to 1.
 #pragma once
 
 #include <optional>
@@ -20,14 +20,13 @@ double quint_in(double t), quint_out(double t), quint_inout(double t);  // also 
 double sine_in(double t), sine_out(double t), sine_inout(double t);
 double circ_in(double t), circ_out(double t), circ_inout(double t);
 double expo_in(double t), expo_out(double t), expo_inout(double t);           // expo_in ends at 0.999
-double back_in(double t), back_out(double t), back_inout(double t);           // goes too far and comes back
-double elastic_in(double t), elastic_out(double t), elastic_inout(double t);  // swings
+double back_in(double t), back_out(double t), back_inout(double t);           // overshoots and comes back
+double elastic_in(double t), elastic_out(double t), elastic_inout(double t);  // oscillates
 double bounce_in(double t), bounce_out(double t), bounce_inout(double t);
 
 inline double Eval(Curve curve, double t, double lo, double hi) { return lo + curve(t) * (hi - lo); }
 
-// Those that go too far and those that swing may be told how far, and how long each swing takes. No swing is
-// smaller than the whole way (1).
+// The same with an overshoot, or an amplitude and a period, of your choice. Amplitudes below 1 count as 1.
 double back_in(double t, double overshoot), back_out(double t, double overshoot),
     back_inout(double t, double overshoot);
 double elastic_in(double t, double amplitude, double period),
@@ -45,18 +44,18 @@ inline double ParametricEval(double (*curve)(double, double, double), double t, 
 
 }  // namespace easing
 
-// A number that moves towards its target at a fixed speed. It is worked out when it is read.
+// A number that moves towards its target at a given speed. It is computed when it is read.
 class EaseNumber {
  public:
   EaseNumber(const GameClock& clock, double value, double unitsPerSecond,
              easing::Curve curve = easing::cubic_out);
 
   double value();
-  void setValue(double value);  // from there it goes on to its target
+  void setValue(double value);  // jumps there, and continues to the target
   double target() const { return target_; }
-  void setTarget(double target);  // on the way, the share of the way that has passed stays
-  void setInstant(double value);  // rests there
-  bool targetReached() const { return value_ == target_; }  // when it was last read
+  void setTarget(double target);  // during a motion, the share that has passed stays the same
+  void setInstant(double value);  // jumps there and stops
+  bool targetReached() const { return value_ == target_; }  // as of the last call of `value`
 
   double speed() const { return speed_; }
   easing::Curve curve() const { return curve_; }
@@ -65,7 +64,7 @@ class EaseNumber {
  private:
   const GameClock* clock_;
   double value_, start_, target_;
-  std::optional<double> startTime_;  // none at rest
+  std::optional<double> startTime_;  // not set at rest
   double duration_ = 0;
   double speed_;
   easing::Curve curve_;

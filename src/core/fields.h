@@ -24,16 +24,16 @@ struct Field {
       member;
 };
 
-// Throws an error that names the key if the value can't be one of that type.
+// These throw an error that names the key if the value can't be converted to that type.
 void read(const runtime::Record& value, std::string_view key, std::uint32_t& target);
 void read(const runtime::Record& value, std::string_view key, std::int32_t& target);
 void read(const runtime::Record& value, std::string_view key, double& target);
 void read(const runtime::Record& value, std::string_view key, bool& target);
 void read(const runtime::Record& value, std::string_view key, std::string& target);
 void read(const runtime::Record& value, std::string_view key, std::optional<std::string>& target);
-const runtime::Record* find(const runtime::Record& record, std::string_view key);  // none if there is none
+const runtime::Record* find(const runtime::Record& record, std::string_view key);  // null for an unknown key
 
-// What the table doesn't list is never written, what the record doesn't hold stays as it is.
+// Sets the members that are in both the table and the record; all others stay unchanged.
 template <class Target>
 void inject(Target& target, const runtime::Record& source,
             std::type_identity_t<std::span<const Field<Target>>> fields) {

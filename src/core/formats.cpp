@@ -72,7 +72,7 @@ namespace {
 // A time cut into whole units
 struct Time {
   explicit Time(double ms) {
-    // Also what never ends must stay a number.
+    // Infinite times are limited, too, so that they fit into integers.
     ms = std::clamp(std::isnan(ms) ? 0 : ms, 0., std::numeric_limits<std::uint32_t>::max() * 1000.);
     days = static_cast<std::uint32_t>(ms / MS_IN_DAY);
     allHours = static_cast<std::uint32_t>(ms / MS_IN_HOUR);

@@ -1,4 +1,4 @@
-// Numbers, prices, times and names as views show them, and records as the server packs them.
+// Formats numbers, prices, times and names for views, and unpacks the server's compressed records.
 #pragma once
 
 #include <cstddef>
@@ -15,34 +15,34 @@ constexpr double MS_IN_MINUTE = 60e3, MS_IN_HOUR = 3600e3, MS_IN_DAY = 86400e3, 
                  MS_IN_YEAR = 31536e6;
 
 // Numbers
-std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);  // in threes
+std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);  // "12 345"
 inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
 std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
 std::string OnTwoLines(std::string count);  // "20 000 coins": the word below its number
 std::string Zeropad(std::uint32_t value, std::size_t min_chars);
 
-// A price in words. Offers stand in the nominative, totals in the accusative, what lacks in the genitive, and
-// so does everything else.
+// The case of a price in words: nominative in offers, accusative in totals, genitive for missing amounts. The
+// others look like the genitive.
 enum class GrammaticalCase { nominative, genitive, dative, accusative, instrumental, prepositional };
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case);
 
-// Times in milliseconds; one below 0 counts as 0
+// Times are in milliseconds; negative ones count as 0.
 std::string FormatRemainingTimeInShortForm(const Language& language, double ms,
                                            bool variant2 = false);                    // "3D"
 std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
 std::string FormatTimeInterval(const Language& language, double ms);                  // "2D 3H 5M"
 std::string FormatTimeIntervalInLongForm(const Language& language, double ms);        // "2d. 3h."
-std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; without end: "--:--"
-std::string FormatClockTimerShort(double seconds);                        // "02:05" of the hour
+std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; infinity is "--:--"
+std::string FormatClockTimerShort(double seconds);                        // "02:05", without hours
 
 // Names cut to max_len characters (at least 3)
 std::string TruncateNamePart(std::string_view name, std::size_t max_len);
 std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len);
-std::string TruncateCompositeName(std::string_view name, std::size_t max_len);  // of its first two words
+std::string TruncateCompositeName(std::string_view name, std::size_t max_len);  // uses its first two words
 
-// Packed texts are compressed and then written as Base64. A record may also come as it is.
+// Packed texts are compressed and then encoded as Base64. DecompressJSON also accepts plain JSON.
 std::string DecompressString(std::string_view packed);
 runtime::Record DecompressJSON(std::string_view text);
 

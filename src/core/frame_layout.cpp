@@ -56,7 +56,7 @@ runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) 
   const double scaleX = std::abs(box.width) / full_.x, scaleY = std::abs(box.height) / full_.y;
   return {box.x + (first_.x + offset.x * first_.width) * scaleX,
           box.y + (first_.y + offset.y * first_.height) * scaleY,
-          // One pixel of the whole picture less, so that the edge of the next frame stays out.
+          // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
           (picture_.x - 1) * texture.width * scaleX, (picture_.y - 1) * texture.height * scaleY};
 }
 

@@ -12,20 +12,20 @@ namespace core {
 
 class FrameLayout {
  public:
-  // The table is a text: basE91 of a zlib stream. A broken one throws std::runtime_error. That of an atlas
-  // names its frames.
+  // The table is a zlib stream, encoded as basE91. With `named` it contains the frames' names, as for
+  // atlases. A broken table throws std::runtime_error.
   FrameLayout(std::string_view table, runtime::Point pictureSize, bool named = false);
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
   double duration() const { return duration_; }      // of all frames, in seconds
   runtime::Point fullSize() const { return full_; }  // of a whole frame, in the picture's pixels
-  int element(const std::string& name) const;        // the first frame for an unknown name
+  int element(const std::string& name) const;        // a frame's index; 0 for an unknown name
 
-  // The frame's part of the picture, as shares of its size
+  // The frame's part of the picture, as fractions of the picture's size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
-  // Where it lies within a whole frame, from the first frame's part, in sizes of that
+  // Its offset from the first frame's part, in units of that part's size
   const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
-  // Where that part is drawn when a whole frame fills the box. What is empty around it is left out.
+  // Where to draw that part if a whole frame, with its empty edges, fills the box.
   runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;
 
  private:

@@ -14,7 +14,7 @@ int Hex::length() const { return (std::abs(q) + std::abs(r) + std::abs(s)) / 2; 
 Hex Hex::neighbor(int direction) const { return *this + directions[direction]; }
 Hex Hex::diagonalNeighbor(int direction) const { return *this + diagonals[direction]; }
 
-// The component that was moved most follows from the others, so that the sum stays 0.
+// The component with the largest rounding error is computed from the others, so that the sum stays 0.
 static Hex snapped(FractionalHex h, double (*snap)(double)) {
   const double q = snap(h.q), r = snap(h.r), s = snap(h.s);
   const double dq = std::abs(q - h.q), dr = std::abs(r - h.r), ds = std::abs(s - h.s);
@@ -33,7 +33,7 @@ FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
   return {a.q * (1 - t) + b.q * t, a.r * (1 - t) + b.r * t, a.s * (1 - t) + b.s * t};
 }
 
-// How far a column or row lies shifted, in cells.
+// By how many cells a column or row is shifted
 static int shift(OffsetCoord::Type type, int line) { return (line + type * (line & 1)) / 2; }
 
 OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q, h.r + shift(type, h.q)}; }

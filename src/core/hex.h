@@ -1,5 +1,5 @@
-// Places on maps of flat-topped hexagons: cube coordinates for neighbours and distances, offset coordinates
-// (column and row) for what is stored.
+// Coordinates on maps of flat-topped hexagons: cube coordinates for neighbours and distances, offset
+// coordinates (column and row) for storage.
 #pragma once
 
 #include <array>
@@ -19,22 +19,22 @@ struct Hex {
   Hex neighbor(int direction) const;
   Hex diagonalNeighbor(int direction) const;
 
-  // On the screen from the lower right against the clock: 2 is straight up, 5 straight down.
+  // Counterclockwise on the screen, from the lower right: 2 is straight up, 5 straight down.
   static const std::array<Hex, 6> directions;
   static const std::array<Hex, 6> diagonals;
 };
 inline int distance(Hex a, Hex b) { return (a - b).length(); }
 
-// A place between cells.
+// A position between cells
 struct FractionalHex {
   double q = 0, r = 0, s = 0;
 };
-Hex hexRound(FractionalHex h);  // halves go up
+Hex hexRound(FractionalHex h);  // rounds halves up
 Hex hexFloor(FractionalHex h);
 FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t);
 
 struct OffsetCoord {
-  enum Type { EVEN = 1, ODD = -1 };  // which columns or rows lie half a cell further; on our maps ODD columns
+  enum Type { EVEN = 1, ODD = -1 };  // which columns or rows are half a cell further; on our maps ODD columns
 
   int col = 0, row = 0;
 

@@ -1,4 +1,4 @@
-// Ids for what has none of its own.
+// Creates ids for objects, and globally unique ids.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +11,8 @@
 
 namespace core {
 
-// Numbers objects as they are first asked about: 1, 2, 3 and so on. It keeps none of them alive, and no
-// number comes twice.
+// Numbers objects in the order in which they are first asked for: 1, 2, 3 and so on. It doesn't keep them
+// alive, and never reuses a number.
 class ObjectIds {
  public:
   std::uint32_t GetUniqueObjectId(const std::shared_ptr<const void>& object);
@@ -22,8 +22,7 @@ class ObjectIds {
   std::uint32_t next_ = 1;
 };
 
-// Texts that tell things apart on all devices. Anybody may guess them; for secrets there is
-// runtime::randomHexDigits.
+// Ids that are unique across all devices. They can be guessed; for secrets use runtime::randomDigits.
 class Guids {
  public:
   Guids(runtime::Random& random, const runtime::Clock& clock);

@@ -1,4 +1,4 @@
-// The player's language. Every text stands in the code in both: Russian first, English second.
+// The player's language. The code contains every text in both: Russian first, English second.
 #pragma once
 
 #include <array>
@@ -20,7 +20,7 @@ struct Text {
   std::string_view ru, en;
 };
 
-// The forms after 1, 2 and 5.
+// A noun's forms after 1, 2 and 5
 struct Plural {
   std::string_view one, two, five;
 };
@@ -61,7 +61,7 @@ class Language {
   Index index() const { return index_; }
   std::string_view code() const { return index_ == russian ? "ru" : "en"; }
 
-  // The text itself. With values, %1 to %9 stand for them in order.
+  // Returns the text. With values, they replace %1 to %9 in order.
   std::string_view tr(Text text) const { return index_ == russian ? text.ru : text.en; }
   std::string_view tr(std::string_view ru, std::string_view en) const { return tr(Text(ru, en)); }
   std::string tr(Text text, std::initializer_list<Argument> values) const;
@@ -69,7 +69,7 @@ class Language {
     return tr(Text(ru, en), values);
   }
 
-  // "5 cards", "20 000 cards": the number and the form that it takes.
+  // "5 cards", "20 000 cards": the number and the noun's matching form
   std::string trCount(std::int32_t quantity, const Plural& ru, const Plural& en) const;
 
  private:

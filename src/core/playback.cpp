@@ -68,7 +68,7 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
   return {passes - std::floor(passes), returns != reverse};
 }
 
-// A pass there and back shows neither end twice in a row: it leaves out the frame at which it ends.
+// With PINGPONG, neither end is shown twice in a row: each pass leaves out its last frame.
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
   const auto [position, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);

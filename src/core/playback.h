@@ -28,7 +28,7 @@ class EndlessPlaybackState {
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
   void stop();
   void pause(bool paused);
-  void adjustSpeed(double speed, std::optional<double> now = {});  // without a jump
+  void adjustSpeed(double speed, std::optional<double> now = {});  // keeps the current position
   void reset();
 
   PlaybackStatus status() const { return status_; }
@@ -40,26 +40,26 @@ class EndlessPlaybackState {
 
  private:
   double start_time_ = 0, play_speed_ = 1;
-  double pause_time_ =
-      0;  // while paused: when that began, less the pauses before it; else all pauses together
+  // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
+  double pause_time_ = 0;
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 
-// Two neighbouring frames, and how far the animation is on its way from the first to the second.
+// Two adjacent frames, and how far the animation has moved from the first to the second.
 struct SampleLocationInfo {
   int start_key = 0, end_key = 0;
   double factor = 0;
   bool reverse = false;
 };
 
-// Frames that follow each other at an even pace.
+// Plays frames at a constant rate.
 class FrameBasedPlayback : public EndlessPlaybackState {
  public:
-  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);  // 0 only for a single frame
+  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);  // duration 0: a single frame
 
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
 
-  int currentFrame();  // while it isn't playing, the one that was due last
+  int currentFrame();  // while it isn't playing, the last one that was due
   void setCurrentFrame(int frame) { curr_frame_ = frame; }
   SampleLocationInfo findSampleLocation(double now) const {
     return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type_);
@@ -69,7 +69,7 @@ class FrameBasedPlayback : public EndlessPlaybackState {
   double duration() const { return duration_; }
 
  protected:
-  // For who keeps the time himself
+  // For subclasses that keep the time themselves
   SampleLocationInfo findSampleLocationRegardlessState(double played, unsigned play_type) const;
 
  private:

@@ -6,8 +6,8 @@ struct Task::Entry {
   std::string name;
   Job job;
   double start;
-  std::optional<double> duration;  // of a process
-  bool once;                       // an event
+  std::optional<double> duration;  // only set for a process
+  bool once;                       // only called once: an event
   bool on = true, stopped = false;
 };
 
@@ -20,7 +20,7 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
 }
 
 void Task::run(Entry& entry) {
-  if (entry.once) entry.stopped = true;  // also if the call fails
+  if (entry.once) entry.stopped = true;  // even if the call throws
   const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
   const Answer answer = entry.job(progress);
   const bool last = entry.duration && progress == 1;
@@ -89,8 +89,8 @@ bool Task::stop(std::string_view name) {
 
 void Task::executeAll() {
   const double now = clock_.now();
-  for (std::size_t i = 0, count = jobs_.size(); i < count;
-       ++i) {  // jobs that come meanwhile have been called
+  // Jobs that are added meanwhile have been called already.
+  for (std::size_t i = 0, count = jobs_.size(); i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
     if (!job->stopped && job->on && now >= job->start) errors_.guard([&] { run(*job); });
   }

@@ -1,5 +1,5 @@
-// Work that is spread over frames or comes later, on the game clock. Jobs have names, so that one can be
-// replaced, asked for or stopped by its name.
+// Jobs that run over several frames or later, on the game clock. They have names, by which they can be
+// replaced, found and stopped.
 #pragma once
 
 #include <cstdint>
@@ -18,33 +18,34 @@ namespace core {
 
 class Task {
  public:
-  // What a job answers to each call: nothing, true and false mean three different things. A job may be any
-  // function that returns nothing or a bool; one of a process may take its progress, from 0 to 1.
+  // A job's return value: nothing, true and false have different meanings. A job is any function that returns
+  // nothing or a bool; that of a process may take its progress, from 0 to 1.
   using Answer = std::optional<bool>;
   class Job;
 
   Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
 
-  // Called now, whatever the delay, and then once a frame until it answers false.
+  // Called immediately, and after the delay once a frame until it returns false.
   std::string thread(Job job, double delay = 0);
   void namedThread(std::string name, Job job, double delay = 0);
 
-  // Called now and once a frame with its progress. It ends at 1, unless it answers true there, or on false.
+  // Called immediately, and then once a frame with its progress. It ends when it returns false, and at 1
+  // unless it returns true there.
   std::string process(Job job, double duration, double delay = 0);
   void namedProcess(std::string name, Job job, double duration, double delay = 0);
 
-  // Called once when due; without a delay that is now.
+  // Called once, after the delay; without one immediately.
   std::string event(double delay, Job job);
   void namedEvent(std::string name, double delay, Job job);
 
-  // All answer false if there is no such job. A new job takes the place of another of its name.
+  // These return false if there is no such job. A new job replaces one of the same name.
   bool exists(std::string_view name) const;
-  bool schedule(std::string_view name, double time);  // when a thread goes on, on the game clock
+  bool schedule(std::string_view name, double time);  // sets when a thread continues, on the game clock
   bool enable(std::string_view name);
-  bool disable(std::string_view name);  // keeps the job, but no frame calls it
-  bool stop(std::string_view name);     // never called again from here on
+  bool disable(std::string_view name);  // keeps the job, but doesn't call it
+  bool stop(std::string_view name);     // it is never called again
 
-  void executeAll();  // the frame loop's pass over all that is due
+  void executeAll();  // calls all that are due, for the frame loop
   void discardAll();
 
   class Job {

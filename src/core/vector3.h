@@ -28,7 +28,7 @@ constexpr Vector3 CrossProduct(Vector3 a, Vector3 b) {
 inline double Distance(Vector3 a, Vector3 b) { return (a - b).length(); }
 constexpr Vector3 Lerp(Vector3 a, Vector3 b, double t) { return a * (1 - t) + b * t; }
 
-// The part along an axis, and the part across it; the axis, or the normal of a plane, has length 1.
+// The parts of a vector along an axis and in a plane. The axis, or the plane's normal, has length 1.
 constexpr Vector3 ProjectToAxis(Vector3 v, Vector3 axis) { return axis * DotProduct(v, axis); }
 constexpr Vector3 ProjectToPlane(Vector3 v, Vector3 normal) { return v - ProjectToAxis(v, normal); }
 inline Vector3 RotateVectorAroundAxis(Vector3 v, Vector3 axis, double angle) {

@@ -1,4 +1,4 @@
-// Many small meshes share a few large buffers: each has a block of neighbouring vertices or indices.
+// Lets many small meshes share a few large buffers: each has a block of adjacent vertices or indices.
 #pragma once
 
 #include <list>
@@ -13,7 +13,7 @@ namespace gpu {
 
 class HardwareBufferBlockManager;
 
-// Gives its place back at its end.
+// Its destructor frees the block.
 class BufferBlock {
  public:
   ~BufferBlock();
@@ -22,9 +22,9 @@ class BufferBlock {
   std::size_t first() const { return first_; }  // vertex or index in the buffer
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const;
-  std::span<std::byte> lock();  // the whole block, to be written at once
-  // Of a block of indices: those of a mesh whose vertices begin there, written one behind the other
-  std::size_t position = 0;  // in the block, of the next one
+  std::span<std::byte> lock();  // the whole block; write to it immediately
+  // For blocks of indices: writes triangles one after another. base_vertex is added to their indices.
+  std::size_t position = 0;  // where the next index is written, within the block
   void writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
   void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
                       std::size_t first_triangle = 0, std::optional<std::size_t> triangles = {});
@@ -33,12 +33,12 @@ class BufferBlock {
   friend class HardwareBufferBlockManager;
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
-    std::optional<VertexDeclaration> vertices;  // none: indices
-    bool dynamic = false, grouped = false;      // a group has a buffer for itself
-    // First element, and how many: also none, as in a chunk without triangles
+    std::optional<VertexDeclaration> vertices;  // not set for indices
+    bool dynamic = false, grouped = false;      // a group has its own buffer
+    // First element and number of elements of each block, which may be 0 for a chunk without triangles
     std::multiset<std::pair<std::size_t, std::size_t>> taken = {};
 
-    std::optional<std::size_t> take(std::size_t count);  // the first gap that is long enough
+    std::optional<std::size_t> take(std::size_t count);  // takes the first gap that is large enough
   };
   BufferBlock(HardwareBufferBlockManager& manager, BigBuffer& big, std::size_t first, std::size_t count)
       : manager_(manager), big_(big), first_(first), count_(count) {}
@@ -56,7 +56,7 @@ class HardwareBufferBlockManager {  // outlives its blocks
   BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t num_verts,
                                           bool dynamic);
   BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t num_triangles);
-  // The first block of a group makes room for all of it; the others name one of the group.
+  // The first block of a group reserves room for all of them; for the others, name one of the group.
   BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t num_indices, const BufferBlock* group_with_block,
                                                 std::size_t total_group_indices);
 
@@ -66,7 +66,7 @@ class HardwareBufferBlockManager {  // outlives its blocks
   BufferBlockPtr acquire(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t count,
                          std::size_t room);
   BigBuffer& make(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t room);
-  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // none if it has no such gap
+  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // null if it has no such gap
 
   ManagedContext3D& context_;
   std::list<BigBuffer> buffers_;

@@ -1,4 +1,4 @@
-// Pictures that are drawn together. A batch is filled anew for each frame and keeps its room.
+// Draws many pictures at once. A batch is filled again for each frame and keeps its memory.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// Vertices and indices. Each buffer keeps all that it holds; what was written goes to the device with the
-// next draw.
+// Vertex and index buffers. Each keeps a copy of its content; changes are sent to the device with the next
+// draw.
 #pragma once
 
 #include <cstddef>
@@ -21,11 +21,11 @@ class ManagedBuffer : public Resource {
   std::size_t elementSizeInBytes() const { return element_size_; }
   std::size_t elementsNumber() const { return content_.size() / element_size_; }
 
-  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);  // to be written at once
+  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);  // write to it immediately
   void fillup(std::size_t offset_bytes, std::span<const std::byte> source);
-  unsigned upload();  // what was written since; gives the device's name for it
+  unsigned upload();  // sends changes to the device; returns its OpenGL name
 
-  using Range = std::pair<std::size_t, std::size_t>;  // first byte, and the one behind the last
+  using Range = std::pair<std::size_t, std::size_t>;  // first byte, and the one after the last
   std::span<const Range> dirtyRanges() const { return dirty_; }
 
  protected:

@@ -12,12 +12,12 @@ namespace gpu {
 
 Resource::Resource(ManagedContext3D& context) : context_(context) {
   context_.resources_.push_back(this);
-  context_.bound_ = {};  // a texture is bound to be filled
+  context_.bound_ = {};  // filling a new texture binds it
 }
 
 Resource::~Resource() {
   std::erase(context_.resources_, this);
-  context_.boundVertices_ = {};  // another may take its place in memory, and its name
+  context_.boundVertices_ = {};  // a new resource may get its address or its OpenGL name
   context_.bound_ = {};
 }
 
@@ -65,7 +65,7 @@ void ManagedContext3D::makeDevice() {
   }
 }
 
-// Names of the lost device mean nothing now, or something else.
+// OpenGL names of the lost device are invalid, or belong to other objects now.
 void ManagedContext3D::recover() {
   device_ = application_.window()->deviceNumber();
   makeCurrent();
@@ -91,7 +91,8 @@ void ManagedContext3D::resize() {
   if (width_ == width && height_ == height) return;
   freeTargets();
   width_ = width, height_ = height;
-  const int merged = options_.antialiasing ? GL_RGBA : runtime::blueFirst;  // samples merge into their own
+  // Multisampled colours can only be copied to the same format.
+  const int merged = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
   drawn_ = runtime::Layer::make(width, height, merged);
   shown_ = runtime::Layer::make(width, height, merged);
   glGenFramebuffers(1, &samples_);
@@ -131,7 +132,7 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
           (selector & STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
 }
 
-// The stage has been drawn since, with a state of its own.
+// Drawing the stage has changed OpenGL's state since the last frame.
 void ManagedContext3D::resetState() {
   sent_.reset();
   bound_ = {};

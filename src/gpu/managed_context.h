@@ -1,5 +1,5 @@
-// Draws beneath the display tree with shaders of one's own, in the window's OpenGL context. Whatever is made
-// for it outlives the loss of the device. Without a display all works but the drawing.
+// Draws beneath the display tree with custom shaders, in the window's OpenGL context. Its buffers and
+// textures are restored if the device is lost. Without a display everything works except drawing.
 #pragma once
 
 #include <array>
@@ -28,40 +28,40 @@ class ManagedContext3D {
   };
   explicit ManagedContext3D(runtime::Application& application, Options options);
   explicit ManagedContext3D(runtime::Application& application) : ManagedContext3D(application, Options()) {}
-  ~ManagedContext3D();  // after all that was made for it
+  ~ManagedContext3D();  // after all resources that were created for it
   ManagedContext3D(const ManagedContext3D&) = delete;
 
-  std::function<void()> onRecreated;  // the device was lost, and all is there again
+  std::function<void()> onRecreated;  // the device was lost, and everything has been restored
 
   bool isLost() const { return application_.window() && application_.window()->deviceNumber() != device_; }
 
-  // A frame begins with Clear. Present shows it beneath the stage until the next one; meanwhile nobody else
-  // may draw in the window's context.
+  // A frame begins with Clear and ends with Present, which shows it beneath the stage until the next one. In
+  // between, nothing else may draw in the window's context.
   enum ClearMask : unsigned { COLOR = 1, DEPTH = 2, STENCIL = 4, ALL = 7 };
   void Clear(unsigned selector = ALL, runtime::Rgb color = 0, float depth = 1, int stencil = 0);
   void Present();
 
-  // In place of Clear: a part of the frame alone is drawn anew, or of the one that is shown. Without Present
-  // the frame goes on another time. Nothing is left of either if the device was lost or the stage's size
+  // Used instead of Clear to redraw only a part of the next frame or of the shown one. The next frame can be
+  // drawn in several steps before Present. Both are lost if the device was lost or the stage's size has
   // changed.
   enum class Target { next, shown };
   void ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color);
-  void Scroll(int left, int top);  // what is shown, see Window::setBackdrop
+  void Scroll(int left, int top);  // moves the shown frame, see Window::setBackdrop
 
-  // What the next draw goes by. All of it stays until it is changed, except for textures: a draw releases
+  // Settings for the next draws. They stay until they are changed, except for textures: each draw releases
   // those that its pixel shader doesn't use.
   RenderState state;
   void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
   void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
   void SetShaderConstants(bool vertex_shader, std::size_t index, std::span<const Register> registers);
-  // A matrix's columns, one after another; the fourth is of use to projections alone.
+  // A matrix, column by column. Only projections need the fourth column.
   void SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
                                std::span<const double, 16> column_major, bool only_3_columns);
   void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
   void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
                      std::size_t num_tris);
 
-  // One texture for each source, as long as somebody has it
+  // Calls with the same source share one texture as long as it is used.
   TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);
   TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false,
                                            TextureFormat format = TextureFormat::BGRA8888);
@@ -78,7 +78,7 @@ class ManagedContext3D {
     unsigned buffer = 0;
   };
 
-  bool makeCurrent() const;  // false: there is no device, or not yet a new one
+  bool makeCurrent() const;  // false: there is no device, or it was lost
   void makeDevice();
   void recover();
   void resetState();
@@ -101,20 +101,20 @@ class ManagedContext3D {
 
   Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
   std::array<TexturePtr, 8> textures_;
-  struct Program {  // ends with its sources
+  struct Program {  // freed after its sources
     std::weak_ptr<const ShaderSource> vertex, pixel;
     unsigned name;
   };
   std::vector<Program> programs_;
 
-  // The device's
+  // The device's OpenGL names and sizes
   int width_ = 0, height_ = 0;
   runtime::Layer drawn_, shown_;
-  unsigned samples_ = 0, sampledColor_ = 0, depth_ = 0;  // a frame buffer and what it holds
+  unsigned samples_ = 0, sampledColor_ = 0, depth_ = 0;  // a frame buffer and its attachments
   unsigned vertexArray_ = 0;
   std::array<unsigned, 8> samplers_{};
 
-  // What it was told last
+  // The state that the device has now
   std::optional<RenderState> sent_;
   std::array<unsigned, 8> bound_{};
   unsigned program_ = 0;

@@ -13,8 +13,8 @@
 
 namespace gpu {
 
-// The streams of a container hold so many bytes each, the last one the rest: to unpack some at a time takes
-// no longer than all at once. They are whole rows, since a row has no more than 2^15 bytes.
+// The streams of a container have this many bytes each, and the last one the rest, so that unpacking in steps
+// takes no longer than all at once. They contain whole rows, since a row has at most 2^15 bytes.
 static constexpr std::size_t streamSize = 1 << 19;
 
 // Unpacks a container's pixels, one stream after another.
@@ -24,7 +24,7 @@ class PackedPixels {
       : packed_(container.substr(TextureHeader::size)), left_(TextureHeader(container).numBytes()) {}
 
   std::size_t left() const { return left_; }
-  std::size_t next() const { return std::min(left_, streamSize); }  // how many come
+  std::size_t next() const { return std::min(left_, streamSize); }  // bytes in the next stream
   void unpack(char* to) {
     packed_.remove_prefix(runtime::inflate(packed_, std::span(to, next())));
     left_ -= next();
@@ -144,7 +144,7 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
 
 std::string unpackTexture(std::string_view container) {
   PackedPixels packed(container);
-  std::string pixels;  // which grows with what there is: a broken header may claim far more
+  std::string pixels;  // grows step by step, since a broken header may claim far more than there is
   while (packed.left() > 0) {
     const std::size_t size = pixels.size();
     pixels.resize(size + packed.next());
@@ -153,7 +153,7 @@ std::string unpackTexture(std::string_view container) {
   return pixels;
 }
 
-// The pixels of a container, unpacked as far as they are wanted
+// Unpacks a container's pixels in steps.
 class ManagedTexture::Rows {
  public:
   Rows(const TextureHeader& header, std::shared_ptr<const std::string> container)
@@ -162,7 +162,7 @@ class ManagedTexture::Rows {
   }
 
   bool areDone() const { return packed_.left() == 0; }
-  void fill(std::size_t bytes) {  // the texture that is bound
+  void fill(std::size_t bytes) {  // fills the bound texture
     const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.next());
     for (std::size_t filled = 0; filled < bytes && !areDone();) {
       const std::size_t size = packed_.next();

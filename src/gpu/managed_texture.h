@@ -1,4 +1,4 @@
-// Pictures in the device's memory. Each keeps what it was made from.
+// Textures in the device's memory. Each keeps its source, so that it can be restored if the device is lost.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +16,8 @@ namespace gpu {
 // BGRA4444 and BGR565 take half the memory: one has fewer colours, the other no alpha.
 enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
-// A file of pixels as the device wants them: 15 bytes, see TextureHeader, then all rows, or ETC2 blocks, in
-// zlib streams of half a megabyte each. A cube has six sides, one after another.
+// The header of a texture file. After its 15 bytes follow all rows, or ETC2 blocks, in zlib streams of half a
+// megabyte each. A cube has six sides, one after another.
 struct TextureHeader {
   explicit TextureHeader(std::string_view container);  // throws std::runtime_error
 
@@ -28,7 +28,7 @@ struct TextureHeader {
 
   static constexpr std::size_t size = 15;
 };
-// From pixels with red first and colours multiplied by alpha
+// Expects pixels with red first and premultiplied alpha.
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height);
 std::string unpackTexture(std::string_view container);  // throws std::runtime_error, too
 
@@ -45,10 +45,10 @@ class ManagedTexture : public Resource {
   const bool cube;
   const int width, height;
 
-  // By steps: goes on by at least so many bytes of pixels. True: nothing is left to fill.
+  // With `bySteps`: fills at least that many bytes more. Returns true if there was nothing left to fill.
   bool fillMore(std::size_t bytes);
 
-  unsigned native() const { return native_; }  // the device's name for it; 0 without a device
+  unsigned native() const { return native_; }  // its OpenGL name; 0 without a device
 
  private:
   ManagedTexture(ManagedContext3D& context, const TextureHeader& header,
@@ -58,7 +58,7 @@ class ManagedTexture : public Resource {
 
   class Rows;
   const std::function<void()> fill_;
-  std::unique_ptr<Rows> rows_;  // none: it is filled
+  std::unique_ptr<Rows> rows_;  // null once the texture is filled
   unsigned native_ = 0;
 };
 using TexturePtr = std::shared_ptr<ManagedTexture>;

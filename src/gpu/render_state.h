@@ -50,7 +50,7 @@ struct RenderState {
     std::uint8_t mask = 255, writeMask = 255, reference = 0;
     CompFunc func = CompFunc::ALWAYS;
     StencilAction fail = StencilAction::KEEP, zFail = StencilAction::KEEP, pass = StencilAction::KEEP;
-    CullMode3D faces = CullMode3D::BOTHSIDES;  // that it works on
+    CullMode3D faces = CullMode3D::BOTHSIDES;  // to which it applies
     bool operator==(const Stencil&) const = default;
   } stencil;
   struct Sampler {
@@ -73,7 +73,7 @@ inline constexpr RenderState GeomStateShader = [] {
   return state;
 }();
 
-// Sends the device what differs from what it was sent last, or all. Samplers are objects of the device's.
+// Sends the differences from `last` to the device, or everything if it is null. `samplers`: OpenGL names.
 void apply(const RenderState& state, const RenderState* last, const std::array<unsigned, 8>& samplers);
 
 }  // namespace gpu

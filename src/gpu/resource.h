@@ -1,4 +1,4 @@
-// What lies in the device's memory and is made again when the device is lost.
+// Objects in the device's memory, which are restored if the device is lost.
 #pragma once
 
 namespace gpu {
@@ -12,13 +12,13 @@ class Resource {
  protected:
   explicit Resource(ManagedContext3D& context);
   virtual ~Resource();
-  bool makeCurrent() const;  // false: there is no device to talk to
+  bool makeCurrent() const;  // false: there is no device
 
   ManagedContext3D& context_;
 
  private:
   friend class ManagedContext3D;
-  virtual void recover() = 0;  // a new device knows nothing of it
+  virtual void recover() = 0;  // called after the device was lost and replaced
 };
 
 }  // namespace gpu

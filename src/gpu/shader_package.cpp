@@ -25,7 +25,7 @@ std::string_view from(std::string_view bytes, std::uint32_t offset) {
 
 std::string_view section(ByteReader& reader) { return reader.take(reader.read<std::uint32_t>()); }
 
-// A table of numbers and offsets, counted from its end: what belongs to a number
+// Looks up a number in a table of numbers and offsets. The offsets count from the table's end.
 std::optional<std::string_view> find(std::string_view bytes, std::uint32_t count, std::uint32_t number) {
   require(count <= bytes.size() / 8);
   ByteReader table(bytes);
@@ -67,13 +67,13 @@ ShaderSource extract(ByteReader& reader, std::size_t numRegisters) {
   }
   for (ByteReader attributes(section(reader)); attributes.left() > 0;) {
     const auto stream = attributes.read<std::uint8_t>(), semantic = attributes.read<std::uint8_t>();
-    attributes.read<std::uint8_t>();  // its type, which the vertices tell, too
+    attributes.read<std::uint8_t>();  // its type; the vertex declaration has it, too
     require(stream < 8 && semantic <= static_cast<std::uint8_t>(VertexAttributeSemantic::XYZRHW));
     source.attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
   }
   for (ByteReader patches(section(reader)); patches.left() > 0;) {
     const auto stage = patches.read<std::uint32_t>();
-    patches.read<std::uint32_t>();  // a place in the code, of use to other devices
+    patches.read<std::uint32_t>();  // an offset in the code, which only other devices need
     require(stage < 8);
     source.stages.push_back(stage);
   }

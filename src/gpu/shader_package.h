@@ -30,12 +30,12 @@ enum class UniformBindingType : std::int32_t {
   VEC4_ARRAY
 };
 
-// A parameter, and where the variant taken last has it
+// A shader's parameter, and where it is in the variant that was queried last
 struct UniformBinding {
   std::uint32_t hash;  // of its name
   UniformBindingType type;
-  bool active = false;                 // that variant uses it
-  std::uint32_t index = 0, count = 0;  // registers; of a sampler its texture stage
+  bool active = false;                 // whether that variant uses it
+  std::uint32_t index = 0, count = 0;  // registers; for a sampler its texture stage
 };
 
 // One variant
@@ -62,7 +62,7 @@ class PreShader3D {
 
   explicit PreShader3D(std::string package) : package_(std::move(package)) {}
 
-  // None if there is no such variant. A broken package throws std::runtime_error.
+  // Returns null if there is no such variant. A broken package throws std::runtime_error.
   ShaderSourcePtr queryShaderSource(std::uint32_t entry_hash, Profile profile, std::uint32_t hash,
                                     std::span<UniformBinding> bindtab);
 

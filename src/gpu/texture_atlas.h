@@ -29,7 +29,7 @@ class TextureAtlas {
   int elements_num() const { return layout_.numFrames(); }
   int element(const std::string& filename) const { return layout_.element(filename); }  // 0 if unknown
 
-  // Where a frame lies on the texture, as shares of its size and in pixels, up to the last one's middle
+  // A frame's place on the texture: as fractions of the size, and in pixels from 0 to the size - 1
   const runtime::Rectangle& currentFrameTexCoords(int frame) const { return layout_.texture(frame); }
   struct TexRect {
     runtime::Rectangle rectangle;
@@ -41,11 +41,11 @@ class TextureAtlas {
     return {{uv.x * width, uv.y * height, uv.width * width, uv.height * height}, layout_.offset(frame)};
   }
 
-  // The rectangle stands for the whole picture, as it was before its empty edges were cut off.
+  // The rectangle is for the whole picture, including the empty edges that were cut off.
   BakedAtlasElement element(int frame, const runtime::Rectangle& rectangle) const {
     return {layout_.place(frame, rectangle), layout_.texture(frame), frame};
   }
-  BakedAtlasElement element(const std::string& filename, double size) const {  // a square around the point
+  BakedAtlasElement element(const std::string& filename, double size) const {  // a square around the origin
     return element(element(filename), {-size / 2, -size / 2, size, size});
   }
 

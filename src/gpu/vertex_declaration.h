@@ -1,4 +1,4 @@
-// What each vertex of a buffer holds, attribute by attribute.
+// Describes the vertices of a buffer, attribute by attribute.
 #pragma once
 
 #include <array>
@@ -99,7 +99,7 @@ inline constexpr VertexDeclaration
     XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH =
         XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0.BYTES4(TANGENTH);
 
-const VertexDeclaration* find(std::string_view name);  // as model files write it; none for an unknown one
+const VertexDeclaration* find(std::string_view name);  // by its name in model files; null if unknown
 }  // namespace KnownVertexDeclarations
 
 }  // namespace gpu

@@ -1,9 +1,9 @@
-// Animation files: where each node is at evenly spaced keys, and for meshes whose very vertices move, their
-// frames. Keys stay in the file's bytes and are read from there. A broken file throws.
+// Animation files contain each node's pose at evenly spaced keys, and the frames of meshes whose vertices
+// move. Keys are read from the file's bytes when they are needed. A broken file throws.
 //
-// A file begins with its mark, the number of tracks T and of keys K, and the seconds between two keys. There
+// A file begins with its mark, the number of tracks T and of keys K, and the seconds between two keys. Then
 // follow the hashes of the nodes' names, a header for each track, and for each track its channels: position,
-// rotation and scale. A channel is one value, or a table of K places in the values behind it.
+// rotation and scale. A channel is one value, or a table of K indices of the values behind it.
 #pragma once
 
 #include <memory>
@@ -29,8 +29,8 @@ enum Channel : std::uint8_t {
 };
 }  // namespace animation_format
 
-// Frames of a mesh, all in one buffer. Each vertex also holds where it is in the next frame. Copies share the
-// buffers, and each shows a frame of its own.
+// The frames of a mesh, all in one buffer. Each vertex also contains its position in the next frame. Copies
+// share the buffers, but each shows its own frame.
 class VertexAnimation3D {
  public:
   VertexAnimation3D(runtime::ByteReader& file, gpu::ManagedContext3D& context,
@@ -41,9 +41,9 @@ class VertexAnimation3D {
   std::uint32_t num_frames = 0, num_verts_per_frame = 0, num_indices_per_frame = 0;
   double frame_interval = 0, duration = 0;
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;
-  std::shared_ptr<gpu::BufferBlock> iblock;  // none without indices
+  std::shared_ptr<gpu::BufferBlock> iblock;  // null without indices
 
-  // What to draw: the frame whose indices begin here, and the shares of its place and of the next one's
+  // What to draw: where the frame's indices begin, and the weights of its vertices and of the next frame's
   std::size_t frame_offset_index = 0;
   double src_factor = 1, dest_factor = 0;
   void update(const core::SampleLocationInfo& loc);
@@ -59,14 +59,14 @@ class AnimTrack {
   double sample_interval = 0, duration = 0;
   std::shared_ptr<const VertexAnimation3D> vanim;
 
-  // Both fill what the output asks for. eval runs from the first key to the last and stays there.
+  // These set what the output's pointers refer to. eval runs from the first key to the last and stays there.
   void getKey(int key, EvaluatedControllerData& output) const;
   void eval(double t, EvaluatedControllerData& output) const;
   void blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const;
 
  private:
   friend class AnimationSet;
-  struct Channel {  // places in the file; none: it doesn't change
+  struct Channel {  // offsets in the file; 0: the channel doesn't change
     std::size_t remap = 0, pool = 0;
   };
   void readChannels(runtime::ByteReader& reader);
@@ -90,15 +90,16 @@ class AnimationSet {
   int num_keys = 0;
   double duration = 0;
   std::vector<AnimTrackPtr> tracks;
-  AnimTrackPtr getTrack(std::uint32_t hash) const;  // none for a node that it doesn't move
+  AnimTrackPtr getTrack(std::uint32_t hash) const;  // null for a node that it doesn't move
 
  private:
   std::unordered_map<std::uint32_t, std::size_t> track_by_namehash;
 };
 using AnimationSetPtr = std::shared_ptr<const AnimationSet>;
 
-// Plays a track on a controller's channel. Its keys share the duration evenly, and the last one blends
-// towards the first: so a loop doesn't repeat its first key at the end, and what plays once ends on that key.
+// Plays a track on a controller's channel. The keys are spread evenly over the duration, and the last one
+// blends into the first: so a loop doesn't repeat its first key at the end, and an animation that plays once
+// ends on its first key.
 class AnimTrackEvaluator final : public IControllerChannelEvaluator, core::FrameBasedPlayback {
  public:
   AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPtr track);

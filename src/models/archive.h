@@ -1,4 +1,4 @@
-// ZIP archives from anywhere.
+// Unpacks ZIP archives, even from untrusted sources.
 #pragma once
 
 #include <map>
@@ -8,10 +8,10 @@
 
 namespace models {
 
-// By the names in the archive, which are keys and never paths
+// By the names in the archive, which are only keys and never used as paths
 using Files = std::map<std::string, std::shared_ptr<const std::string>>;
 
-// What is broken, or would grow beyond the limit, throws std::runtime_error.
+// Throws std::runtime_error if the archive is broken, or larger than the limit when it is unpacked.
 Files unpackArchive(std::string_view archive, std::size_t limit = 64 << 20);
 
 }  // namespace models

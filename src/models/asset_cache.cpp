@@ -4,7 +4,7 @@ namespace models {
 
 namespace {
 
-// What is known of a file. Whatever nobody has any more is forgotten on the way.
+// Returns what was loaded from a file, or null. Also removes the entries of freed objects.
 template <class Known>
 auto find(Known& known, const AssetCache::File& source) {
   std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });

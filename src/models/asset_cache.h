@@ -1,5 +1,5 @@
-// Loads each model and animation once, as long as somebody has it. Files are known by their bytes in memory:
-// who loads the same file twice gets two of everything.
+// Loads each model and animation only once while it is in use. Files are identified by their address in
+// memory, so a file that was read twice is also loaded twice.
 #pragma once
 
 #include <map>
@@ -8,7 +8,7 @@
 
 namespace models {
 
-class AssetCache {  // outlives all that it hands out
+class AssetCache {  // has to outlive its models and animations
  public:
   AssetCache(const core::GameClock& clock, gpu::ManagedContext3D& context, const PackageManager& packages,
              runtime::Log& log)
@@ -18,7 +18,7 @@ class AssetCache {  // outlives all that it hands out
   RenderingTechniques techniques;
   Model3DPtr ModelInstance(const File& source, const std::vector<std::string>& texture_packages);
   AnimationSetPtr AnimlInstance(const File& source);
-  void Reset();  // forgets them; whoever has one keeps it
+  void Reset();  // clears the cache; objects in use stay valid
 
  private:
   template <class Object>

@@ -1,4 +1,4 @@
-// Curves in space: a cubic one, and many of them through a list of knots.
+// Curves in space: a cubic Bezier curve, and a spline of such curves through a list of knots.
 #pragma once
 
 #include <span>
@@ -25,7 +25,7 @@ class BezierFunction3D {
   Vector3 B0, B1, B2, B3;
 };
 
-// Its time runs from 0 to 1, too, and is shared out among the curves by their lengths.
+// Its t also runs from 0 to 1, and is divided among the curves by their lengths.
 class BezierSpline3D {
  public:
   void setWithKnots(std::span<const Vector3> pKnots);  // at least two

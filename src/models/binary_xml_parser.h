@@ -1,6 +1,6 @@
 // Model files: a tree of elements with typed attributes, then a region of raw vertices and indices, and in
-// the last four bytes where that region begins. An element is its tag, the number of its attributes, each
-// with its code in front, the elements within it, and TAG_TERMINAL.
+// the last four bytes where that region begins. An element consists of its tag, the number of its attributes,
+// the attributes, each after its code, the elements within it, and TAG_TERMINAL.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ enum Tag : std::uint8_t {
   TAG_SAMPLER,
   TAG_UVTRANSFORM,
   TAG_STATISTICS,
-  TAG_SCENE,  // from here on for other files
+  TAG_SCENE,  // this and the following are for other files
   TAG_BODY,
   TAG_BODIES = 32,
   TAG_COMPOSITEBODY,
@@ -130,7 +130,7 @@ enum Attribute : std::uint8_t {
   ATTRIB_RESTLENGTH
 };
 
-// What the HASH of a MATERIALPROPERTY and the TYPE of a SAMPLER say
+// Values for the HASH of a MATERIALPROPERTY and the TYPE of a SAMPLER
 enum MaterialCode : std::uint32_t {
   MTLPROP_DIFFUSE = 0x546E2A3D,
   MTLPROP_AMBIENT = 0x1C9640EB,
@@ -146,8 +146,8 @@ enum MaterialCode : std::uint32_t {
   SAMPLERTYPE_REFLECTION = 0x4F27118A
 };
 
-// Goes through the tree. A hook reads the attributes of the element that it opens, all and in their order.
-// What isn't there, or isn't what was expected, throws.
+// Walks through the tree. onScopeOpened has to read all attributes of the element, in their order. Missing or
+// unexpected data throws.
 class BinaryXMLParser {
  public:
   virtual ~BinaryXMLParser() = default;
@@ -163,7 +163,7 @@ class BinaryXMLParser {
   std::int32_t readInteger(Attribute expected_attrib);
   float readFloat(Attribute expected_attrib);
   Vector3 readVector3(Attribute expected_attrib);
-  XForm3D readXForm();  // under any code, like matrices
+  XForm3D readXForm();  // accepts any attribute code, like matrices
   Matrix4 readRawMatrix();
 
   std::string_view take(std::size_t size);  // raw bytes of the stream

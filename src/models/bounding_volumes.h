@@ -1,4 +1,4 @@
-// What surrounds a mesh, to be tested in its place.
+// Bounding volumes of meshes, for faster tests.
 #pragma once
 
 #include <array>
@@ -7,10 +7,10 @@
 
 namespace models {
 
-struct OBB3D {  // turned any way
+struct OBB3D {  // a box with any orientation
   Vector3 center;
   std::array<Vector3, 3> axes{Vector3{1, 0, 0}, Vector3{0, 1, 0}, Vector3{0, 0, 1}};
-  Vector3 extents;  // half its sizes along the axes
+  Vector3 extents;  // half the size along each axis
 
   bool operator==(const OBB3D&) const = default;
   void setZero() { *this = {}; }

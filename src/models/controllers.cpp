@@ -14,7 +14,7 @@ namespace models {
 // External transforms
 
 void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& source) {
-  // A source of another kind binds nothing.
+  // A source of the wrong type counts as null.
   const auto take = [&]<class Kind>(const Kind*& place) {
     const Kind* const* value = std::get_if<const Kind*>(&source);
     place = value ? *value : nullptr;

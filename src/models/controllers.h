@@ -1,5 +1,5 @@
-// What moves a node: animations, played on channels and blended, and transforms that a program binds from
-// outside.
+// What moves a node: animations, which are played on channels and blended, and transforms that the program
+// binds from outside.
 #pragma once
 
 #include <array>
@@ -13,14 +13,13 @@
 
 namespace models {
 
-// Asks a controller for parts of a node's local transform and takes its answer. Whoever is named is asked
-// for.
+// A request for parts of a node's local transform. The controller sets those whose pointers aren't null.
 struct EvaluatedControllerData {
   Vector3* in_pos = nullptr;
   Quaternion3D* in_rot = nullptr;
   Matrix4* in_scale = nullptr;
-  double* in_scale_dsign = nullptr;          // goes with the scale
-  const Matrix4* out_override_tm = nullptr;  // instead of them all
+  double* in_scale_dsign = nullptr;          // -1 if the scale mirrors
+  const Matrix4* out_override_tm = nullptr;  // set by the controller to replace all of them
 };
 
 class IControllerChannelEvaluator {
@@ -38,18 +37,18 @@ enum class ExternalTransform {
   ROTATION,
   ROTATION_OFFSET,
   SCALE,
-  SCALE_OFFSET,  // multiplies the animation's
+  SCALE_OFFSET,  // multiplied by the animation's
   SCALE_DSIGN,
   WHOLE_TRANSFORM  // the local matrix
 };
-// Read with every sample, so it may change, and has to live while it is bound.
+// It is read for every sample, so it may change, and has to exist while it is bound.
 using ExternalSource =
     std::variant<std::nullptr_t, const Vector3*, const Quaternion3D*, const Matrix4*, const double*>;
 
 class INode3DController {
  public:
   virtual ~INode3DController() = default;
-  virtual bool canBeLinearInterpolated() const = 0;  // between samples that are some time apart
+  virtual bool canBeLinearInterpolated() const = 0;  // whether poses between two samples can be interpolated
   virtual void bindExternalTransform(ExternalTransform type, ExternalSource source) = 0;  // null unbinds
   virtual bool sample(double t, EvaluatedControllerData& data) = 0;  // false: nothing moves the node
 };
@@ -57,20 +56,21 @@ class INode3DController {
 class IMultichannelPlaybackController : public INode3DController {
  public:
   virtual void setEvaluator(int channel, EvaluatorPtr evaluator) = 0;
-  virtual void resetEvaluator(int channel) = 0;  // comes before a new one
+  virtual void resetEvaluator(int channel) = 0;  // has to be called before a new one is set
   virtual void startChannelPlayback(int channel, double start_time, unsigned playback_type) = 0;
   virtual void stopChannelPlayback(int channel) = 0;
   virtual void adjustChannelPlaybackSpeed(int channel, double speed) = 0;
   virtual void pauseChannelPlayback(int channel, bool paused) = 0;
 };
 
-// What is bound to a controller from outside. An override and an offset of the same part exclude each other.
+// The transforms that were bound to a controller from outside. An override and an offset of the same part
+// exclude each other.
 class ExternalTransforms {
  public:
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
   const Matrix4* whole() const { return tm_override; }
-  bool apply(EvaluatedControllerData& data, bool rotates_position) const;  // false: nothing was asked for
+  bool apply(EvaluatedControllerData& data, bool rotates_position) const;  // false: it changed nothing
 
  private:
   const Vector3 *pos_override = nullptr, *pos_offset = nullptr;
@@ -79,14 +79,15 @@ class ExternalTransforms {
   const double* dsign_override = nullptr;
 };
 
-// Blends channel 0 into channel 1 and adds channel 2, whose animation holds offsets.
+// Blends channel 0 into channel 1 and adds channel 2, whose animation contains offsets.
 class BiChannelPRSController : public IMultichannelPlaybackController {
  public:
   explicit BiChannelPRSController(const core::GameClock& clock) : BiChannelPRSController(clock, false, 0) {}
 
   double blend_start_time = 0, blend_end_time = 0;  // an empty interval: channel 1 alone
   bool blend_reverse = false;
-  bool allow_COM_rotation = true;  // a bound rotation offset turns the position, too, before its offset
+  // A bound rotation offset also rotates the position, before the position's own offset is added.
+  bool allow_COM_rotation = true;
 
   bool canBeLinearInterpolated() const override { return !external_.any(); }
   void bindExternalTransform(ExternalTransform type, ExternalSource source) override;
@@ -96,7 +97,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   void resetEvaluator(int channel) override;
   void startChannelPlayback(int channel, double start_time, unsigned playback_type) override;
   void stopChannelPlayback(int channel) override;
-  void adjustChannelPlaybackSpeed(int channel, double speed) override;  // as if it had always been so fast
+  void adjustChannelPlaybackSpeed(int channel, double speed) override;  // as if it had always been that fast
   void pauseChannelPlayback(int channel, bool paused) override;
 
  protected:
@@ -108,14 +109,15 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     EvaluatorPtr evaluator = {};
     bool on = false, pause = false;
     double start = 0, play_speed = 1;
-    double pause_time = 0;  // while paused: when that began, less the pauses before it; else all pauses
+    // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
+    double pause_time = 0;
     unsigned play_type = core::Playback::NORMAL;
     bool crossfade_channel = false;  // displaced by a new animation, it fades out once that one starts
     double crossfade_start = std::numeric_limits<double>::infinity();
 
     double played(double t) const;
   };
-  bool isDisplaced(int channel) const;  // by the next animation that the channel gets
+  bool isDisplaced(int channel) const;  // by the channel's next animation
   bool contributes(int channel, double t) const;
   double weight(double t) const;  // of channel 1
 
@@ -126,14 +128,14 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   ExternalTransforms external_;
 };
 
-// A new animation on channel 0 or 1 takes over from the one that plays there.
+// Crossfades from the current animation of channel 0 or 1 to a new one.
 class BiChannelPRSAutocrossfadeController final : public BiChannelPRSController {
  public:
   explicit BiChannelPRSAutocrossfadeController(const core::GameClock& clock)
       : BiChannelPRSController(clock, true, 0.3) {}
 };
 
-// Just one channel, which is 0, and no scale from outside. Its speed changes without a jump.
+// Has only channel 0, and no scale can be bound to it. Changing the speed keeps the current position.
 class SingleChannelPRController final : public core::EndlessPlaybackState,
                                         public IMultichannelPlaybackController {
  public:

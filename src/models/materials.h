@@ -1,4 +1,4 @@
-// What surfaces look like, and the contract with whoever draws them. This library draws nothing.
+// Materials, and the interfaces between models and the code that draws them. This library draws nothing.
 #pragma once
 
 #include <any>
@@ -24,16 +24,16 @@ struct Material {
 
   std::string name;
   bool twosided = false, wireframe = false;
-  Material* parent = nullptr;                           // of a part of another material
-  std::vector<std::shared_ptr<Material>> submaterials;  // its parts and theirs, all in the outermost
+  Material* parent = nullptr;                           // of a submaterial: the material that it is a part of
+  std::vector<std::shared_ptr<Material>> submaterials;  // also indirect ones, all in the outermost
 };
 
 struct Sampler {
-  gpu::TexturePtr tex;   // none: its file was not found
-  unsigned channel = 0;  // of texture coordinates, 0 or 1
+  gpu::TexturePtr tex;   // null: its file was not found
+  unsigned channel = 0;  // which texture coordinates it uses, 0 or 1
   bool u_wrap = false, v_wrap = false;
   double amount = 0;
-  Vector3 uvtrans_col1{1, 0, 0}, uvtrans_col2{0, 1, 0};  // each makes a coordinate of u, v and 1
+  Vector3 uvtrans_col1{1, 0, 0}, uvtrans_col2{0, 1, 0};  // times (u, v, 1), each gives one coordinate
 
   bool valid() const { return tex != nullptr; }
 };
@@ -74,7 +74,7 @@ struct ShaderParams {
   std::string raw;  // as the file has them
 };
 
-// By the names that files call them. A file that names one has to be loaded after it is registered.
+// Techniques by the names that model files use. Register them before you load such a file.
 class RenderingTechniques {
  public:
   void Register(const std::string& id, std::shared_ptr<IRenderEffectSelector> selector) {
@@ -89,7 +89,7 @@ class RenderingTechniques {
   std::map<std::string, std::shared_ptr<IRenderEffectSelector>> selectors_;
 };
 
-// What an effect may know of the draw that it prepares
+// What effects can use to prepare a draw
 struct RenderContext {
   bool shader_query = false, per_shader = false, per_chunk = false, instance_pass = false;
   int num_passes = 1, pass_idx = 0;
@@ -105,10 +105,10 @@ struct RenderContext {
   std::vector<gpu::Register> local_bone_group;  // three for each bone of the chunk
 
   Matrix4 mview, mproj, mworld, mviewproj, mworldviewproj, inv_mview, inv_mworld;
-  Matrix4 w4normal;  // carries normals into the world
+  Matrix4 w4normal;  // transforms normals into world space
 
   bool vertexAnimMode() const;
-  void setViewProj(const Matrix4& view, const Matrix4& proj);  // first in each frame
+  void setViewProj(const Matrix4& view, const Matrix4& proj);  // call it first in each frame
   void setWorld(const Matrix4& mat);
 };
 

@@ -1,6 +1,6 @@
-// Transforms in space, and what all of this library's mathematics agrees on: a point is a row vector on the
-// left of the matrix, so in a product the first factor acts first, and a node's place in the world is its own
-// matrix times its parent's. The first three rows are where the axes go, the last one is the translation.
+// Transforms in space. Conventions of this library: a point is a row vector on the left of the matrix, so the
+// first factor of a product is applied first, and a node's matrix in the world is its own times its parent's.
+// The first three rows are the transformed axes, the last one is the translation.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ class Matrix4 {
   Matrix4& setRotateX(double radians);  // by the right-hand rule, like all rotations
   Matrix4& setRotateY(double radians);
   Matrix4& setRotateZ(double radians);
-  Matrix4& appendScale(double xscale, double yscale, double zscale);  // of the translation, too
+  Matrix4& appendScale(double xscale, double yscale, double zscale);  // scales the translation, too
   Matrix4& appendTranslation(double x, double y, double z);
   Matrix4& multiply(const Matrix4& mat) { return *this = Multiply(*this, mat); }
   Matrix4& premultiply(const Matrix4& mat) { return *this = Multiply(mat, *this); }
@@ -45,18 +45,18 @@ class Matrix4 {
   using Raw = std::array<std::array<double, 4>, 4>;
   static Raw ExtractRawMatrix(const Matrix4& source, bool row_major);
 
-  // The eye looks along z, with x to its right and y up: a mirror image of the world. Projections take that
-  // space, with full angles in radians, and give depths from 0 to 1.
+  // The eye looks along z, with x to its right and y up, so this space is a mirror image of the world.
+  // Projections expect it, and full angles in radians. They return depths from 0 to 1.
   static Matrix4 MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up);
   static Matrix4 MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz);
   static Matrix4 MakeOrthoProjection(double near_plane, double far_plane, double width, double height);
 
-  // The axes at length 1; and the upper columns made perpendicular, one after another
+  // Scales the axes to length 1; makes the upper columns perpendicular, one after another
   static Matrix4 RemoveScaling(const Matrix4& source);
   static Matrix4& OrthogonalizeInplace(Matrix4& mat);
 
-  // Element by element; the first one without a translation
+  // These interpolate element by element, the first one without the translation.
   static Matrix4 Lerp3x3(const Matrix4& a, const Matrix4& b, double t);
   static Matrix4 Lerp3x4(const Matrix4& a, const Matrix4& b, double t);
   static double LerpScalingMatrixDeterminantSign(double dsign1, double dsign2, double t) {

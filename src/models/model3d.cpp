@@ -94,7 +94,7 @@ void Model3D::update(double t) {
   for (const auto& spline : splines) spline->update(t);
 }
 
-// Parents stand before their children, in each list and among the lists.
+// Parents come before their children, within each list and in the order of the lists.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
   materials = source.materials;
   copyNodes(meshes, source.meshes, related_nodes, clock_);

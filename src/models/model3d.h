@@ -1,5 +1,5 @@
-// A model: the nodes of one file. Others made of the same file share its buffers, triangles and materials and
-// stand and move on their own. A model has no place of its own: whoever draws it gives it one.
+// A model consists of the nodes of one file. All instances of a file share its buffers, triangles and
+// materials, but are animated separately. A model has no position of its own: the drawing code provides it.
 #pragma once
 
 #include <span>
@@ -12,7 +12,7 @@ namespace models {
 class Model3D;
 class SkinnedModel3D;
 
-enum class AnimationQuality { MAX, HIGH, NORMAL, LOW };  // how often controllers are asked
+enum class AnimationQuality { MAX, HIGH, NORMAL, LOW };  // how often controllers are sampled
 
 // Nodes that are animated together.
 class AnimatableNodeSet {
@@ -22,11 +22,11 @@ class AnimatableNodeSet {
   void push(Node3D& node);
   void pushRigidModel(const Model3D& model);
   void pushSkinnedModel(const SkinnedModel3D& model, bool only_skin_bones);
-  void seal() { sealed = true; }  // no more nodes
+  void seal() { sealed = true; }  // no nodes can be added after that
   std::span<Node3D* const> nodeList() const { return nodes; }
 
-  // Gives each node that the animation moves a controller with it; the others lose theirs, or keep them
-  // without reset_unaffected. Nothing moves before startPlayback, whose time is now if none is given.
+  // Gives each node that the animation moves a controller for it. The others lose theirs, unless
+  // reset_unaffected is false. Nothing moves before startPlayback, which starts now if no time is given.
   void bindAnimation(const AnimationSet& anim, AnimationQuality quality = AnimationQuality::MAX,
                      AnimationController controller_class = AnimationController::BICHANNEL,
                      bool reset_unaffected = true, int channel_idx = 0);
@@ -52,7 +52,7 @@ class NodeList {
     const auto place = places_->find(name);
     return place == places_->end() ? nullptr : nodes_[place->second].get();
   }
-  bool add(std::unique_ptr<Node> node) {  // false: the name is taken
+  bool add(std::unique_ptr<Node> node) {  // false if the name is taken
     if (!places_->emplace(node->name, nodes_.size()).second) return false;
     nodes_.push_back(std::move(node));
     return true;
@@ -78,10 +78,10 @@ class Model3D {
   NodeList<TriMesh3D> meshes;  // without the skin
   NodeList<Dummy3D> dummies;
   NodeList<SplineCurve3D> splines;
-  std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;  // that triangles name by place
+  std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;  // indexed by triangles
   AnimatableNodeSet allNodes;                                               // bones first
 
-  std::shared_ptr<IRenderEffectSelector> custom_shader;  // for the whole model; up to who draws it
+  std::shared_ptr<IRenderEffectSelector> custom_shader;  // for the whole model; only for drawing
   std::optional<ShaderParams> custom_shader_params;
   bool is_hidden = false;
 
@@ -90,13 +90,13 @@ class Model3D {
 
   virtual void update(double t);  // all nodes, each after its parent
 
-  std::shared_ptr<const Model3D> instance_of;  // the file's first model, which lasts as long as the others
+  std::shared_ptr<const Model3D> instance_of;  // the file's first model, kept alive by the others
   virtual std::shared_ptr<Model3D> instance() const = 0;
 
  protected:
   explicit Model3D(const core::GameClock& clock) : allNodes(clock), clock_(clock) {}
 
-  // From a model's nodes to their copies
+  // Maps a model's nodes to their copies
   using NodeMap = std::unordered_map<const Node3D*, Node3D*>;
   void initUsing(const Model3D& source, NodeMap& related_nodes);
   template <class Node, class... More>
@@ -127,15 +127,15 @@ class SkinnedModel3D final : public Model3D {
  public:
   explicit SkinnedModel3D(const core::GameClock& clock) : Model3D(clock), skinnedBones(clock) {}
 
-  std::unique_ptr<TriMesh3D> mesh;  // the skin: it stays where it is; the bones move its vertices
+  std::unique_ptr<TriMesh3D> mesh;  // the skin: it has no pose of its own; the bones move its vertices
   NodeList<Bone3D> bones;
-  AnimatableNodeSet skinnedBones;  // up to the last one that moves the skin
+  AnimatableNodeSet skinnedBones;  // all bones up to the last one that moves the skin
   Bone3D* bone(const std::string& name) const { return bones.find(name); }
 
   void update(double t) override;
   Model3DPtr instance() const override;
 
-  // For shaders: of each bone the three columns of its skinning matrix, four numbers each
+  // Writes 12 numbers for each bone, for shaders: the first three columns of its skinning matrix.
   void extractBoneTransforms(std::span<float> storage, std::size_t start_offset = 0) const;
 };
 

@@ -214,8 +214,8 @@ void ModelLoader::closeModel() {
   curr_node = nullptr;
 }
 
-// All vertices and indices together have to fit into the region: who shares them says so by his cache. So no
-// few bytes make a large model.
+// All vertices and indices together have to fit into the region, since meshes that share them have to use a
+// cache. So a small file can't produce a huge model.
 std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
   ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
              size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= raw_left_,
@@ -471,7 +471,7 @@ void ModelLoader::openMaterialProperty() {
     case MTLPROP_GLOSSINESSLEVEL:
       params.specular_power = readFloat(ATTRIB_FLOATVALUE);
       return;
-    case MTLPROP_SPECULARPOWER:  // only says whether there is any
+    case MTLPROP_SPECULARPOWER:  // only tells whether the power is 0
       if (readFloat(ATTRIB_FLOATVALUE) == 0) params.specular_power = 0;
       return;
     default:

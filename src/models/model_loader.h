@@ -1,4 +1,4 @@
-// Makes a model of a model file. What is broken throws, and nothing of it stays.
+// Creates a model from a file. A broken file throws, and nothing of it stays in memory.
 #pragma once
 
 #include "models/binary_xml_parser.h"
@@ -18,9 +18,9 @@ class ModelLoader final : BinaryXMLParser {
     const PackageManager& packages;
     const RenderingTechniques& techniques;
   };
-  explicit ModelLoader(const Services& services) : services_(services) {}  // one for each file
+  explicit ModelLoader(const Services& services) : services_(services) {}  // create one for each file
 
-  // Textures are looked for in the packages, one after another.
+  // Searches the packages for textures, in their order.
   Model3DPtr loadFromMemory(std::string_view file, const std::vector<std::string>& texture_packages);
 
  private:
@@ -67,15 +67,15 @@ class ModelLoader final : BinaryXMLParser {
   const Services services_;
   const std::vector<std::string>* texture_packages_ = nullptr;
   std::string_view raw_;
-  std::uint64_t raw_left_ = 0;  // of what the model may still take from there
+  std::uint64_t raw_left_ = 0;  // bytes that the model may still take from there
 
   Model3DPtr model_;
-  Model3D* curr_model = nullptr;  // none once it is closed
+  Model3D* curr_model = nullptr;  // null once it is closed
   std::unique_ptr<Node3D> opened_;
-  Node3D* curr_node = nullptr;  // that triangles and properties belong to: the opened one, or the skin
+  Node3D* curr_node = nullptr;  // gets triangles and properties: the opened node, or the skin
   std::vector<std::shared_ptr<Material>> materials_;
   std::shared_ptr<StandartMaterial> material_;
-  StandartMaterial* curr_mtl = nullptr;  // that, or a part of it
+  StandartMaterial* curr_mtl = nullptr;  // material_, or a submaterial
   Sampler* curr_sampler = nullptr;
 
   const gpu::VertexDeclaration* rigid_vblock_vdecl = nullptr;
@@ -83,7 +83,7 @@ class ModelLoader final : BinaryXMLParser {
   std::uint64_t rigid_vblock_verts = 0;
   std::vector<WaitingChunk> common_iblock_chunks;
 
-  // Read last, for the node that closes next
+  // The last values read, for the node that is closed next
   Matrix4 curr_tm = Matrix4().setIdentity();
   XForm3D curr_xform;
   BoundingSphere3D curr_bs;

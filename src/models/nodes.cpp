@@ -7,7 +7,7 @@
 
 namespace models {
 
-// What all kinds do
+// All nodes
 
 void Node3D::setDefault(const XForm3D& xform) {
   default_xform = xform;

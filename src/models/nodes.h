@@ -1,4 +1,4 @@
-// The named parts of a model. Each follows its parent, and moves by its controller if it has one.
+// The named parts of a model. Each follows its parent, and is moved by its controller if it has one.
 #pragma once
 
 #include <any>
@@ -24,24 +24,24 @@ class Node3D {
   Node3D* parent = nullptr;
   std::string name;
   std::uint32_t name_hash = 0;                                        // by which animations find it
-  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // from the file; none without any
+  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // from the file; null if it has none
   std::any user_data;
 
   std::unique_ptr<INode3DController> ctrl;
-  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;  // the default pose's stay
-  bool is_hidden = false;                                                      // for who draws it
-  bool is_fixated = false;                                                     // update leaves it alone
+  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;  // keep the default pose
+  bool is_hidden = false;                                                      // for the code that draws it
+  bool is_fixated = false;                                                     // update doesn't move it
   std::optional<Vector3> pivot_pos;
   std::optional<Quaternion3D> pivot_rot;
-  // Above 0 the controller is asked only so often, and the poses between are interpolated.
+  // Seconds between two samples of the controller, with interpolated poses between them. 0: in each update.
   double local_tm_interpolator_interval = 0;
 
   XForm3D default_xform;
   Matrix4 default_local_tm = Matrix4().setIdentity();
-  Matrix4 local_tm = default_local_tm;  // of the controller
-  Matrix4 tm = default_local_tm;        // in the model
+  Matrix4 local_tm = default_local_tm;  // from the controller
+  Matrix4 tm = default_local_tm;        // relative to the model
 
-  virtual void update(double curr_t);  // after the parent's
+  virtual void update(double curr_t);  // has to follow the parent's update
   void setDefault(const XForm3D& xform);
 
  protected:
@@ -56,17 +56,17 @@ class Node3D {
   Matrix4 local_tm_sample1, local_tm_sample2;
 };
 
-// What a shader has room for
+// Limits of the shaders
 inline constexpr std::size_t MAX_BONES_PER_CHUNK = 25, MAX_SKINNEDMODEL_BONES = 254;
-inline constexpr std::size_t FULL_BONE_GROUP_CAPACITY =
-    12 * MAX_SKINNEDMODEL_BONES;  // numbers: three rows each
+// In numbers: three rows of four for each bone
+inline constexpr std::size_t FULL_BONE_GROUP_CAPACITY = 12 * MAX_SKINNEDMODEL_BONES;
 
 // Triangles of one material
 struct TrianglesChunk {
   std::uint32_t num_indices = 0, num_tris = 0;
-  int mtl_idx = 0;                              // in the model's materials
-  std::vector<std::uint32_t> bonegroup;         // places in the model's bones, at most MAX_BONES_PER_CHUNK
-  gpu::BufferBlockPtr ibuffer_block;            // none if it is empty or has a cache
+  int mtl_idx = 0;                              // index in the model's materials
+  std::vector<std::uint32_t> bonegroup;         // indices of the model's bones, at most MAX_BONES_PER_CHUNK
+  gpu::BufferBlockPtr ibuffer_block;            // null if it is empty or has a cache
   std::shared_ptr<const TrianglesChunk> cache;  // whose indices it uses
 
   const gpu::BufferBlock* indices() const { return (cache ? cache->ibuffer_block : ibuffer_block).get(); }
@@ -76,13 +76,13 @@ using TrianglesChunks = std::vector<std::shared_ptr<const TrianglesChunk>>;
 class TriMesh3D final : public Node3D {
  public:
   explicit TriMesh3D(const core::GameClock& clock) : clock_(clock) {}
-  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);  // shares what is heavy
+  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);  // shares the buffers and triangles
 
-  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // that all meshes of a file may share, also with a cache
+  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // all meshes of a file may share it, even with a cache
   std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
-  bool has_cache = false;  // vertices and indices are an earlier mesh's
+  bool has_cache = false;  // uses the vertices and indices of an earlier mesh
 
-  std::shared_ptr<IRenderEffectSelector> custom_shader;  // that the file names
+  std::shared_ptr<IRenderEffectSelector> custom_shader;  // named in the file
   std::optional<ShaderParams> custom_shader_params;
 
   std::optional<VertexAnimation3D> applied_vanim;
@@ -96,12 +96,12 @@ class TriMesh3D final : public Node3D {
   const OBB3D& obb_ws() const;
   const AABB3D& aabb_ws() const;
 
-  const gpu::VertexDeclaration& vertexDeclaration() const;  // to draw it with
+  const gpu::VertexDeclaration& vertexDeclaration() const;  // for drawing
   void update(double curr_t) override;
 
  private:
   const core::GameClock& clock_;
-  mutable std::optional<OBB3D> obb_ws_storage;  // none: not asked for since the last update
+  mutable std::optional<OBB3D> obb_ws_storage;  // not set if it wasn't needed since the last update
   mutable std::optional<AABB3D> aabb_ws_storage;
 };
 
@@ -111,7 +111,7 @@ class Bone3D final : public Node3D {
   explicit Bone3D(const Bone3D& source) : Node3D() { initUsing(source), offset_tm = source.offset_tm; }
 
   Matrix4 offset_tm = Matrix4().setIdentity();  // from the skin's space into the bone's, in the default pose
-  Matrix4 skin_tm = offset_tm;                  // carries the skin along
+  Matrix4 skin_tm = offset_tm;                  // moves the skin's vertices
   void update(double curr_t) override;
 };
 

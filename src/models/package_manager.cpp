@@ -12,12 +12,12 @@ namespace {
 
 constexpr int connections = 3, tries = 3;
 
-// Somebody who waits for packages
+// A request that waits for packages
 struct Request {
   std::size_t awaited;
   PackageManager::ResultCallback result;
 
-  void end(bool success) {  // of one of them
+  void end(bool success) {  // when one of them has loaded or failed
     if (success && --awaited > 0) return;
     if (const auto call = std::exchange(result, nullptr)) call(success);
   }
@@ -25,7 +25,7 @@ struct Request {
 
 }  // namespace
 
-// What a request fetches from the net. Its packages are there together, or none of them is.
+// The downloads of one request. Either all of its packages become available, or none.
 struct PackageManager::Transfer {
   struct Download {
     std::string pkg, url;
@@ -172,7 +172,7 @@ void PackageManager::end(Transfer& transfer, bool success) {
   }
 }
 
-// What packages hold
+// Content
 
 const Files& PackageManager::BinaryFileList(const std::string& pkg) const {
   const auto state = packages_.find(pkg);

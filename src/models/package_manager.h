@@ -23,13 +23,13 @@ class PackageManager {
  public:
   // Where a package comes from. The first three are ZIP archives.
   struct Address {
-    std::string url;  // beneath the base address unless it is a whole one
+    std::string url;  // relative to base_url, unless it is absolute
   };
   struct File {
     std::filesystem::path path;  // in the application's folder
   };
   struct Bytes {
-    std::string_view bytes;  // within the program
+    std::string_view bytes;  // built into the program
   };
   using Symbol = std::shared_ptr<runtime::DisplayObject>;
   using Asset = std::variant<runtime::PicturePtr, runtime::SoundPtr, Symbol>;
@@ -43,10 +43,9 @@ class PackageManager {
   PackageManager(runtime::Application& application, Registry registry, std::string base_url = {});
   ~PackageManager();
 
-  // Loading. All call-backs may come before these calls return, and each result comes once.
+  // Loading. Callbacks may be called before these functions return. Each result is reported once.
   using ResultCallback = std::function<void(bool success)>;
-  using ProgressCallback =
-      std::function<void(double fraction, std::size_t bytes)>;  // of what comes from the net
+  using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;  // of the downloads
   void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                ProgressCallback progress_callback = {});
   void OnLoad(const std::string& pkg, ResultCallback callback);
@@ -54,9 +53,9 @@ class PackageManager {
   enum AssetStatus { ASSET_STATUS_UNLOADED, ASSET_STATUS_LOADING, ASSET_STATUS_COMPLETE };
   AssetStatus PackageStatus(const std::string& pkg) const;
 
-  // What a loaded package holds. Pictures and sounds of an archive are decoded when they are first asked for.
+  // The content of loaded packages. Pictures and sounds of archives are decoded when they are first needed.
   const Files& BinaryFileList(const std::string& pkg) const;
-  runtime::PicturePtr picture(const std::string& pkg, const std::string& name);  // none for an unknown name
+  runtime::PicturePtr picture(const std::string& pkg, const std::string& name);  // null for an unknown name
   runtime::SoundPtr sound(const std::string& pkg, const std::string& name);
   Symbol symbol(const std::string& pkg, const std::string& name);
 
@@ -65,7 +64,7 @@ class PackageManager {
   struct State {
     AssetStatus status = ASSET_STATUS_UNLOADED;
     std::vector<ResultCallback> callbacks = {};
-    std::optional<Files> files = {};  // none: it is no archive
+    std::optional<Files> files = {};  // only set for archives
     std::map<std::string, Asset> assets = {};
   };
 
@@ -77,7 +76,7 @@ class PackageManager {
   void end(Transfer& transfer, bool success);
   template <class Kind>
   Kind asset(const std::string& pkg, const std::string& name,
-             Kind (*decode)(std::string bytes, const std::string& name));  // none: archives don't hold them
+             Kind (*decode)(std::string bytes, const std::string& name));  // null: archives don't contain it
 
   runtime::Application& application_;
   runtime::HttpClient http_;

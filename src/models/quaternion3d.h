@@ -1,4 +1,4 @@
-// Rotations, and the places of nodes taken apart into scale, rotation and position.
+// Rotations as quaternions, and transforms that are split into scale, rotation and position.
 #pragma once
 
 #include <string>
@@ -25,7 +25,7 @@ class Quaternion3D {
   Quaternion3D& unify();
   Quaternion3D& invert();
 
-  // As rotations: b first, then a. Matrices do it the other way round.
+  // Applies b first, then a. With matrices it is the other way round.
   static Quaternion3D Multiply(const Quaternion3D& a, const Quaternion3D& b);
   static Quaternion3D RotateBy(const Quaternion3D& source, const Quaternion3D& rotation);  // source first
   static Quaternion3D Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t);

@@ -13,8 +13,8 @@ namespace {
 
 using runtime::Record;
 
-// Here weeds are what nobody may name.
-class Weeds : public testing::Test {
+// In these tests, weeds are the swear words.
+class ChatFilterTest : public testing::Test {
  protected:
   runtime::Random random{1};
   ChatBadwordsFilter filter{Record{{"bad", {"сорняк", "^осот$", "^лоп(а|у)х", "weed"}},
@@ -24,7 +24,7 @@ class Weeds : public testing::Test {
                             random};
 };
 
-TEST_F(Weeds, areFoundHoweverTheyHide) {
+TEST_F(ChatFilterTest, hiddenSwearWordsAreFound) {
   const struct {
     const char* text;
     bool found;
@@ -35,14 +35,14 @@ TEST_F(Weeds, areFoundHoweverTheyHide) {
                {"осот", true},
                {"осоты", false},
                {"кислопух", false},
-               {"o c o t", true},         // the other alphabet, letter by letter
-               {"oc красивый ot", true},  // two pieces around a long word
-               {"oc красивый o", false},  // pieces of no bad word
+               {"o c o t", true},         // in the other alphabet, letter by letter
+               {"oc красивый ot", true},  // two parts around a long word
+               {"oc красивый o", false},  // the parts aren't a bad word
                {"о  с  о  т", true}};
   for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
 }
 
-TEST_F(Weeds, areMaskedWordByWord) {
+TEST_F(ChatFilterTest, swearWordsAreMaskedWordByWord) {
   const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
   const std::vector<std::string> words = runtime::split(masked, " ");
   ASSERT_EQ(words.size(), 6u) << masked;
@@ -52,7 +52,7 @@ TEST_F(Weeds, areMaskedWordByWord) {
   EXPECT_EQ(filter.replaceSwearings(""), "");
 }
 
-TEST_F(Weeds, areAddedAndForgiven) {
+TEST_F(ChatFilterTest, patternsAndExceptionsCanBeAdded) {
   filter.addBadPattern("^moss");
   EXPECT_TRUE(filter.containsSwearings("Mossy stones"));
   filter.addGoodPattern("^mossy");
@@ -61,14 +61,15 @@ TEST_F(Weeds, areAddedAndForgiven) {
   EXPECT_TRUE(filter.containsSwearings("moss"));
 }
 
-TEST_F(Weeds, wordsOfAnyLengthAreSearched) {
+TEST_F(ChatFilterTest, wordsOfAnyLengthAreSearched) {
   const std::string filler(50000, 'x');
   EXPECT_FALSE(filter.containsSwearings(filler));
   EXPECT_TRUE(filter.containsSwearings(filler + "weed" + filler));
-  EXPECT_FALSE(filter.containsSwearings(filler + "лопух" + filler)) << "that one only begins a word";
+  EXPECT_FALSE(filter.containsSwearings(filler + "лопух" + filler))
+      << "this pattern only matches the start of a word";
 }
 
-TEST(ChatFilter, ownListsSpareOrdinaryWords) {
+TEST(ChatFilter, realWordListsAcceptOrdinaryWords) {
   std::ifstream file(applicationFolder() / "assets/data/chat_filter.json");
   runtime::Random random(1);
   const ChatBadwordsFilter filter(Record::parse(file), random);

@@ -10,10 +10,10 @@
 namespace core {
 namespace {
 
-// A lobby that was just set to 1000 s, and frames of a length that a test chooses.
-class Lobby : public testing::Test {
+// A frame loop whose clock was just set to 1000 s. Tests choose the length of its frames.
+class FrameLoopTest : public testing::Test {
  protected:
-  Lobby() {
+  FrameLoopTest() {
     log.sink = [this](const std::string& line) { logged += line; };
     loop.clock.setGametime(1000);
   }
@@ -31,7 +31,7 @@ class Lobby : public testing::Test {
   FrameLoop loop{device, errors};
 };
 
-TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
+TEST_F(FrameLoopTest, clockIsSmoothedCappedAndOnlyCorrectedByWholeSeconds) {
   EXPECT_EQ(loop.lastFrameTime(), 1);
   for (int i = 0; i < 60; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-9);
@@ -43,7 +43,7 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   for (int i = 0; i < 100; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-4);
 
-  device.startedAt -= 3600e3;  // somebody sets the device's clock
+  device.startedAt -= 3600e3;  // the device's clock was changed
   frame();
   EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
 
@@ -51,7 +51,7 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   const auto listener = loop.resumed.add([&] { ++resumed; });
   frame(2);
   EXPECT_EQ(resumed, 0);
-  device.startedAt += 8 * 3600e3;  // the computer sleeps
+  device.startedAt += 8 * 3600e3;  // the computer was on standby
   EXPECT_LE(frame(), 1);
   frame();
   EXPECT_EQ(resumed, 1);
@@ -65,7 +65,7 @@ TEST_F(Lobby, clockIsSmoothedCappedAndCorrectedBySeconds) {
   EXPECT_EQ(loop.clock.now(), 999);
 }
 
-TEST_F(Lobby, clockDoesNotRunAheadOnAnUnevenScreen) {
+TEST_F(FrameLoopTest, clockDoesNotRunAheadWithUnevenFrames) {
   for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
     const double ahead = loop.clock.now() - device.milliseconds() / 1000;
     for (int times = 0; times < 100; ++times) {
@@ -76,7 +76,7 @@ TEST_F(Lobby, clockDoesNotRunAheadOnAnUnevenScreen) {
   }
 }
 
-TEST_F(Lobby, frameGoesOnInOrderWhateverFails) {
+TEST_F(FrameLoopTest, frameContinuesInOrderAfterErrors) {
   std::string order;
   loop.tick = [&] {
     order += "tick ";
@@ -105,7 +105,7 @@ TEST_F(Lobby, frameGoesOnInOrderWhateverFails) {
     EXPECT_NE(logged.find(error), std::string::npos);
 }
 
-TEST_F(Lobby, jobsEndByTheirAnswers) {
+TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
   Task& task = loop.task;
   std::string heard;
   EXPECT_EQ(task.thread([&] { heard += "t"; }), "2_thread");
@@ -117,14 +117,14 @@ TEST_F(Lobby, jobsEndByTheirAnswers) {
                 },
                 0),
             "4_process")
-      << "true goes on after the end";
+      << "it continues after the end, since it returns true";
   task.process(
       [&] {
         heard += "r";
         return false;
       },
       9);
-  EXPECT_EQ(heard, "tpqr") << "each was called at once";
+  EXPECT_EQ(heard, "tpqr") << "each was called immediately";
   loop.tick = [&] { heard += " "; };
   frame();
   frame();
@@ -144,7 +144,7 @@ TEST_F(Lobby, jobsEndByTheirAnswers) {
   EXPECT_FALSE(task.exists("failing"));
 }
 
-TEST_F(Lobby, jobsAreReplacedStoppedAndPausedByName) {
+TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   Task& task = loop.task;
   std::string heard;
   task.namedProcess(
@@ -158,7 +158,7 @@ TEST_F(Lobby, jobsAreReplacedStoppedAndPausedByName) {
       0);
   EXPECT_EQ(heard, "ab");
   frame();
-  EXPECT_EQ(heard, "abb") << "the new stage goes on under the old name";
+  EXPECT_EQ(heard, "abb") << "the new job continues under the old name";
   EXPECT_TRUE(task.disable("popup"));
   frame();
   EXPECT_EQ(heard, "abb");
@@ -176,7 +176,7 @@ TEST_F(Lobby, jobsAreReplacedStoppedAndPausedByName) {
   EXPECT_EQ(heard, "abbcc");
 }
 
-TEST_F(Lobby, frameAllocatesNothing) {
+TEST_F(FrameLoopTest, frameAllocatesNothing) {
   const auto listener = loop.enterFrame.add([] {});
   loop.task.thread([] {});
   loop.task.process([](double) { return true; }, 1);
@@ -191,7 +191,7 @@ TEST_F(Lobby, frameAllocatesNothing) {
   EXPECT_EQ(allocations, before);
 }
 
-TEST(EaseNumber, movesAtItsSpeedAndTurnsOnTheWay) {
+TEST(EaseNumber, numberMovesAtItsSpeedAndCanChangeItsTarget) {
   GameClock clock;
   clock.setGametime(0);
   EaseNumber number(clock, 0, 10);
@@ -207,10 +207,10 @@ TEST(EaseNumber, movesAtItsSpeedAndTurnsOnTheWay) {
   steady.setTarget(10);
   clock.advance(0.5);
   steady.setTarget(20);
-  EXPECT_DOUBLE_EQ(steady.value(), 12.5) << "half of the way still counts as passed";
+  EXPECT_DOUBLE_EQ(steady.value(), 12.5) << "half of the motion still counts as passed";
   clock.advance(9);
   steady.setTarget(30);
-  EXPECT_EQ(steady.value(), 30) << "its time had run out";
+  EXPECT_EQ(steady.value(), 30) << "the time of the previous motion had passed";
   steady.setTarget(30.000001);
   EXPECT_TRUE(steady.targetReached());
 
@@ -247,8 +247,10 @@ TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
   EXPECT_EQ(Eval(cubic_out, 0.5, 10, 20), 18.75);
 
   EXPECT_EQ(ParametricEval(back_in, 0.5, 10, 20, 0), 11.25) << "without overshoot a cubic curve";
-  EXPECT_EQ(ParametricEval(elastic_in, 0.25, 0, 1, 0.5, 0.3), elastic_in(0.25)) << "no swing is smaller";
-  EXPECT_NEAR(ParametricEval(elastic_out, 1e-9, 0, 1, 3, 0.5), 0, 1e-6) << "a larger swing starts there too";
+  EXPECT_EQ(ParametricEval(elastic_in, 0.25, 0, 1, 0.5, 0.3), elastic_in(0.25))
+      << "smaller amplitudes count as 1";
+  EXPECT_NEAR(ParametricEval(elastic_out, 1e-9, 0, 1, 3, 0.5), 0, 1e-6)
+      << "larger amplitudes also start at 0";
   EXPECT_NEAR(ParametricEval(elastic_inout, 0.5, 0, 1, 3, 0.5), 0.5, 1e-6);
   EXPECT_GT(ParametricEval(elastic_out, 0.1, 0, 1, 3, 0.5), 2);
 }

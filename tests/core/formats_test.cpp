@@ -17,7 +17,7 @@ namespace {
 const Language ru(Language::russian), en(Language::english);
 constexpr double second = 1000;
 
-TEST(Formats, fitNumbersAndPrices) {
+TEST(Formats, numbersAndPricesFitTheirSpace) {
   EXPECT_EQ(FormatPrice(1234567), "1 234 567");
   EXPECT_EQ(FormatPrice(123), "123");
   EXPECT_EQ(FormatIntegerWithTriplets(1000005), "1 000 005");
@@ -30,17 +30,17 @@ TEST(Formats, fitNumbersAndPrices) {
   } cases[] = {{1234567, 7, "1234567"}, {1234567, 5, "1234K"}, {1234567, 4, "1.2M"}, {12345, 5, "12345"},
                {12345, 4, "12K"},       {999, 2, "0K"},        {999, 1, "999"},      {4294967295, 3, "4B"}};
   for (const auto& [value, fits, text] : cases) EXPECT_EQ(FormatAndFitValue(value, fits), text);
-  EXPECT_EQ(FormatAndFitValue(12345, 5, true), "12.3K") << "a price's blank counts";
+  EXPECT_EQ(FormatAndFitValue(12345, 5, true), "12.3K") << "the blank in a price counts";
 
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 2, GrammaticalCase::genitive), "2 монет");
-  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда") << "as the genitive";
+  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда") << "like the genitive";
   EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
   EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");
 }
 
-TEST(Formats, tellTimes) {
+TEST(Formats, timesAreFormatted) {
   const double all = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
   EXPECT_EQ(FormatRemainingTimeInShortForm(en, all), "1D");
   EXPECT_EQ(FormatRemainingTimeInShortForm(ru, all - MS_IN_DAY, true), "1 ч.");
@@ -65,8 +65,8 @@ TEST(Formats, tellTimes) {
   EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-");
 }
 
-// Where it is ten hours later than in UTC
-TEST(Formats, tellTheDayThatThePlayerHas) {
+// In a time zone ten hours ahead of UTC
+TEST(Formats, datesUseThePlayersTimeZone) {
   setenv("TZ", "East-10", 1);
   tzset();
   constexpr double newYear = 1798761600 * second;  // 2027, in UTC
@@ -76,7 +76,7 @@ TEST(Formats, tellTheDayThatThePlayerHas) {
   tzset();
 }
 
-TEST(Formats, shortenNamesByCharacters) {
+TEST(Formats, namesAreShortenedByCharacters) {
   EXPECT_EQ(TruncateNamePart("Святослав", 9), "Святослав");
   EXPECT_EQ(TruncateNamePart("Святослав", 8), "Свято...");
   EXPECT_EQ(TruncateName("Ann", "Lee", 10), "Ann Lee");
@@ -87,7 +87,7 @@ TEST(Formats, shortenNamesByCharacters) {
   EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError);
 }
 
-TEST(Formats, unpackRecordsOfBothKinds) {
+TEST(Formats, packedAndPlainRecordsAreRead) {
   const std::string packed = runtime::toBase64(runtime::deflate(R"(["a"])"));
   EXPECT_EQ(DecompressString(packed), R"(["a"])");
   EXPECT_EQ(DecompressJSON(packed)[0], "a");

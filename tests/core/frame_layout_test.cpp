@@ -16,7 +16,7 @@ constexpr std::string_view table =
 constexpr std::string_view cutShort =
     "q:,1.(Lv_9MBQJ2CJB)<YLVzaiXLfufC$r&:l6bE37!VS._Xp<L4.d$H0Qc^rO}VyS#r&\"Ex(P";
 
-TEST(FrameLayout, placesFramesInABox) {
+TEST(FrameLayout, framesArePlacedInABox) {
   const FrameLayout layout(table, {1024, 512}, true);
   EXPECT_EQ(layout.numFrames(), 3);
   EXPECT_EQ(layout.duration(), 1.5);
@@ -25,12 +25,12 @@ TEST(FrameLayout, placesFramesInABox) {
   EXPECT_EQ(layout.place(1, {-50, -50, 100, 100}), (runtime::Rectangle{0, 0, 24.9755859375, 24.951171875}));
   EXPECT_EQ(layout.place(1, {-50, -50, -100, 100}), layout.place(1, {-50, -50, 100, 100}));
   EXPECT_EQ(layout.element("two.png"), 1);
-  EXPECT_EQ(layout.element("one.png"), 2) << "the later one";
+  EXPECT_EQ(layout.element("one.png"), 2) << "the later one of this name";
   EXPECT_EQ(layout.element("none.png"), 0);
 }
 
-TEST(FrameLayout, refusesABrokenTable) {
-  EXPECT_EQ(FrameLayout(cutShort, {1024, 512}).numFrames(), 3) << "who needs no names doesn't read them";
+TEST(FrameLayout, brokenTableThrows) {
+  EXPECT_EQ(FrameLayout(cutShort, {1024, 512}).numFrames(), 3) << "names are only read if they are needed";
   EXPECT_THROW(FrameLayout(cutShort, {1024, 512}, true), std::runtime_error);
   EXPECT_THROW(FrameLayout(table.substr(0, 40), {1024, 512}), std::runtime_error);
   EXPECT_THROW(FrameLayout("", {1024, 512}), std::runtime_error);

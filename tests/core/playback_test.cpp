@@ -5,7 +5,7 @@
 namespace core {
 namespace {
 
-TEST(Playback, showsTheFrameThatIsDue) {
+TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
   struct Case {
     unsigned type;
@@ -43,12 +43,12 @@ TEST(Playback, showsTheFrameThatIsDue) {
   }
 }
 
-TEST(Playback, goesOnAfterAPauseAndAtAnotherSpeed) {
+TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   GameClock clock;
   clock.setGametime(0);
   FrameBasedPlayback playback(clock, 10, 1);
   playback.setCurrentFrame(2);
-  EXPECT_EQ(playback.currentFrame(), 2) << "as long as it isn't started";
+  EXPECT_EQ(playback.currentFrame(), 2) << "until it is started";
   playback.start(0);
   clock.setGametime(0.45);
   EXPECT_EQ(playback.currentFrame(), 4);
@@ -66,7 +66,7 @@ TEST(Playback, goesOnAfterAPauseAndAtAnotherSpeed) {
   EXPECT_THROW(playback.adjustSpeed(1), std::exception);
 }
 
-TEST(Playback, findsTheFramesAroundAMoment) {
+TEST(Playback, sampleLocationIsBetweenTwoFrames) {
   struct Case {
     unsigned type;
     double time;

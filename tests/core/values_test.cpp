@@ -15,11 +15,11 @@
 namespace core {
 namespace {
 
-TEST(Language, picksTheTextAndFillsItsPlaces) {
+TEST(Language, textIsChosenAndItsPlaceholdersFilled) {
   const Language ru(Language::russian), en = Language::of("en");
   EXPECT_EQ(ru.tr("ДЕНЬ %1", "DAY %1", {3}), "ДЕНЬ 3");
   EXPECT_EQ(en.tr("ДЕНЬ %1", "DAY %1", {3}), "DAY 3");
-  EXPECT_EQ(en.tr("", "DAY %1"), "DAY %1") << "nothing is filled without values";
+  EXPECT_EQ(en.tr("", "DAY %1"), "DAY %1") << "placeholders stay if there are no values";
   const struct {
     const char *pattern, *filled;
   } cases[] = {{"%2 of %1", "b of 0.5"}, {"%1%", "0.5%"}, {"%%1, %0, %a, %", "%0.5, %0, %a, %"},
@@ -29,7 +29,7 @@ TEST(Language, picksTheTextAndFillsItsPlaces) {
   EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
-TEST(Language, countsInItsForms) {
+TEST(Language, countsUseTheRightPluralForm) {
   const Language ru(Language::russian);
   const Plural cards{"карта", "карты", "карт"};
   const struct {
@@ -47,7 +47,7 @@ TEST(Language, countsInItsForms) {
   EXPECT_EQ(en.trCount(21, cards, items), "21 items");
 }
 
-TEST(Numbers, mapRoundAndBend) {
+TEST(Numbers, numbersAreMappedRoundedAndChecked) {
   EXPECT_EQ(remap(5, 10, 0, 0, 100), 50);
   EXPECT_EQ(remap(20, 0, 10, 0, 100), 100);
   EXPECT_EQ(remap(20, 0, 10, 0, 100, false), 200);
@@ -71,10 +71,10 @@ TEST(Numbers, mapRoundAndBend) {
   for (const char* text : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"})
     EXPECT_FALSE(is_int(text)) << text;
   EXPECT_EQ(EvalGlobalScaleFactor(720, 96), 1) << "19 cm high";
-  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a wall: half of its share";
+  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a screen like a wall: half of the usual scale";
 }
 
-TEST(Colors, matrixActsInTheOrderOfItsCalls) {
+TEST(Colors, colorAdjustmentsApplyInTheOrderOfTheirCalls) {
   const auto red = [](const ColorMatrix& matrix, double r, double g, double b) {
     const auto& m = matrix.values();
     return m[0] * r + m[1] * g + m[2] * b + m[4];
@@ -87,7 +87,7 @@ TEST(Colors, matrixActsInTheOrderOfItsCalls) {
   EXPECT_NEAR(red(ColorMatrix().colorize(0x800000), 255, 255, 255), 128, 0.01);
 }
 
-TEST(Colors, arePackedForVertices) {
+TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu);
   EXPECT_EQ(HexColor::ToARGB8888(0x123456, 0.3), 0x4C563412u);
   EXPECT_EQ(HexColor::Pack(1, 0, 0.5, 0.5), 0x7FFF007Fu);
@@ -100,7 +100,7 @@ TEST(Colors, arePackedForVertices) {
   EXPECT_EQ(color >> 24, same.Inclusive(255));
 }
 
-TEST(PredictiveRandomnessSelector, prefersWhoWaitedLong) {
+TEST(PredictiveRandomnessSelector, optionsThatWaitedLongArePreferred) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   std::vector<std::uint32_t> extra{0, 500, 0, 7};
   runtime::PRNG rng(1);
@@ -117,12 +117,12 @@ TEST(PredictiveRandomnessSelector, prefersWhoWaitedLong) {
   PredictiveRandomnessSelector pity({1, 99}, 1, overload, 50);
   int rare = 0;
   for (int i = 0; i < 100; ++i) rare += pity.roll() == 0;
-  EXPECT_GT(rare, 25) << "its overload makes the rare one certain again and again";
-  EXPECT_EQ(std::ranges::count(overload, 0u), 1) << "the caller's own table keeps what has grown";
+  EXPECT_GT(rare, 25) << "the overload often makes the rare option certain";
+  EXPECT_EQ(std::ranges::count(overload, 0u), 1) << "the selector changes the caller's own table";
   EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError);
 }
 
-TEST(Vector3, turnsAboutAnAxis) {
+TEST(Vector3, vectorRotatesAroundAnAxis) {
   const Vector3 x{1, 0, 0}, z{0, 0, 1};
   EXPECT_LT(Distance(RotateVectorAroundAxis(x, z, 1.5707963267948966), {0, 1, 0}), 1e-12);
   EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2);
@@ -131,14 +131,14 @@ TEST(Vector3, turnsAboutAnAxis) {
   EXPECT_EQ((Vector3{1, 0.5, -2}).toString(), "Vector3(1, 0.5, -2)");
 }
 
-TEST(Ids, neverRepeat) {
+TEST(Ids, idsAreNeverReused) {
   ObjectIds ids;
   auto one = std::make_shared<int>(), other = std::make_shared<int>();
   EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
   EXPECT_EQ(ids.GetUniqueObjectId(other), 2u);
   EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
   one.reset();
-  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u) << "also when an object has gone";
+  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u) << "even after an object was destroyed";
 
   runtime::Random random(1);
   runtime::ManualClock clock;
@@ -161,16 +161,16 @@ TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {
   }
   EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {32, 32}), (Hex{32, 16, -48}));
   EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {-1, 0}), (Hex{-1, 1, 0}));
-  // Odd columns lie half a cell lower: from there the way to the lower right leads one row down.
+  // Odd columns are half a cell lower, so their neighbour to the lower right is one row down.
   EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, qoffsetToCube(OffsetCoord::ODD, {3, 3}).neighbor(0)),
             (OffsetCoord{4, 4}));
 
   EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
-  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves go up";
+  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves are rounded up";
   EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}));
 }
 
-TEST(Cell, packsIntoItsBits) {
+TEST(Cell, cellIsPackedIntoItsBits) {
   const Cell boss{2, 5, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 3 | 7 << 2};
   const std::uint32_t word = boss.storageValue();
   EXPECT_EQ(word, 2u | 5 << 2 | 4 << 6 | 1 << 9 | 1 << 11 | 31 << 13);

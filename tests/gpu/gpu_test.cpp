@@ -14,7 +14,7 @@ namespace {
 using runtime::Application, testing::ElementsAre, testing::Pair;
 using enum VertexAttributeSemantic;
 
-TEST(VertexDeclaration, packsAttributesWithoutGaps) {
+TEST(VertexDeclaration, attributesArePackedWithoutGaps) {
   constexpr VertexDeclaration colored = VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE);
   static_assert(colored == KnownVertexDeclarations::XYZ_DIFFUSE);
   static_assert(colored.vertexSizeInBytes() == 16 && colored.hasVertexColor() && !colored.hasTangentSpace());
@@ -57,7 +57,7 @@ struct Device : testing::Test {
                   pixel = shader("screenspace.ps", PreShader3D::PROFILE_FP);
 };
 
-TEST_F(Device, drawsBeneathTheStageAndOutlivesItsLoss) {
+TEST_F(Device, drawingBeneathTheStageWorksAfterALossOfTheDevice) {
   const auto picture = std::make_shared<runtime::Picture>(4, 4, 0xFFFF8040);
   picture->fill(0, 0, 4, 2, 0xFF4080FF);
   const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, true);
@@ -74,10 +74,10 @@ TEST_F(Device, drawsBeneathTheStageAndOutlivesItsLoss) {
     EXPECT_EQ(at(60, 2), 0x102030u);
   }
   draw(texture, 0xFF0000FF);
-  EXPECT_EQ(at(5, 30), 0xFF0000u) << "red lies first in a colour";
+  EXPECT_EQ(at(5, 30), 0xFF0000u) << "red is the first byte of a colour";
 }
 
-TEST_F(Device, keepsItsTextureWhileOthersAreMade) {
+TEST_F(Device, textureStaysBoundWhileOthersAreCreated) {
   const auto filled = [this](std::uint32_t color) {
     return context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, color));
   };
@@ -91,14 +91,14 @@ TEST_F(Device, keepsItsTextureWhileOthersAreMade) {
   EXPECT_EQ(at(5, 5), 0x4080FFu);
 }
 
-TEST_F(Device, showsWhatItDrewWithMoreSamples) {
+TEST_F(Device, antialiasedFramesAreShown) {
   ManagedContext3D smooth{application, {.antialiasing = true}};
   smooth.Clear(ManagedContext3D::ALL, 0x102030);
   smooth.Present();
   EXPECT_EQ(at(5, 5), 0x102030u);
 }
 
-TEST_F(Device, savesMemoryWithFewerColours) {
+TEST_F(Device, formatsWithFewerColoursAreShownCorrectly) {
   const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows of an odd length
   const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
   for (const auto& [format, step] : formats) {
@@ -111,7 +111,7 @@ TEST_F(Device, savesMemoryWithFewerColours) {
   }
 }
 
-TEST_F(Device, letsGoOfATextureThatNoShaderSamples) {
+TEST_F(Device, textureThatNoShaderUsesIsReleased) {
   TexturePtr texture =
       context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, 0xFF4080FF));
   const std::weak_ptr watched(texture);
@@ -120,7 +120,7 @@ TEST_F(Device, letsGoOfATextureThatNoShaderSamples) {
   EXPECT_TRUE(watched.expired());
 }
 
-TEST(Texture, isPackedInSeveralStreams) {
+TEST(Texture, textureIsPackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
   std::ranges::generate(pixels,
                         [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & 0xFF0300FF; });
@@ -128,7 +128,7 @@ TEST(Texture, isPackedInSeveralStreams) {
   EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked))));
 }
 
-TEST_F(Device, readsPackedTexturesAndRefusesBrokenOnes) {
+TEST_F(Device, packedTexturesAreReadAndBrokenOnesRejected) {
   const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
   const std::string good = packTexture(pixels, 8, 2);
   const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(good));
@@ -154,7 +154,7 @@ TEST_F(Device, readsPackedTexturesAndRefusesBrokenOnes) {
   EXPECT_THROW(packTexture(pixels, 5, 3), std::runtime_error);
 }
 
-TEST_F(Device, findsShadersAndRefusesBrokenPackages) {
+TEST_F(Device, shadersAreFoundAndBrokenPackagesRejected) {
   const std::string package = application.readText("assets/worldmap/screenspace.vs");
   UniformBinding bindings[]{{3697949316, UniformBindingType::MAT2X3}, {1, UniformBindingType::VEC4}};
   PreShader3D shaders(package);
@@ -176,19 +176,19 @@ TEST_F(Device, findsShadersAndRefusesBrokenPackages) {
   };
   for (std::size_t length = 0; length < package.size(); length += 7)
     EXPECT_TRUE(ask(package.substr(0, length)));
-  for (std::size_t i = 0; i < package.size(); ++i) {  // anything but reading outside
+  for (std::size_t i = 0; i < package.size(); ++i) {  // any result is fine, but it mustn't read outside
     std::string altered = package;
     altered[i] = static_cast<char>(altered[i] ^ 0xFF);
     ask(altered);
   }
 }
 
-TEST_F(Device, assertsWhatADrawNeeds) {
+TEST_F(Device, drawsWithMissingDataFailAnAssertion) {
   draw(context.defaultWhiteTexture());
   ManagedIndexBuffer indices(context, 3, false);
   ManagedVertexBuffer plain(context, KnownVertexDeclarations::XYZ_DIFFUSE, 3, false);
   EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 1), runtime::AssertionError)
-      << "no place in its vertices";
+      << "its vertices lack an attribute";
   EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 2), runtime::AssertionError);
   context.SetTextureAt(0, nullptr);
   EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError);
@@ -200,7 +200,7 @@ struct NoDevice : Device {
   NoDevice() : Device(Application::Display::none) {}
 };
 
-TEST_F(NoDevice, fillsBatches) {
+TEST_F(NoDevice, batchesCanBeFilledWithoutADevice) {
   const BakedAtlasElement sprite{{-10, -20, 20, 40}, {0, 0, 1, 1}};
   batch.appendQuad(sprite, {100, 50});
   batch.appendTransformedQuad(sprite, {0.7, 0, 0, 0.7, 100, 50});
@@ -211,7 +211,7 @@ TEST_F(NoDevice, fillsBatches) {
   draw(context.defaultWhiteTexture());
 }
 
-TEST_F(NoDevice, remembersWhatWasWritten) {
+TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
   ManagedIndexBuffer buffer(context, 100, true);
   buffer.lock(0, 100);
   buffer.lock(100, 50);
@@ -220,7 +220,7 @@ TEST_F(NoDevice, remembersWhatWasWritten) {
   EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError);
 }
 
-TEST_F(NoDevice, sharesLargeBuffersOutInBlocks) {
+TEST_F(NoDevice, largeBuffersAreDividedIntoBlocks) {
   HardwareBufferBlockManager manager(context);
   const auto take = [&](std::size_t count) {
     return manager.AcquireVertexBufferBlock(KnownVertexDeclarations::XYZ_DIFFUSE, count, true);
@@ -244,7 +244,7 @@ TEST_F(NoDevice, sharesLargeBuffersOutInBlocks) {
   BufferBlockPtr group = manager.AllocateStaticIndexBufferBlock(0, nullptr, 300);
   const BufferBlockPtr next = manager.AllocateStaticIndexBufferBlock(100, group.get(), 0),
                        last = manager.AllocateStaticIndexBufferBlock(200, group.get(), 0);
-  EXPECT_NE(next->first(), last->first()) << "after one without triangles";
+  EXPECT_NE(next->first(), last->first()) << "a block without triangles came before";
   group.reset();
   EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, next.get(), 0), runtime::AssertionError);
 

@@ -8,7 +8,7 @@ namespace {
 using namespace core::Playback;
 using testing::HasSubstr;
 
-// An answer to all that a controller may be asked
+// Everything that a controller can be asked for
 struct Pose {
   Vector3 pos;
   Quaternion3D rot;
@@ -35,7 +35,7 @@ struct AnimationTest : FileTest {
   }
 };
 
-TEST_F(AnimationTest, samplesTracksAtAnyTime) {
+TEST_F(AnimationTest, tracksCanBeSampledAtAnyTime) {
   const AnimationSetPtr swinging = loadAnimation(swing);
   EXPECT_EQ(swinging->duration, 3);
   const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand")),
@@ -43,9 +43,9 @@ TEST_F(AnimationTest, samplesTracksAtAnyTime) {
   EXPECT_EQ(hand->node_name, "hand");
   EXPECT_EQ(swinging->getTrack(1), nullptr);
   struct Case {
-    double time, once, looped;  // where the hand is
+    double time, once, looped;  // the hand's position
   };
-  // A track runs from the first key to the last. Played on a channel, it leads back to the first.
+  // A track ends at its last key. Played on a channel, it continues to the first one.
   for (const auto& [time, once, looped] :
        {Case{-1, 0, 0}, {0.5, 1.5, 2}, {1.5, 4.5, 6}, {2.25, 5.25, 3}, {9, 3, 0}}) {
     Pose pose;
@@ -59,13 +59,13 @@ TEST_F(AnimationTest, samplesTracksAtAnyTime) {
   EXPECT_EQ(pose.scale.element(0, 0), 2);
   EXPECT_EQ(pose.dsign, 1);
   AnimTrackEvaluator(clock, foot).getValue(0, CYCLIC, pose.request);
-  EXPECT_THAT(pose.pos, Near(-6, 0, 0)) << "the mirror image, half a round later";
+  EXPECT_THAT(pose.pos, Near(-6, 0, 0)) << "the mirror image, half a cycle later";
   EvaluatedControllerData nothing;
   hand->getKey(3, nothing);
   EXPECT_THROW(hand->getKey(4, nothing), runtime::AssertionError);
 }
 
-TEST_F(AnimationTest, holdsASingleKey) {
+TEST_F(AnimationTest, singleKeyAppliesAtAnyTime) {
   const AnimationSetPtr still =
       loadAnimation(R"(<ANIMATION><POSE><NODE NAME="hand" ANGLES="0 0 90"/></POSE></ANIMATION>)");
   const AnimTrackPtr hand = still->tracks.front();
@@ -78,7 +78,7 @@ TEST_F(AnimationTest, holdsASingleKey) {
   EXPECT_THAT(pose.pos, Near(0, 5, 0));
 }
 
-TEST_F(AnimationTest, movesVertices) {
+TEST_F(AnimationTest, vertexAnimationMovesTheVertices) {
   const auto flag = load(pack(model));
   const auto waving = [&](int frames) {
     return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
@@ -97,7 +97,7 @@ TEST_F(AnimationTest, movesVertices) {
   show(0, CYCLIC, 0, 1);
   show(1.6875, CYCLIC, 2, 0.75);
   show(2.8125, CYCLIC, 3, 0.25);
-  // Backwards the frame is the one that comes next, and the other way round it leads to the one before.
+  // Backwards, the frame that comes next is drawn, since its vertices lead to the current one.
   show(0.1875, CYCLIC_REVERSE, 2, 0.25);
 
   const auto other = load(pack(model));
@@ -117,7 +117,7 @@ TEST_F(AnimationTest, movesVertices) {
   EXPECT_THROW(mesh.setVertexAnim(&wrong), runtime::AssertionError);
 }
 
-TEST_F(AnimationTest, refusesWhatIsBroken) {
+TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   const std::string good = *packAnimation(swing, model),
                     waves = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
   for (const std::string& file : {good, waves}) {

@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using enum ExternalTransform;
 
-// Moves along x with the time, from its own place on.
+// Moves along x with the time, from its own start position.
 struct Walk : IControllerChannelEvaluator {
   explicit Walk(double start, std::vector<double>* asked = nullptr) : start(start), asked(asked) {}
   bool getValue(double t, unsigned, EvaluatedControllerData& value) const override {
@@ -45,7 +45,7 @@ struct ControllersTest : testing::Test {
   SingleChannelPRController one{clock};
 };
 
-TEST_F(ControllersTest, blendsTwoChannelsAndAddsTheThird) {
+TEST_F(ControllersTest, twoChannelsAreBlendedAndTheThirdIsAdded) {
   EXPECT_EQ(at(two, 0), -1) << "nothing plays";
   play(two, 2, 1000);
   EXPECT_EQ(at(two, 0), -1) << "nothing to add to";
@@ -53,7 +53,7 @@ TEST_F(ControllersTest, blendsTwoChannelsAndAddsTheThird) {
   EXPECT_EQ(at(two, 1), 10 + 1 + 1000 + 1);
   two.stopChannelPlayback(2);
   play(two, 1, 20);
-  EXPECT_EQ(at(two, 0), 20) << "without an interval the second has the whole weight, from the start on";
+  EXPECT_EQ(at(two, 0), 20) << "without a blend interval, the second one has the whole weight";
   two.blend_start_time = 1, two.blend_end_time = 3;
   EXPECT_EQ(at(two, 1), 11);
   EXPECT_EQ(at(two, 2), 17);
@@ -62,7 +62,7 @@ TEST_F(ControllersTest, blendsTwoChannelsAndAddsTheThird) {
   EXPECT_EQ(at(two, 3), 13);
 }
 
-TEST_F(ControllersTest, fadesFromOneAnimationToTheNext) {
+TEST_F(ControllersTest, newAnimationIsCrossfaded) {
   play(fading, 0, 10);
   fading.resetEvaluator(0);
   fading.setEvaluator(0, std::make_unique<Walk>(20));
@@ -74,10 +74,10 @@ TEST_F(ControllersTest, fadesFromOneAnimationToTheNext) {
   EXPECT_NEAR(at(fading, 7), 21, 1e-9);
   fading.stopChannelPlayback(0);
   play(fading, 0, 30);
-  EXPECT_EQ(at(fading, 0.1), 30.1) << "what doesn't play isn't faded out";
+  EXPECT_EQ(at(fading, 0.1), 30.1) << "an animation that was stopped isn't faded out";
 }
 
-TEST_F(ControllersTest, keepsTimeThroughPausesAndSpeeds) {
+TEST_F(ControllersTest, channelsContinueAfterPausesAndSpeedChanges) {
   for (IMultichannelPlaybackController* controller :
        std::initializer_list<IMultichannelPlaybackController*>{&two, &one}) {
     clock.setGametime(0);
@@ -102,7 +102,7 @@ TEST_F(ControllersTest, keepsTimeThroughPausesAndSpeeds) {
   EXPECT_THROW(one.startChannelPlayback(1, 0, 0), runtime::AssertionError);
 }
 
-TEST_F(ControllersTest, takesTransformsFromOutside) {
+TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
   Vector3 pos{1, 0, 0};
   const Quaternion3D quarter = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));
   const Matrix4 matrix = Matrix4().setIdentity().appendScale(3, 1, 1);
@@ -123,7 +123,7 @@ TEST_F(ControllersTest, takesTransformsFromOutside) {
   EXPECT_FALSE(two.canBeLinearInterpolated());
   pos.x = 2;
   EXPECT_TRUE(sample(two));
-  EXPECT_EQ(outPos.x, 2) << "as it is now";
+  EXPECT_EQ(outPos.x, 2) << "its current value counts";
 
   play(two, 0, 0);
   two.bindExternalTransform(POSITION_OFFSET, &pos);
@@ -141,7 +141,7 @@ TEST_F(ControllersTest, takesTransformsFromOutside) {
   two.bindExternalTransform(WHOLE_TRANSFORM, &matrix);
   EXPECT_FALSE(sample(two));
   two.bindExternalTransform(POSITION, &pos);
-  EXPECT_TRUE(sample(two)) << "which takes the place of the whole";
+  EXPECT_TRUE(sample(two)) << "it replaces the whole transform";
   two.bindExternalTransform(POSITION, nullptr);
   EXPECT_TRUE(two.canBeLinearInterpolated());
 
@@ -154,9 +154,9 @@ TEST_F(ControllersTest, takesTransformsFromOutside) {
   EXPECT_THROW(one.bindExternalTransform(SCALE, &matrix), runtime::AssertionError);
 }
 
-// Nodes and how they ask
+// Nodes
 
-TEST_F(ControllersTest, areAskedOnlyNowAndThen) {
+TEST_F(ControllersTest, controllersAreSampledAtIntervals) {
   std::vector<double> asked;
   Dummy3D node;
   auto controller = std::make_unique<BiChannelPRSController>(clock);
@@ -180,7 +180,7 @@ TEST_F(ControllersTest, areAskedOnlyNowAndThen) {
   EXPECT_THAT(update(11.01), ElementsAre(11.01));
 }
 
-TEST_F(ControllersTest, moveANodeWithinItsParent) {
+TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
   Dummy3D parent, node;
   XForm3D home;
   home.pos = {0, 1, 0};

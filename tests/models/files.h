@@ -1,4 +1,4 @@
-// Packs models and animations that tests state in a few lines, and loads them.
+// Packs and loads models and animations that tests describe in a few lines.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -43,7 +43,7 @@ struct FileTest : testing::Test {
     const File file = pack(model);
     const std::size_t resources = context.numResources();
     const std::string error = errorOf([&] { load(file); });
-    EXPECT_EQ(context.numResources(), resources) << "what was half loaded stays";
+    EXPECT_EQ(context.numResources(), resources) << "parts of a broken file stay in memory";
     return error;
   }
 

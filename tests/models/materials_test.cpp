@@ -5,7 +5,7 @@
 namespace models {
 namespace {
 
-TEST(RenderContext, derivesItsMatrices) {
+TEST(RenderContext, contextDerivesItsMatrices) {
   RenderContext context;
   const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0}),
                 projection = Matrix4::MakePerspectiveProjection(1, 10, 1, 1);
@@ -18,7 +18,7 @@ TEST(RenderContext, derivesItsMatrices) {
   EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}),
               NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9));
 
-  // What is drawn out along x
+  // A mesh that is stretched along x
   context.setWorld(Matrix4().setIdentity().appendScale(2, 1, 1));
   const Vector3 normal = Matrix4::TransformVector(context.w4normal, {0, 1, 0});
   EXPECT_THAT(normal, Near(0, 1, 0));

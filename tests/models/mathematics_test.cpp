@@ -17,7 +17,7 @@ Quaternion3D turned(double x, double y, double z, double angle) {
   return Quaternion3D().setFromAxisAngle(x, y, z, angle);
 }
 
-TEST(Matrix4, letsTheFirstFactorActFirst) {
+TEST(Matrix4, firstFactorIsAppliedFirst) {
   const Matrix4 turn = Matrix4().setRotateZ(quarter), move = moved(5, 0, 0);
   EXPECT_THAT(Matrix4::TransformPoint(Matrix4::Multiply(turn, move), {1, 0, 0}), Near(5, 1, 0));
   EXPECT_THAT(Matrix4::TransformPoint(Matrix4(turn).premultiply(move), {1, 0, 0}), Near(0, 6, 0));
@@ -28,7 +28,7 @@ TEST(Matrix4, letsTheFirstFactorActFirst) {
   EXPECT_EQ(Matrix4(turn).transpose3x3(), Matrix4(turn).transpose());
 }
 
-TEST(Matrix4, seesTheWorldInAMirror) {
+TEST(Matrix4, viewIsAMirrorImageOfTheWorld) {
   const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0});
   EXPECT_THAT(Matrix4::TransformPoint(view, {1, 0, 0}), Near(1, 0, 5));
   EXPECT_THAT(Matrix4::TransformPoint(view, {0, 2, 1}), Near(0, 2, 4));
@@ -42,7 +42,7 @@ TEST(Matrix4, seesTheWorldInAMirror) {
   EXPECT_THAT(Matrix4::TransformPoint(flat, {0, 0, 2}), Near(0, 0, 0));
 }
 
-TEST(Matrix4, separatesScaleFromRotation) {
+TEST(Matrix4, scaleIsSeparatedFromRotation) {
   const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
   const Matrix4 scaled = Matrix4().setIdentity().appendScale(2, 3, 4).multiply(turn);
   EXPECT_THAT(Matrix4::RemoveScaling(scaled), SameMatrix(turn));
@@ -56,7 +56,7 @@ TEST(Matrix4, separatesScaleFromRotation) {
   EXPECT_EQ(Matrix4::LerpScalingMatrixDeterminantSign(1, -1, 0.5000001), -1);
 }
 
-TEST(Quaternion3D, turnsAsMatricesDo) {
+TEST(Quaternion3D, quaternionsRotateLikeMatrices) {
   const Quaternion3D a = turned(1, 2, 0, 0.7), b = turned(0, -1, 3, 2);
   const Vector3 point{1, 2, 3};
   const Matrix4 both = Matrix4::Multiply(Quaternion3D::MakeMatrix(a), Quaternion3D::MakeMatrix(b));
@@ -67,18 +67,18 @@ TEST(Quaternion3D, turnsAsMatricesDo) {
   EXPECT_THAT(Quaternion3D::MakeMatrix(turned(0, 0, 1, 0.3)), SameMatrix(Matrix4().setRotateZ(0.3)));
   EXPECT_THAT(Quaternion3D::Multiply(a, Quaternion3D(a).invert()), SameRotation(Quaternion3D()));
 
-  // One rotation for each component that may be the longest
+  // One rotation for each component that may be the largest
   for (const Quaternion3D& q : {a, turned(1, 0.1, 0, 3), turned(0, 1, 0.1, 3), turned(0.1, 0, 1, 3)})
     EXPECT_THAT(Quaternion3D().setFromMatrix(Quaternion3D::MakeMatrix(q)), SameRotation(q));
 }
 
-TEST(Quaternion3D, isMadeOfAnglesAndDirections) {
+TEST(Quaternion3D, quaternionIsMadeFromAnglesOrDirections) {
   const auto euler = [](double x, double y, double z) { return Quaternion3D().setFromEuler(x, y, z); };
   EXPECT_THAT(euler(0.4, 0, 0), SameRotation(turned(0, 1, 0, 0.4)));
   EXPECT_THAT(euler(0, 0.4, 0), SameRotation(turned(0, 0, 1, 0.4)));
   EXPECT_THAT(euler(0, 0, 0.4), SameRotation(turned(1, 0, 0, 0.4)));
   EXPECT_THAT(Quaternion3D::RotatePoint(euler(quarter, 0, quarter), {0, 1, 0}), Near(1, 0, 0))
-      << "about X first";
+      << "first around X";
 
   const auto between = [](Vector3 a, Vector3 b) { return Quaternion3D().setFromDeltaRotation(a, b); };
   EXPECT_THAT(between({1, 0, 0}, {0, 1, 0}), SameRotation(turned(0, 0, 1, quarter)));
@@ -89,7 +89,7 @@ TEST(Quaternion3D, isMadeOfAnglesAndDirections) {
   EXPECT_EQ((Quaternion3D{0, 0, 0, 2}.invert()), Quaternion3D());
 }
 
-TEST(Quaternion3D, blendsAlongTheShorterWay) {
+TEST(Quaternion3D, slerpTakesTheShorterWay) {
   const Quaternion3D a, b = turned(0, 0, 1, quarter), opposite{-b.x, -b.y, -b.z, -b.w};
   EXPECT_THAT(Quaternion3D::Slerp(a, b, 0.5), SameRotation(turned(0, 0, 1, quarter / 2)));
   EXPECT_THAT(Quaternion3D::Slerp(a, opposite, 0.25), SameRotation(turned(0, 0, 1, quarter / 4)));
@@ -97,7 +97,7 @@ TEST(Quaternion3D, blendsAlongTheShorterWay) {
   EXPECT_NEAR(end.w, opposite.w, 1e-9) << "the second keeps its sign";
 }
 
-TEST(XForm3D, scalesThenTurnsThenMoves) {
+TEST(XForm3D, transformScalesThenRotatesThenMoves) {
   XForm3D xform;
   EXPECT_EQ(xform.evalMatrix(), Matrix4().setIdentity());
   xform.scale.appendScale(2, 1, 1);
@@ -108,7 +108,7 @@ TEST(XForm3D, scalesThenTurnsThenMoves) {
   EXPECT_THAT(Matrix4::TransformPoint(xform.evalMatrix(), {1, 0, 0}), Near(0, -2, 7));
 }
 
-TEST(BoundingVolumes, followTheirMatrix) {
+TEST(BoundingVolumes, boundingVolumesFollowTheirMatrix) {
   OBB3D box;
   box.extents = {1, 2, 0};
   const OBB3D grown = OBB3D::Transform(moved(1, 0, 0).appendScale(2, 2, 2), box);
@@ -134,14 +134,14 @@ TEST(BoundingVolumes, followTheirMatrix) {
   EXPECT_EQ(sphere.center, (Vector3{1, 3, 0}));
 }
 
-TEST(BezierSpline3D, passesItsKnotsAtAnEvenPace) {
+TEST(BezierSpline3D, splinePassesItsKnotsAtAnEvenPace) {
   BezierSpline3D spline;
   EXPECT_THROW(spline.evalPosition(0), runtime::AssertionError);
   spline.setWithKnots(std::array<Vector3, 3>{{{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}});
   EXPECT_NEAR(spline.length(), 3, 1e-9);
   EXPECT_THAT(spline.evalPosition(1 / 3.), Near(1, 0, 0));
   EXPECT_THROW(spline.setWithKnots(std::array<Vector3, 1>{}), runtime::AssertionError);
-  EXPECT_EQ(spline.evalPosition(1), (Vector3{3, 0, 0})) << "it is as it was";
+  EXPECT_EQ(spline.evalPosition(1), (Vector3{3, 0, 0})) << "the spline hasn't changed";
   EXPECT_THROW(spline.evalPosition(1.01), runtime::AssertionError);
 
   // A circle of twelve pieces
@@ -154,7 +154,7 @@ TEST(BezierSpline3D, passesItsKnotsAtAnEvenPace) {
   EXPECT_GT(DotProduct(spline.evalNormal(0.25), {0, -1, 0}), 0.7);
 }
 
-TEST(BezierFunction3D, measuresItsLastPiece) {
+TEST(BezierFunction3D, lengthIncludesTheLastPartialStep) {
   BezierFunction3D line;
   line.setFromEnds({}, {3, 0, 0}, {3, 0, 0}, {3, 0, 0});
   EXPECT_NEAR(line.computePartialLength(0, 1, 0.01), 3, 1e-9);

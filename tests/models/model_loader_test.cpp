@@ -10,7 +10,7 @@ using testing::ElementsAre, testing::HasSubstr, testing::Pair;
 struct ModelLoaderTest : FileTest {};
 
 // The loader and pack_model share their tables, so this file is written by hand.
-TEST_F(ModelLoaderTest, readsAFileByteByByte) {
+TEST_F(ModelLoaderTest, fileWrittenByHandIsRead) {
   std::string file;
   const auto bytes = [&file](std::initializer_list<int> values) {
     for (const int value : values) file += static_cast<char>(value);
@@ -58,7 +58,7 @@ TEST_F(ModelLoaderTest, readsAFileByteByByte) {
   EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}), Near(-1, 1, 3));
   EXPECT_EQ(mesh.bs_os, (BoundingSphere3D{4, {0, 0, 5}}));
   EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{1, 0, 0}));
-  EXPECT_EQ(mesh.vbuff->lock(0, 48)[16 + 3], std::byte(0x3F)) << "the second vertex lies at 1";
+  EXPECT_EQ(mesh.vbuff->lock(0, 48)[16 + 3], std::byte(0x3F)) << "the second vertex is at 1";
   ASSERT_EQ(mesh.chunks->size(), 1u);
   EXPECT_EQ(mesh.chunks->front()->ibuffer_block->buffer().lock(0, 6)[2], std::byte(2));
   const auto& material = dynamic_cast<const StandartMaterial&>(*model->materials->front());
@@ -74,7 +74,7 @@ std::string rigid(const std::string& content) {
   return "<MODEL><RIGIDMODEL>" + content + "</RIGIDMODEL></MODEL>";
 }
 
-TEST_F(ModelLoaderTest, sharesBuffersAmongMeshes) {
+TEST_F(ModelLoaderTest, meshesShareTheirBuffers) {
   const auto model = load(pack(rigid(R"(
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
     <MESH NAME="b" PARENT="a">)" + cube +
@@ -113,7 +113,7 @@ const std::string worm = R"(<MODEL>
     <SPLINES><SPLINE NAME="gaze" PARENT="eye" KNOTS="0 0 0, 0 0 9"/></SPLINES>
   </SKINNEDMODEL></MODEL>)";
 
-TEST_F(ModelLoaderTest, hangsNodesOnBones) {
+TEST_F(ModelLoaderTest, nodesFollowTheirBones) {
   const File file = pack(worm);
   const auto first = load<SkinnedModel3D>(file), second = load<SkinnedModel3D>(file);
   EXPECT_EQ(context.numResources(), 4u) << "vertices and indices, of the skin and of the others";
@@ -150,7 +150,7 @@ struct Technique : IRenderEffectSelector {
   void dispose() override {}
 };
 
-TEST_F(ModelLoaderTest, knowsPropertiesAndMaterials) {
+TEST_F(ModelLoaderTest, propertiesAndMaterialsAreRead) {
   const auto technique = std::make_shared<Technique>();
   cache.techniques.Register("gold", std::make_shared<Technique>());
   cache.techniques.Register("gold", technique);
@@ -192,7 +192,7 @@ TEST_F(ModelLoaderTest, knowsPropertiesAndMaterials) {
   EXPECT_EQ(material(0)->submaterials.at(0)->parent, material(0).get());
 }
 
-TEST_F(ModelLoaderTest, refusesWhatIsBroken) {
+TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
   const auto mesh = [](const std::string& attributes, const std::string& content = cube) {
     return "<MESH " + attributes + ">" + content + "</MESH>";
   };

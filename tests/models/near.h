@@ -1,4 +1,4 @@
-// Compares what is reckoned in floating point.
+// Compares floating-point results.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -28,7 +28,7 @@ MATCHER_P(SameMatrix, expected, "") {
   return true;
 }
 
-// As rotations: q and -q are the same one.
+// Compares rotations: q and -q are the same one.
 MATCHER_P(SameRotation, expected, "") {
   const double dot = arg.x * expected.x + arg.y * expected.y + arg.z * expected.z + arg.w * expected.w;
   return std::abs(std::abs(dot) - 1) < 1e-6;

@@ -42,7 +42,7 @@ struct PackageManagerTest : testing::Test {
   PackageManagerTest() {
     application.log.sink = [this](const std::string& line) { log += line + "\n"; };
   }
-  // Answers with an archive that holds the path, and to "/broken..." in the way that it says
+  // Answers with an archive that contains the path, or as "/broken..." and "/late" say
   HttpServer server{[this](const std::string& request) {
     const std::string path = request.substr(4, request.find(' ', 4) - 4);
     ++requests;
@@ -68,7 +68,7 @@ struct PackageManagerTest : testing::Test {
   std::string log;
 };
 
-TEST_F(PackageManagerTest, loadsEachPackageOnceWithWhatItNeeds) {
+TEST_F(PackageManagerTest, packagesAreLoadedOnceWithTheirDependencies) {
   const std::string icons = archive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}}),
                     more = archive({{"c", ""}});
   int made = 0;
@@ -100,7 +100,7 @@ TEST_F(PackageManagerTest, loadsEachPackageOnceWithWhatItNeeds) {
   EXPECT_THROW(packages.Require({"nobody"}, note("")), runtime::AssertionError);
 }
 
-TEST_F(PackageManagerTest, decodesPicturesAndSoundsOfArchives) {
+TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
   const auto png = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
   runtime::Picture(5, 2, 0xFF112233).save(png);
   std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
@@ -116,7 +116,7 @@ TEST_F(PackageManagerTest, decodesPicturesAndSoundsOfArchives) {
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
 }
 
-TEST_F(PackageManagerTest, downloadsFromTheNet) {
+TEST_F(PackageManagerTest, packagesAreDownloaded) {
   PackageManager packages(application,
                           {{"a", {Address{"a"}, {"b", "c", "d"}}},
                            {"b", {Address{"b"}}},
@@ -138,7 +138,7 @@ TEST_F(PackageManagerTest, downloadsFromTheNet) {
   EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d");
 }
 
-TEST_F(PackageManagerTest, reportsFailuresOnceAndTriesAgainLater) {
+TEST_F(PackageManagerTest, failuresAreReportedOnceAndCanBeRetried) {
   const std::string good = archive({{"a", "a"}});
   PackageManager packages(application,
                           {{"lost", {Address{"broken/status"}}},
@@ -154,7 +154,7 @@ TEST_F(PackageManagerTest, reportsFailuresOnceAndTriesAgainLater) {
   EXPECT_THAT(await(2), ElementsAre("first no", "second no"));
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
-      << "it came with the lost one";
+      << "it was requested together with the lost one";
   EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE);
   EXPECT_THAT(log, HasSubstr("package lost: status 404"));
   EXPECT_GE(requests, 3);
@@ -170,19 +170,19 @@ TEST_F(PackageManagerTest, reportsFailuresOnceAndTriesAgainLater) {
   }
 }
 
-TEST_F(PackageManagerTest, triesADownloadThreeTimes) {
+TEST_F(PackageManagerTest, downloadIsTriedThreeTimes) {
   PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
   packages.Require({"late"}, note("late"));
   EXPECT_THAT(await(1), ElementsAre("late yes"));
   EXPECT_EQ(requests, 3);
-  // Whoever ends in the middle hears nothing.
+  // Destroying the manager cancels its downloads without a callback.
   std::make_unique<PackageManager>(application, PackageManager::Registry{{"a", {Address{server.url("/a")}}}})
       ->Require({"a"}, note("a"));
   for (int i = 0; i < 10; ++i) application.turn(), application.network.wait(5);
   EXPECT_THAT(heard, ElementsAre());
 }
 
-TEST(Archive, hasALimit) {
+TEST(Archive, archiveLargerThanTheLimitThrows) {
   const std::string bomb = archive({{"a", std::string(30'000, 'a')}, {"b", std::string(30'000, 'b')}});
   EXPECT_LT(bomb.size(), 1'000u);
   EXPECT_EQ(unpackArchive(bomb, 60'000).size(), 2u);

@@ -44,7 +44,7 @@ struct KnightTest : SampleTest {
   std::shared_ptr<SkinnedModel3D> knight = loadSample<SkinnedModel3D>("knight");
   Vector3 bone(const std::string& name) const { return placeOf(knight->bone(name)); }
 
-  // Where the bones carry the vertices of the skin, triangle by triangle
+  // The skin's vertices as the bones have moved them, triangle by triangle
   std::vector<Vector3> skin() const {
     std::vector<Vector3> corners;
     gpu::ManagedVertexBuffer& vertices = *knight->mesh->vbuff;
@@ -73,7 +73,7 @@ struct KnightTest : SampleTest {
   }
 };
 
-TEST_F(KnightTest, walksOnTheGroundWithoutTearing) {
+TEST_F(KnightTest, knightWalksOnTheGroundWithoutTearing) {
   knight->update(0);
   const std::vector<Vector3> still = skin();
   knight->allNodes.bindAnimation(*animation("knight_walk"));
@@ -89,16 +89,16 @@ TEST_F(KnightTest, walksOnTheGroundWithoutTearing) {
       longest = std::max(longest, Distance(moved[i], moved[next]) - Distance(still[i], still[next]));
     }
     EXPECT_NEAR(lowest, 0, 0.05) << "at " << time;
-    EXPECT_LT(longest, 0.08) << "an edge is drawn out at " << time;
+    EXPECT_LT(longest, 0.08) << "an edge is stretched at " << time;
   }
   knight->update(0);
   EXPECT_GT(bone("foot_l").z, 0.1);
   EXPECT_LT(bone("foot_r").z, -0.1);
   knight->update(0.55);
-  EXPECT_LT(bone("foot_l").z, -0.1) << "half a round later";
+  EXPECT_LT(bone("foot_l").z, -0.1) << "half a cycle later";
 }
 
-TEST_F(KnightTest, greetsWhileHeWalks) {
+TEST_F(KnightTest, knightGreetsWhileHeWalks) {
   const auto alone = loadSample<SkinnedModel3D>("knight");
   for (const auto& model : {knight, alone}) {
     model->allNodes.bindAnimation(*animation("knight_walk"), AnimationQuality::MAX,
@@ -120,10 +120,10 @@ TEST_F(KnightTest, greetsWhileHeWalks) {
   EXPECT_LT(placeOf(alone->bone("hand_l")).y, 1);
   EXPECT_THAT(bone("foot_l"), NearTo(placeOf(alone->bone("foot_l")), 1e-9));
   update(2.5);
-  EXPECT_THAT(bone("hand_l"), NearTo(placeOf(alone->bone("hand_l")), 1e-6)) << "he has ended";
+  EXPECT_THAT(bone("hand_l"), NearTo(placeOf(alone->bone("hand_l")), 1e-6)) << "the greeting has ended";
 
   const auto& material = dynamic_cast<const StandartMaterial&>(*knight->materials->back());
-  EXPECT_TRUE(material.albedo.valid()) << "from the package that his own depends on";
+  EXPECT_TRUE(material.albedo.valid()) << "from a package that the knight's own depends on";
 }
 
 TEST_F(SampleTest, chestOpens) {

@@ -1,6 +1,6 @@
 // fuzz_models [--seconds 600 | --runs 1000] [--seed 1] [--samples FOLDER]: cuts and changes the models,
-// animations and archives of show_model at random, loads them and moves whatever loads. A failure ends it
-// with its seed, with which --runs 1 repeats it. To look for more than crashes:
+// animations and archives of show_model at random, loads them and animates those that load. It stops at a
+// failure and prints the seed; --runs 1 repeats it. To look for more than crashes:
 //   cmake --preset sanitize && cmake --build build-sanitize --target fuzz_models
 //   export ASAN_OPTIONS=max_allocation_size_mb=128:hard_rss_limit_mb=1024 UBSAN_OPTIONS=halt_on_error=1
 //   build-sanitize/fuzz_models --seconds 600 --samples build/models
@@ -39,12 +39,12 @@ struct Samples {
   std::vector<File> models, animations, archives;
 };
 
-// What a seed leads to
+// Everything that a seed decides
 class Run {
  public:
   Run(const Samples& samples, std::uint32_t seed) : samples_(samples), random_(seed) {}
 
-  int play(runtime::Application& application) {  // gives how many files were good enough to load
+  int play(runtime::Application& application) {  // returns how many files could be loaded
     int loaded = 0;
     core::GameClock clock;
     clock.setGametime(0);
@@ -82,7 +82,7 @@ class Run {
     return chance(4) ? file : std::make_shared<const std::string>(change(*file));
   }
 
-  // Most changes hit the beginning, where a file tells what it holds.
+  // Most changes are near the beginning, where a file describes its content.
   std::string change(std::string bytes) {
     for (std::size_t i = upTo(4) + 1; i > 0 && bytes.size() > 8; --i) {
       const std::size_t place = upTo(upTo(upTo(bytes.size() - 5)));
@@ -119,7 +119,7 @@ class Run {
     try {
       return call();
     } catch (const std::exception&) {
-      return nullptr;  // refused, as it should be
+      return nullptr;  // rejected, as it should be
     }
   }
 
@@ -148,12 +148,12 @@ class Run {
   std::mt19937 random_;
 };
 
-// What the process that may crash tells this one
+// Shared with the process that may crash
 struct Progress {
   std::uint32_t seed = 0, loaded = 0;
 };
 
-// False: it crashed, or hung at the seed that it has reached.
+// Returns false if it crashed or hung; progress.seed says where.
 bool attempt(const Samples& samples, std::uint32_t count, Progress& progress) {
   const std::uint32_t end = progress.seed + count;
   const pid_t child = fork();
