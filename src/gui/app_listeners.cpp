@@ -5,7 +5,7 @@ namespace gui {
 AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback)
     : listener_(signal.add([this, callback = std::move(callback)] {
         listener_.remove();
-        callback();  // may end this object
+        callback();  // may destroy this object
       })) {}
 
 StageResizeListener::StageResizeListener(runtime::DisplayObject& object, Layout layout, bool layoutAtStart)

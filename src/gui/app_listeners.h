@@ -1,4 +1,4 @@
-// Who waits for something that happens to the application or its stage. Each ends with the object.
+// Listeners for events of the application and its stage. Destroying one unsubscribes it.
 #pragma once
 
 #include <functional>
@@ -7,8 +7,8 @@
 
 namespace gui {
 
-// Calls once, when the application comes to the front again. Whoever wants to hear more makes a new one, also
-// from inside the call.
+// Calls back once, when the application returns to the foreground. To be called again, create a new one, even
+// inside the callback.
 class AppActivateListener {
  public:
   AppActivateListener(runtime::Stage& stage, std::function<void()> callback)
@@ -22,14 +22,15 @@ class AppActivateListener {
   runtime::Listener listener_;
 };
 
-// Calls once, when the application leaves the front.
+// Calls back once, when the application leaves the foreground.
 class AppDeactivateListener : public AppActivateListener {
  public:
   AppDeactivateListener(runtime::Stage& stage, std::function<void()> callback)
       : AppActivateListener(stage.deactivated, std::move(callback)) {}
 };
 
-// Lays an object out at every change of the stage's size, from when it reaches the stage until it leaves it.
+// Lays out an object whenever the stage's size changes, from when the object reaches the stage until it
+// leaves it.
 class StageResizeListener {
  public:
   using Layout = std::function<void(runtime::DisplayObject& object, int width, int height)>;

@@ -12,9 +12,9 @@ class BackedObjectsCache {
  public:
   explicit BackedObjectsCache(runtime::Application& application) : application_(application) {}
 
-  // The object fills the picture, which is as large as asked, in pixels.
+  // Returns a picture of that size in pixels, which the object fills.
   runtime::TexturePtr getCachedBakedObject(runtime::DisplayObject& object, int width, int height);
-  void purge();  // whoever shows a picture keeps it
+  void purge();  // pictures in use stay valid
 
  private:
   struct Baked {

@@ -1,20 +1,20 @@
-// Keeps the pointer from what lies beneath.
+// Keeps pointer events from objects that are covered.
 #pragma once
 
 #include "runtime/container.h"
 
 namespace gui {
 
-// While the listener lasts, no pointer event of the object or of its children reaches the object's parents.
+// While the listener exists, no pointer event of the object or of its children reaches the object's parents.
 [[nodiscard]] runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object);
 
-// A shade: put it below a dialog, and nothing beneath both gets the pointer any more. It covers everything.
-// The dialog above it still hears its own events, but they end at the parent that both share.
+// A shade that covers everything. Put it below a dialog, and nothing beneath gets pointer events any more.
+// The dialog still gets its own, but they stop at the parent that it shares with the shade.
 class BlockerWidget : public runtime::Container {
  public:
   BlockerWidget();
 
-  // Everywhere
+  // The pointer hits it everywhere.
   DisplayObject* hit(runtime::Point point) override;
   bool covers(runtime::Point) const override { return true; }
 

@@ -5,29 +5,29 @@
 
 namespace gui {
 
-// Has one content for all its states. It reacts to the pointer, with its whole box unless it has another
-// shape: under a mouse when that lies over it, on a phone while the finger that pressed it may still click.
+// Has the same content in all states, but lights up: under a mouse pointer, or on a phone while the finger on
+// it may still click. Its whole box reacts, unless it has another shape.
 class Button : public Symbol {
  public:
-  Button(Gui& gui, const std::string& layout);  // of a layout of its own, as the marks of pages are
+  Button(Gui& gui, const std::string& layout);  // with its own layout, such as a page's mark
   explicit Button(Gui& gui);
 
   // Its caption: the first text among its own children
   void setText(std::string_view text);
   std::string text() const;
 
-  // A disabled one looks grey. Its press is still heard, and refused with a sound.
+  // A disabled button is grey. Clicks on it are rejected with a sound.
   void setEnabled(bool enabled);
   bool enabled() const { return buttonMode(); }
 
-  bool hitByContent = false;  // only where its content is met, which may stick out
-  double fingerReach = 0;     // how far around its box a finger still means it
+  bool hitByContent = false;  // only reacts where its content is, even outside its box
+  double fingerReach = 0;     // margin around its box in which a finger still hits it
 
   DisplayObject* hit(runtime::Point point) override;
   void draw(runtime::Canvas& canvas) const override;
 
  private:
-  // Its content as it is drawn, which moves and shines while the button itself stays in place.
+  // The content as it is drawn. It moves and shines, while the button itself stays in place.
   struct Face : DisplayObject {
     explicit Face(const Button& button) : button(button) {}
     std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;

@@ -7,7 +7,7 @@ namespace gui {
 
 class Gui;
 
-// Its size is that of the frame, whatever reaches beyond it.
+// Its size is that of the frame, even if something extends beyond it.
 class CardIcon : public bridge::CardFace {
  public:
   CardIcon(Gui& gui, bridge::CardLook look);

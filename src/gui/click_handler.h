@@ -1,4 +1,4 @@
-// What a click of a control does.
+// Handles clicks on controls.
 #pragma once
 
 #include <functional>
@@ -14,17 +14,17 @@ namespace gui {
 
 class Gui;
 
-// A press of the mouse is a click at once. A finger clicks as it is lifted, if it has stayed on the control:
-// it may be about to swipe. Nobody else hears of either.
+// A mouse clicks when its button is pressed. A finger may be about to swipe, so it clicks when it is lifted,
+// if it has stayed on the control. These events aren't passed on.
 [[nodiscard]] runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& control,
                                                  std::function<void(const runtime::PointerEvent&)> click);
 
-// Listens as long as it lives.
+// Listens until it is destroyed.
 class ClickHandler {
  public:
   ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler);
 
-  void operator()() const {  // as if the control had been clicked; that may end this handler
+  void operator()() const {  // as if the control had been clicked; that may destroy this handler
     const auto click = click_;
     click();
   }

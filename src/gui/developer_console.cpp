@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t mostLines = 3000;
 constexpr int key = '`';
 constexpr double lineHeight = 22;
-constexpr double chartWidth = 240, chartHeight = 60;  // a frame takes a pixel
+constexpr double chartWidth = 240, chartHeight = 60;  // one pixel for each frame
 
 }  // namespace
 
@@ -30,7 +30,7 @@ DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
   }));
 }
 
-// As large as the stage is now
+// Fits it to the stage's current size.
 void DeveloperConsole::open() {
   const runtime::Stage& stage = gui_.application.stage;
   const double width = stage.stageWidth(), height = stage.stageHeight() * 0.35;
@@ -50,7 +50,7 @@ void DeveloperConsole::open() {
   input_->setPosition({6, height - lineHeight - 2});
   input_->accepts = [](const std::string& text) { return text.find(key) == text.npos; };
   input_->keyPressed = [this](int code) {
-    if (code == key) {  // nobody else hears what is typed here
+    if (code == key) {  // others don't get the keys that are typed here
       close();
     } else if (code == runtime::keyEnter && !input_->text().empty()) {
       lastCommand_ = input_->text();

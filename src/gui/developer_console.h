@@ -1,4 +1,4 @@
-// A window for developers: they type commands, read the log and look into records.
+// A console for developers, with commands, the log and stored records.
 #pragma once
 
 #include <deque>
@@ -44,12 +44,12 @@ class DeveloperConsole : public runtime::Container {
     log(0xB02010, values...);
   }
 
-  // A chart of a value over time, beside the log. Without a range of its own it reaches as far as the values.
+  // A chart of a value over time, beside the log. Its range follows the values unless it is fixed.
   void addGraph(const std::string& name, std::function<double()> value);
   void removeGraph(const std::string& name) { graphs_.erase(name); }
   void fixGraphRange(const std::string& name, double min, double max);
 
-  void hide();  // closes it and forgets the log; all else stays
+  void hide();  // closes it and clears the log; the rest stays
 
  private:
   struct Line {
@@ -69,7 +69,7 @@ class DeveloperConsole : public runtime::Container {
     write(text.str(), color);
   }
   void write(const std::string& text, runtime::Rgb color);
-  void scroll(int lines);  // up, into the past
+  void scroll(int lines);  // up, to older lines
   void drawGraphs();
   void open();
   void close();
@@ -82,7 +82,7 @@ class DeveloperConsole : public runtime::Container {
   std::map<std::string, Graph> graphs_;
   std::deque<Line> lines_;
   int scrolled_ = 0;
-  std::string lastCommand_;  // command
+  std::string lastCommand_;
 
   std::vector<runtime::TextField*> rows_;  // from the top
   runtime::InputField* input_ = nullptr;

@@ -1,4 +1,4 @@
-// Dialogs over dialogs, screens over screens.
+// Shows dialogs above dialogs, and screens above screens.
 #pragma once
 
 #include <functional>
@@ -17,14 +17,15 @@ class BlockerWidget;
 
 // How an element appears and leaves.
 enum class InterstitialEffect {
-  fade,                      // zooms at the middle of the stage, and slides away to its corner
-  instantSwapWithCentering,  // stands in the middle of the stage at once
+  fade,                      // zooms in the middle of the stage, and slides away to its corner
+  instantSwapWithCentering,  // appears in the middle of the stage immediately
   instantSwap                // stays where its owner has put it
 };
 
-// A stack of which only the top is shown. Every change is a timed transition on the game clock; one without a
-// duration is complete, call-backs included, when show or hide returns. Elements belong to the caller, and
-// one may lie on the stack more than once: what belongs to each showing of it rests while it is covered.
+// A stack of which only the top element is shown. Every change is a timed transition on the game clock;
+// without a duration it is complete, callbacks included, when show or hide returns. Elements belong to the
+// caller. One may be on the stack more than once: each showing has its own callbacks, which aren't called
+// while it is covered.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -33,42 +34,45 @@ class DisplayObjectStackController {
   static constexpr int none = -1;
 
   struct Showing {
-    Callback fill = {};     // all that the element shows; again whenever it comes back to the top
-    Callback on_open = {};  // once it has appeared
+    Callback fill = {};     // fills the element; also called whenever it returns to the top
+    Callback on_open = {};  // when it has appeared
     Callback on_tick = {};  // in every frame while it is on top
-    std::function<void(Callback go)> leave = {};  // what comes before its end, such as saving; none: nothing
+    std::function<void(Callback go)> leave = {};  // for work before it closes, such as saving; calls `go`
     Callback on_end = {};                         // however it ends
-    std::vector<runtime::Done> waiting = {};      // for its end
-    Clicks clicks = {};                           // what presses of its controls do, until it begins to leave
+    std::vector<runtime::Done> waiting = {};      // called after its end
+    Clicks clicks = {};                           // click handlers of its controls, until it begins to close
   };
 
-  // Lies at `layer`, and one above during a transition. With a tint layer, a shade there covers everything
-  // below and takes the pointer while the stack holds anything, and taps pause after a sudden change. On a
-  // large stage, what stands at the content layer is then hidden behind a picture of the stage.
+  // Elements are at `layer`, and one above during a transition. With a tint layer, a shade at that layer
+  // covers everything below and blocks the pointer while the stack isn't empty, and taps are ignored for a
+  // moment after a sudden change. On a large stage, the object at the content layer is then hidden behind a
+  // picture of the stage.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
-  // Only at rest. An element that can't be filled isn't shown.
+  // Not during a transition. If `fill` throws, the element isn't shown.
   void show(Element& element, Showing showing, double timescale = 1);
-  // The one on top, by another of its element. Who waits goes on waiting, and a press that isn't said anew
-  // does what it did.
+  // Replaces the top showing by another one of the same element. Its `waiting` callbacks are kept, and so are
+  // the click handlers that the new one doesn't replace.
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
-  void refill();                                // the one on top, as if it had just come back there
-  void endCovered(const Element& element);      // its topmost showing beneath others
-  void waitInterstateFinish(Callback onReady);  // at once at rest; none forgets whoever waits
-  void update();                                // once a frame
+  void refill();                            // fills the top element again, as if it had just returned there
+  void endCovered(const Element& element);  // ends the element's topmost covered showing
+  // Calls back after the transition, or immediately if there is none. An empty callback cancels the call.
+  void waitInterstateFinish(Callback onReady);
+  void update();  // has to be called once a frame
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
-  Element* objectOnTop() const;                // or about to be
-  std::vector<Element*> objectsStack() const;  // from the lowest; not the one that comes or leaves
+  Element* objectOnTop() const;                // or the one that is about to be there
+  std::vector<Element*> objectsStack() const;  // from the lowest; without one that appears or leaves
   bool hasObject(const Element& element) const;
 
-  Showing& top();  // only at rest
+  Showing& top();  // not during a transition
 
-  // To the showing that is being filled, or on top; false: the control isn't in its element
+  // Adds it to the showing that is being filled, otherwise to the top one. Returns false if the control isn't
+  // in its element.
   bool addClickHandler(runtime::DisplayObject& control, Callback handler);
   const ClickHandler* findClickHandler(const runtime::DisplayObject& control) const;
 
@@ -78,14 +82,14 @@ class DisplayObjectStackController {
 
  private:
   enum class State { off, show, on, hide };
-  // Whoever calls one of its functions holds it: the call may end it.
+  // Hold a reference while you call one of its functions, since the call may end it.
   struct StackElement : Showing {
     StackElement(std::shared_ptr<Element> content, Showing showing);
     const std::shared_ptr<Element> content;
-    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // none while it is covered
+    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // empty while it is covered
   };
   using Entry = std::shared_ptr<StackElement>;
-  // What moves during a transition: the upper role zooms, the lower one slides.
+  // An element's part in a transition: the upper one zooms, the lower one slides.
   struct Role {
     std::shared_ptr<Element> element;
     bool upper, reverse;
@@ -109,17 +113,18 @@ class DisplayObjectStackController {
   const InterstitialEffect effect_;
   const double duration_;
   const int layer_, contentLayer_;
-  std::shared_ptr<BlockerWidget> tint_;  // none without a tint layer
+  std::shared_ptr<BlockerWidget> tint_;  // null without a tint layer
 
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
-  bool keepsShade_ = false;       // since the last element was hidden in this frame, without a transition
-  double transitionBeganAt_ = 0;  // milliseconds of the program's clock: after a sleep the game's runs fast
+  bool keepsShade_ = false;  // the last element was hidden in the same frame, without a transition
+  // In milliseconds of real time, since the game clock runs fast after standby.
+  double transitionBeganAt_ = 0;
   std::optional<Role> upper_, lower_;
   Entry coming_, leaving_;  // during a transition
   std::shared_ptr<Element> covered_, returning_;
-  Entry filled_;  // whose fill runs
+  Entry filled_;  // whose `fill` is running
   Callback onClose_, onReady_;
 };
 

@@ -99,7 +99,7 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// A bisection: before the first of equal ones that it meets.
+// A binary search. With equal z-orders, the place is before the first one that it meets.
 int DisplayPriorityList::placeFor(int zorder) const {
   int count = static_cast<int>(list_.size()), low = 0, carry = 0;
   for (int step = count; step > 0;) {

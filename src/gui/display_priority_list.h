@@ -9,7 +9,7 @@
 
 namespace gui {
 
-// Whatever lies in a higher layer is drawn above.
+// Higher layers are drawn above lower ones.
 struct LAYER {
   static constexpr int GUI_BACKGROUND = 8000;
   static constexpr int GUI = 10000;  // screens
@@ -25,8 +25,8 @@ struct LAYER {
   static constexpr int GUI_DEVCONSOLE = 100000;
 };
 
-// Keeps the children of a container ordered by z-order: what has the higher one is drawn above. Nobody else
-// adds children to the container. Give two objects different z-orders if it matters which is above.
+// Keeps the children of a container ordered by z-order: higher ones are drawn above. Don't add children to
+// the container in any other way. Give two objects different z-orders if it matters which is above.
 class DisplayPriorityList {
  public:
   using Object = runtime::DisplayObject;
@@ -39,16 +39,16 @@ class DisplayPriorityList {
   void insertCentered(Object& object, int zorder);  // on the stage
   void insertOrReorder(Object& object, int zorder);
   void changeOrder(Object& object, int zorder);
-  void remove(Object& object);  // throws for one that isn't listed
+  void remove(Object& object);  // throws if it isn't listed
   void removeAtZOrder(int zorder);
   void clear();
 
   bool has(const Object& object) const { return getZOrder(object) >= 0; }
-  int getZOrder(const Object& object) const;      // -1: isn't listed
-  Object* getAtZOrder(int zorder) const;          // the lowest there, or none
-  Object* hitTest(runtime::Point onStage) const;  // the topmost that is seen there
-  std::vector<Object*> getForeigns() const;       // children that somebody else has added
-  void checkIntegrity() const;                    // throws when children and list differ
+  int getZOrder(const Object& object) const;      // -1 if it isn't listed
+  Object* getAtZOrder(int zorder) const;          // the lowest one there, or null
+  Object* hitTest(runtime::Point onStage) const;  // the topmost visible one there
+  std::vector<Object*> getForeigns() const;       // children that were added in another way
+  void checkIntegrity() const;                    // throws if children and list differ
   runtime::Container& container() const { return *container_; }
 
  private:
@@ -57,10 +57,10 @@ class DisplayPriorityList {
     const Object* object;
   };
   int placeFor(int zorder) const;
-  int indexOf(const Object& object) const;  // -1: isn't listed
+  int indexOf(const Object& object) const;  // -1 if it isn't listed
 
   std::shared_ptr<runtime::Container> container_;
-  std::vector<Entry> list_;  // each at the place of its child
+  std::vector<Entry> list_;  // in the order of the children
 };
 
 }  // namespace gui

@@ -24,7 +24,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
-  constexpr int beforeLessons = 1;  // which go on when the right thing has been clicked
+  constexpr int beforeLessons = 1;  // lessons continue after a click on the right control
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
@@ -35,8 +35,8 @@ Gui::~Gui() { displayList.container().removeFromParent(); }
 
 // Taps
 
-// Milliseconds; the second of two taps comes earlier. Together with the frame before they are 400 at most:
-// who knows his way comes back to a place after that.
+// In milliseconds; the second tap of a double tap comes earlier. Together with the frame before, these are
+// 400 at most: players who know the way tap the same place again after that.
 static constexpr double reactionTime = 350;
 
 void Gui::pauseTaps() {
@@ -47,7 +47,7 @@ void Gui::pauseTaps() {
 void Gui::pauseRepeatedTaps() {
   repeatedTap_ = lastTap_;
   repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
-  framesUntilVisible_ = 2;  // this one draws it, however long that takes
+  framesUntilVisible_ = 2;  // this frame draws the change, however long that takes
 }
 
 void Gui::beginPauses() {

@@ -29,36 +29,37 @@ class Gui {
 
   runtime::Application& application;
   runtime::HttpClient& http;
-  core::FrameLoop& loop;  // with the game clock and the jobs
+  core::FrameLoop& loop;  // contains the game clock and the jobs
   const core::Language& language;
-  const bool mobile;  // buttons react when they are pressed, not when the pointer lies over them
-  const runtime::PointerEvent::Kind click;  // a mouse clicks by its press, a finger by its tap
+  const bool mobile;  // buttons light up when they are touched, not under a mouse pointer
+  const runtime::PointerEvent::Kind click;  // the event that clicks: a press of the mouse, or a finger's tap
 
   SoundManager sounds;
   Tweener tween;            // tween(object).alpha(0)
-  ImageLoaderCache images;  // from the net
+  ImageLoaderCache images;  // pictures from the net
   BackedObjectsCache baked_objects;
 
-  DisplayPriorityList displayList;  // everything that the lobby shows
+  DisplayPriorityList displayList;  // contains everything that the lobby shows
 
-  // A tap is meant for what its finger saw. Whoever shows something at once, or takes it away, says so, and
-  // for a moment after the next frame has begun nothing in the list takes a press. A finger that goes on
-  // tapping in one place waits anew, but not on what only closes a view.
+  // Call this when something appears or disappears suddenly: a tap right after that was meant for what the
+  // player saw before. Until shortly after the next frame, nothing in `displayList` gets taps. Repeated taps
+  // in one place prolong this, except on buttons that only close a view.
   void pauseTaps();
-  void pauseRepeatedTaps();  // only those in the last one's place: he may know his way
+  // The same, but only for taps in the place of the last one, since the player may know the way.
+  void pauseRepeatedTaps();
   bool ignoresTap(runtime::Point place) const;
-  bool ignoresClick() const { return ignoresClick_; }  // the one that is being heard
+  bool ignoresClick() const { return ignoresClick_; }  // the current one
 
-  // Plays the sound of a click and calls the handler, or only refuses with a sound: a disabled button, a
-  // symbol that isn't in button mode. Without an object it is a hard click.
+  // Plays the sound of a click and calls the handler. If the object is a disabled button, or another symbol
+  // that isn't in button mode, it only plays a sound of rejection. Without an object it is a hard click.
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
 
-  // Looks, from assets/gui/, assets/cards/ and assets/layouts/
-  runtime::TexturePtr picture(const std::string& name);                  // none for an unknown name
-  std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // of a clip, in name order
-  void forgetUnusedPictures();                                           // whose views have ended
+  // Pictures and layouts, from assets/gui/, assets/cards/ and assets/layouts/
+  runtime::TexturePtr picture(const std::string& name);                  // null for an unknown name
+  std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // a clip's frames, in name order
+  void forgetUnusedPictures();                                           // whose views were destroyed
   std::vector<runtime::TexturePtr> loadedPictures() const;
-  long loadedPixels() const;  // of all of them
+  long loadedPixels() const;
   runtime::FontPtr font;
   const Looks looks;
   Layouts layouts;
@@ -70,9 +71,9 @@ class Gui {
   bool isRepeated(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
-  int framesUntilVisible_ = 0;                                  // what has just been shown or taken away
-  bool ignoresClick_ = false;                                   // the press whose tap may follow
-  std::optional<runtime::Point> lastTap_, repeatedTap_;         // the second one as it was at the pause
+  int framesUntilVisible_ = 0;                           // until the player sees the last sudden change
+  bool ignoresClick_ = false;                            // the current press, and the tap that may follow
+  std::optional<runtime::Point> lastTap_, repeatedTap_;  // repeatedTap_ is lastTap_ at the last pause
   runtime::Listener taps_, frames_;
 };
 

@@ -1,4 +1,4 @@
-// Pictures from the net: each address is asked once, however many views show its picture.
+// Loads pictures from the net, each address only once for all views that show its picture.
 #pragma once
 
 #include <array>
@@ -18,7 +18,7 @@ class ImageLoaderCache {
   using Widget = std::shared_ptr<ImageLoaderWidget>;
   Widget GetInstance(const std::string& image_url, double width, double height,
                      double wheel_outer_diameter = 0, double wheel_inner_diameter = 0);
-  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // kept for good
+  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // cached forever
 
   // The avatar of a profile, which has an address for each size; any may be missing.
   enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };
@@ -26,7 +26,7 @@ class ImageLoaderCache {
   Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,
                            double wheel_outer_diameter, double wheel_inner_diameter, AvatarSize size);
 
-  std::string default_avatar_url;  // of profiles without any picture, or whose picture can't be had
+  std::string default_avatar_url;  // for profiles without a picture, or whose picture can't be loaded
 
  private:
   struct Entry {

@@ -46,7 +46,7 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
     wheel_->setPosition(size_ * 0.5);
   }
   listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
-    const auto kept = shared_from_this();  // whoever hears of a failure may put something else in its place
+    const auto kept = shared_from_this();  // a callback may put something else in its place
     end();
   });
 }
@@ -62,7 +62,7 @@ void ImageLoaderWidget::end() {
     image_->smoothing = smoothing;
     fit();
   }
-  // One that is called may ask again; it is answered at once.
+  // A callback may call onLoad again, which then answers immediately.
   for (const LoadCallback& callback : std::exchange(waiting_, {})) onLoad(callback);
 }
 

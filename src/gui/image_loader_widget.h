@@ -1,4 +1,4 @@
-// A picture from the net, fitted into an area. A wheel turns there until it has come.
+// A picture from the net, fitted into an area. A wheel turns there while it loads.
 #pragma once
 
 #include <functional>
@@ -11,14 +11,14 @@
 
 namespace gui {
 
-// One address and how its load ended. All widgets that show its picture hold it.
+// The picture of one address, or the failure to load it. All widgets that show it share this object.
 class RemotePicture {
  public:
   RemotePicture(runtime::Application& application, runtime::HttpClient& client, const std::string& url);
   RemotePicture(runtime::Application& application, runtime::HttpClient& client, runtime::PicturePtr picture);
 
   bool ended() const { return ended_; }
-  const runtime::TexturePtr& texture() const { return texture_; }  // none when the load failed
+  const runtime::TexturePtr& texture() const { return texture_; }  // null if the load failed
   net::LoaderWithTimeout loader;
 
  private:
@@ -30,23 +30,24 @@ class RemotePicture {
 
 class ImageLoaderWidget : public runtime::Container {
  public:
-  // Diameters of the wheel; 0: none turns
+  // Diameters of the wheel; 0: no wheel
   ImageLoaderWidget(runtime::Application& application, std::shared_ptr<RemotePicture> picture,
                     runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
 
-  // Calls with the picture, or with none when it can't be had: at once if that is known (true), or later.
+  // Calls back with the picture, or with null if it can't be loaded: immediately if that is known (returns
+  // true), or later.
   using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   bool onLoad(LoadCallback callback);
   bool ended() const { return picture_ && picture_->ended(); }
 
-  // Another picture instead: of an address, or one that is there already. Whoever waits now hears of it.
+  // Shows another picture. Callbacks that are still waiting get that one.
   void load(std::shared_ptr<RemotePicture> picture);
-  void stop();  // shows nothing if its picture hasn't come by now
+  void stop();  // shows nothing if its picture hasn't loaded yet
 
-  bool smoothing = true;  // of pictures that come from now on
+  bool smoothing = true;  // for pictures that load from now on
 
-  // What it fills. A tall picture takes the height of it, a wide one the width, and may reach beyond the
-  // rest.
+  // The area that it fills. A tall picture gets the area's height, a wide one its width; the other side may
+  // extend beyond it.
   void setTargetSize(double width, double height);
 
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;  // the area
@@ -56,7 +57,7 @@ class ImageLoaderWidget : public runtime::Container {
   void fit();
 
   runtime::Application& application_;
-  std::shared_ptr<RemotePicture> picture_;  // none once it was stopped
+  std::shared_ptr<RemotePicture> picture_;  // null once it was stopped
   runtime::Point size_;
   const double outerDiameter_, innerDiameter_;
   runtime::DisplayObject* wheel_ = nullptr;

@@ -35,10 +35,10 @@ struct Layouts::File {
   }
 };
 
-// An XML element with its style behind it. What neither says is unset.
+// An XML element, whose style provides missing attributes
 class Element {
  public:
-  // What a `use` says, for the $names in its symbol
+  // The attributes of a `use` element, which replace the $names in its symbol
   struct Parameters {
     std::map<std::string, std::string> values;
     mutable std::set<std::string> used;
@@ -75,7 +75,7 @@ class Element {
     const auto value = find(name);
     return value ? numbers(name, *value, 1)[0] : otherwise;
   }
-  Point point(const char* name, Point otherwise) const {  // a single number stands for both
+  Point point(const char* name, Point otherwise) const {  // a single number sets both
     const auto value = find(name);
     if (!value) return otherwise;
     const auto both = numbers(name, *value, 2);
@@ -105,7 +105,7 @@ class Element {
     return choice<bool>(name, {{"true", true}, {"false", false}}, otherwise);
   }
 
-  // What nobody has asked for
+  // The attributes that weren't read yet
   std::map<std::string, std::string> takeRest() const {
     std::map<std::string, std::string> rest;
     for (const pugi::xml_attribute attribute : node().attributes()) {
@@ -134,7 +134,7 @@ class Element {
   };
   pugi::xml_node node() const { return sources_[0].node; }
 
-  // A value that is nothing but a $name which isn't given counts as not written.
+  // Replaces $names by their values. If a value is only a $name that isn't given, it counts as not set.
   std::optional<std::string> filledIn(std::string value) const {
     for (std::size_t at = 0; (at = value.find('$', at)) != std::string::npos;) {
       std::size_t end = at + 1;
@@ -190,7 +190,7 @@ class Builder {
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
     const Point size = root.point("size", {}), origin = root.point("origin", {});
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
-    root.number("center", 0);  // this and the next are for screens
+    root.number("center", 0);  // this attribute and the next are for screens
     root.find("bottom");
     root.refuseRest();
     addChildren(symbol, root);
@@ -331,7 +331,7 @@ class Builder {
     }
     if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
     if (!captionStyle.empty() && (!words.empty() || button->numChildren() == ownChildren)) {
-      // As if it were written there: <text style="..."/>
+      // As if the layout contained <text style="..."/>
       pugi::xml_document written;
       pugi::xml_node node = written.append_child("text");
       node.append_attribute("style") = captionStyle.c_str();
@@ -413,13 +413,13 @@ class Builder {
                                                                   {"bottom", runtime::VerticalAlign::bottom}},
                                                                  runtime::VerticalAlign::top);
     style.wrap = element.flag("wrap", true);
-    style.even = style.align == center;  // what stands in the middle ends in no lonely word
+    style.even = style.align == center;  // centred texts don't end with a single word on the last line
     style.boxWidth = size.x;
     style.boxHeight = size.y;
     return style;
   }
 
-  // Hidden children count, so that a size never depends on what is shown.
+  // Includes hidden children, so that a size never depends on what is shown.
   static Rectangle contentOf(const Symbol& symbol) {
     std::optional<Rectangle> all;
     for (const ObjectPtr& child : symbol.children()) {

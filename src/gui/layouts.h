@@ -1,4 +1,4 @@
-// Makes symbols from the files in assets/layouts/; the README there tells their form.
+// Creates symbols from the files in assets/layouts/; the README there describes their format.
 #pragma once
 
 #include <map>
@@ -17,10 +17,10 @@ class Layouts {
   explicit Layouts(Gui& gui);
   ~Layouts();
 
-  // Everything that is wrong in a file throws std::runtime_error, which names file and line. A name that has
-  // a picture but no file makes a symbol that is nothing but this picture.
+  // An error in a file throws std::runtime_error with file and line. If there is no file, but a picture of
+  // that name, the symbol contains only this picture.
   void build(Symbol& symbol, const std::string& layout);
-  std::string attribute(const std::string& layout, const char* name);  // of the whole symbol; "" without it
+  std::string attribute(const std::string& layout, const char* name);  // of the root element; "" if not set
 
  private:
   friend class Element;

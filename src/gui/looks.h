@@ -16,7 +16,7 @@ namespace gui {
 class Gui;
 class TextField;
 
-// Worn by many objects at once
+// Filters that many objects share
 struct Looks {
   Looks();
   const std::shared_ptr<runtime::Filter> disabled;
@@ -25,10 +25,10 @@ struct Looks {
 
 void SetDisplayObjectSelectionState(runtime::DisplayObject& object, bool selected);
 
-// A whole dialog that waits for an answer. It must not wear any other filter.
+// For a dialog that waits for an answer. It mustn't have any other filter.
 void SetDialogAvailabilityDisplayState(const Looks& looks, runtime::DisplayObject& dialog, bool available);
 
-// To the target colour and back. With an id it takes the place of another one with the same id.
+// Changes the colour to the target and back. With an id, it replaces a running pulse that has the same id.
 void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb target, double seconds,
                     const std::string& id = "");
 

@@ -12,8 +12,8 @@ class PageNavigationWidget : public runtime::Container {
  public:
   using PageCallback = std::function<void(double value, int index)>;
 
-  // `mark` is the layout of a button. What a page's value means is the owner's affair; they are sorted. The
-  // owner adds the widget to the parent of the line.
+  // `mark` is the layout of a button. The owner decides what a page's value means; the values are sorted
+  // here. The owner adds the widget to the parent of the line.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                        std::vector<double> pages, bool horizontal, PageCallback activated);
 
@@ -21,17 +21,17 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformPages(int numPages);
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
-  // For a list of `items` in a view, beside its "wg_navigation_bar". Filled anew, it stays on the page at
-  // which the player looks; otherwise it begins with the first.
+  // For a list of `items` in a view, beside its "wg_navigation_bar". If the list is filled again, the current
+  // page stays; otherwise it begins with the first.
   static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
                         const std::function<void(std::size_t page)>& show);
-  void showSamePageAs(const PageNavigationWidget* former);  // the same for pages of another kind
+  void showSamePageAs(const PageNavigationWidget* former);  // null: the first page
 
-  // Without a call
+  // These don't call `activated`.
   void hilightActiveButton(int index);
   void gotoStart() { hilightActiveButton(0); }
 
-  DisplayObject* hit(runtime::Point point) override;  // on the line a finger means the nearest mark
+  DisplayObject* hit(runtime::Point point) override;  // on a phone, a tap on the line hits the nearest mark
 
  private:
   void open(int index);

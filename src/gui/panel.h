@@ -1,4 +1,4 @@
-// A frame or a ground of any size, made from one picture.
+// A frame or a background of any size, made from one picture (nine-slice scaling).
 #pragma once
 
 #include <array>
@@ -16,7 +16,7 @@ class Panel : public runtime::DisplayObject {
 
   void resize(runtime::Point size) { size_ = size; }
   runtime::Point size() const { return size_; }
-  runtime::Point border() const;  // as it is shown
+  runtime::Point border() const;  // as drawn: smaller if there is no room for it
 
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
   void draw(runtime::Canvas& canvas) const override;

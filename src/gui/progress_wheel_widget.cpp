@@ -12,7 +12,7 @@ static constexpr double thickness = 4, softEdge = 1;
 
 // White, with round ends and soft edges
 static runtime::TexturePtr streakOf(double length) {
-  constexpr int density = 2;  // pixels a unit
+  constexpr int density = 2;  // pixels per unit
   const auto picture =
       std::make_shared<runtime::Picture>(static_cast<int>(std::ceil(density * (length + 2 * softEdge))),
                                          static_cast<int>(density * (thickness + 2 * softEdge)));

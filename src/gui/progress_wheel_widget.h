@@ -1,4 +1,4 @@
-// Turning streaks that say: wait.
+// A turning wheel that is shown while something loads.
 #pragma once
 
 #include "runtime/application.h"
@@ -7,7 +7,7 @@
 
 namespace gui {
 
-// Its place is that of its centre. It takes radii.
+// Its position is that of its centre.
 class ProgressWheelWidget : public runtime::DisplayObject {
  public:
   ProgressWheelWidget(const runtime::Application& application, double radius, double inner_radius);

@@ -1,4 +1,4 @@
-// The views of a lobby, by class. One is made when it is first asked for, and kept:
+// The views of a lobby, by class. Each is created when it is first needed, and then kept:
 //   dialogs.get<Dialog_ChestCoins>().fillup(...)
 #pragma once
 
@@ -22,12 +22,12 @@ class Registry {
 
   // For tools, which show all of them by name
   std::vector<std::string> names() const;
-  Symbol* find(std::string_view name);  // null: there is none
+  Symbol* find(std::string_view name);  // null if there is none
 
  protected:
   explicit Registry(Gui& gui) : gui_(gui) {}
 
-  // A view that the registry offers. Only the source that adds it knows its class.
+  // Registers a view. Only the source file that adds it has to know its class.
   //   add<Dialog_ChestCoins>("dlg_chest_coins");
   template <class View>
   void add(const char* name) {
@@ -39,7 +39,7 @@ class Registry {
     std::string name;
     std::type_index kind;
     std::function<std::shared_ptr<Symbol>()> make;
-    std::shared_ptr<Symbol> view;  // none until it is asked for
+    std::shared_ptr<Symbol> view;  // null until it is needed
   };
   Symbol& get(std::type_index kind);
   static Symbol& viewOf(Entry& entry);

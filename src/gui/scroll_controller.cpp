@@ -10,10 +10,10 @@ namespace gui {
 
 namespace {
 
-constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;  // units, and units a millisecond
+constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;  // units; units per millisecond
 constexpr double freeFriction = 0.0045;
-constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;  // the spring pulls that far inside
-constexpr double fingerBeyondEnd = 0.5;  // share of its way that the content follows
+constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;  // endDepth: how far the spring pulls
+constexpr double fingerBeyondEnd = 0.5;  // the share of the finger's motion by which the content moves there
 constexpr double animationTime = 150;    // milliseconds
 constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
 constexpr double fadeDelay = 250;  // milliseconds
@@ -29,7 +29,7 @@ void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double r
 
 }  // namespace
 
-// Both directions follow the same rules.
+// Accesses the members of one direction, so that both directions can share their code.
 struct ScrollController::Axis {
   double Point::*at;
   double Rectangle::*start;
@@ -59,8 +59,8 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
   }
   content_ = std::static_pointer_cast<runtime::Container>(content.shared_from_this());
   container_ = std::static_pointer_cast<runtime::Container>(container.shared_from_this());
-  content_->scrollRectangle =
-      Rectangle{};  // so it has no part in the container's size, which is measured now
+  // Empty, so that the content doesn't count for the container's size, which is measured now.
+  content_->scrollRectangle = Rectangle{};
   setContentRect(contentRect);
   setContainerViewport(viewport);
   for (auto* bar : {&verticalBar_, &horizontalBar_}) {
@@ -88,7 +88,7 @@ void ScrollController::removeScrollControll() {
   lockedForPaging_ = false;
 }
 
-// What there is to scroll
+// Content and viewport
 
 ScrollController::Rectangle ScrollController::contentBounds() const {
   if (!content_) return {};
@@ -147,7 +147,7 @@ bool ScrollController::contentHeightFitsViewport() const {
   return content_ && contentBounds().height <= window().height;
 }
 
-// Where it is
+// Current state
 
 ScrollController::Point ScrollController::scrollPosition() const {
   return content_ ? Point{window().x, window().y} : Point{};
@@ -175,7 +175,7 @@ void ScrollController::setWindow(const Rectangle& window) {
                                         std::floor(window.height)};
 }
 
-// Moving it
+// Scrolling
 
 void ScrollController::scrollTo(Point position, bool animated) {
   if (!content_ || !content_->scrollRectangle) return;
@@ -266,7 +266,7 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
       if (!gui_.mobile) turnWheel(event.delta);
       break;
     default:
-      break;  // what lies in the list hears taps
+      break;  // taps are handled by the list's items
   }
 }
 
@@ -285,7 +285,7 @@ void ScrollController::move(Point position) {
     const double rest = gui_.application.stage.tapTolerance();
     if (way.length() <= rest) return;
     mayTap_ = false;
-    lastFinger_ = finger_ + way * (rest / way.length());  // or the list would jump
+    lastFinger_ = finger_ + way * (rest / way.length());  // otherwise the list would jump
   }
   pendingTouch_ = true;
   finger_ = position;
@@ -293,7 +293,7 @@ void ScrollController::move(Point position) {
 
 void ScrollController::release(Point position) {
   touching_ = false;
-  if (lastPress_ > lastFrame_) {  // no frame has come between
+  if (lastPress_ > lastFrame_) {  // there was no frame since the press
     if (mayTap_ || position == finger_) {
       stopMovement();
     } else {
@@ -330,13 +330,13 @@ void ScrollController::frameStep() {
   } else {
     freeStep(passed);
   }
-  if (!content_) return;  // whoever heard of the step has let it go
+  if (!content_) return;  // a listener has removed the content
   if (!animationTarget_ && !touching_ && speed_ == Point{} && scrollingWithinContentArea()) {
     lockedForPaging_ = false;
     frames_.remove();
     hideScrollBars();
   }
-  container_->touchableChildren = speed_ == Point{};  // a drag clicks nothing
+  container_->touchableChildren = speed_ == Point{};  // a drag doesn't click anything
 }
 
 void ScrollController::animatedStep(double milliseconds) {

@@ -1,5 +1,5 @@
-// Lets content be dragged under the finger or the mouse. It stays until the finger has clearly moved, coasts
-// on when it is let go, and a spring pulls it back from beyond its ends.
+// Scrolls content by dragging it with a finger or the mouse. It stays until the finger has clearly moved,
+// coasts when it is released, and a spring pulls it back from beyond its ends.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ namespace gui {
 class Gui;
 
 // Positions and the content rectangle are in the content's own units, the viewport in those of the container.
-// What is shown lies at whole units; the motion behind it doesn't.
+// The content is drawn at whole units, but moves by fractions of them.
 class ScrollController {
  public:
   using Rectangle = runtime::Rectangle;
@@ -23,9 +23,9 @@ class ScrollController {
   explicit ScrollController(Gui& gui);
   ~ScrollController();
 
-  // One content at a time. The container takes the pointer and holds the scroll bars; without a viewport all
-  // of it shows the content. Without a content rectangle the content's children say how far it can be
-  // scrolled. Both objects are kept alive until they are let go.
+  // Only one content at a time. The container gets the pointer's events and contains the scroll bars. Without
+  // a viewport the whole container shows the content. Without a content rectangle the bounds of the content's
+  // children are scrolled. Both objects are kept alive until `removeScrollControll`.
   void addScrollControl(runtime::Container& content, runtime::Container& container,
                         const std::optional<Rectangle>& viewport = {},
                         const std::optional<Rectangle>& contentRect = {}, double scaleRatio = 1);
@@ -33,26 +33,26 @@ class ScrollController {
   void pauseScrolling() { paused_ = true; }
   void resumeScrolling() { paused_ = false; }
 
-  // What there is to scroll
+  // Content and viewport
   void contentHasChanged() { cachedBounds_.reset(); }
   void setContentRect(const std::optional<Rectangle>& rect, bool animated = false);
   void setContainerViewport(const std::optional<Rectangle>& viewport);
   std::optional<Rectangle> contentRect() const;
-  Rectangle contentBounds() const;  // of the children
+  Rectangle contentBounds() const;  // of the content's children
   Rectangle containerViewport() const;
   bool contentHeightFitsViewport() const;
 
-  // Moving it
+  // Scrolling
   void scrollTo(Point position, bool animated = false);
   void scrollToOrigin(bool animated = false);
   void scrollToTop(bool animated = false);
   void scrollToBottom(bool animated = false);
   void scrollToLeft(bool animated = false);
   void scrollToRight(bool animated = false);
-  void scrollToPage(int page, bool animated = true);  // where only one direction scrolls
+  void scrollToPage(int page, bool animated = true);  // if only one direction scrolls
   void setCurrentPage(Point page, bool animated = true);
 
-  // Where it is
+  // Current state
   Point scrollPosition() const;
   Point speed() const { return speed_; }
   Point currentPage() const { return currentPage_; }
@@ -64,11 +64,11 @@ class ScrollController {
   // Settings, read at each use
   bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;
   bool displayVerticalScrollbar = false, displayHorizontalScrollbar = false;
-  bool pagingEnabled = false;  // what is let go snaps to a page as large as the viewport
+  bool pagingEnabled = false;  // when released, it snaps to pages of the viewport's size
   double wheelScrollingMagnitude = 10;
-  int contentMarginWidth = 0, contentMarginHeight = 0;  // for the owner, who lays the content out
+  int contentMarginWidth = 0, contentMarginHeight = 0;  // only used by the owner's layout
 
-  runtime::Signal<> scrollPositionChange;  // after each step but those of scrollTo at once
+  runtime::Signal<> scrollPositionChange;  // after each step, except for scrollTo without animation
   runtime::Signal<> pageChange;
 
  private:
@@ -101,7 +101,7 @@ class ScrollController {
   void hideScrollBars();
 
   Gui& gui_;
-  std::shared_ptr<runtime::Container> content_, container_;  // both or none
+  std::shared_ptr<runtime::Container> content_, container_;  // both are null, or neither
   std::optional<Rectangle> contentRect_;
   mutable std::optional<Rectangle> cachedBounds_, viewport_;  // measured when first needed
   double scaleRatio_ = 1;
@@ -113,7 +113,7 @@ class ScrollController {
   double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
 
   // The motion
-  Point speed_;  // units a millisecond; only says when a motion has ended and where it was heading
+  Point speed_;              // units per millisecond; only tells when a motion has ended, and its direction
   Point position_, before_;  // unrounded, after the last step and the one before
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;

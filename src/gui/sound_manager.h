@@ -1,4 +1,4 @@
-// The lobby's sounds: effects and music, each kind with a volume of its own.
+// The lobby's sounds: effects and music, each kind with its own volume.
 #pragma once
 
 #include <functional>
@@ -15,18 +15,18 @@ namespace gui {
 struct SoundOptions {
   double volume = 1;
   int max_concurrent = std::numeric_limits<int>::max();  // of the same sound
-  double delay = 0;                                      // seconds of it that are left out
+  double delay = 0;                                      // seconds to skip at its start
   bool loop = false;
   std::function<void()> finish_callback = {};
-  bool enforce_volume = false;  // heard even where the player has switched effects off
+  bool enforce_volume = false;  // audible even if the player has switched effects off
 };
 
-// One playing of a sound: what SoundManager tells its channels apart by.
+// A sound that is being played; identifies its channel.
 struct ActiveSound {
   const runtime::SoundPtr sound;
   const runtime::SoundChannelPtr channel;
   const bool isMusic;
-  double volume;  // before that of its kind
+  double volume;  // before it is multiplied by that of its kind
   std::function<void()> finish_callback;
 };
 
@@ -35,7 +35,7 @@ class SoundManager {
   explicit SoundManager(runtime::Application& application);
   ~SoundManager() { Reset(true, true); }
 
-  // None without a sound, or when too many play already. A sound can't be effect and music at once.
+  // Null if there is no sound, or too many are playing. A sound can't be effect and music at the same time.
   using Channel = std::shared_ptr<ActiveSound>;
   static constexpr int endless = std::numeric_limits<int>::max();
   Channel Play(const runtime::SoundPtr& sound, const SoundOptions& options = {});
@@ -45,11 +45,11 @@ class SoundManager {
   Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeat_count = endless,
                     std::function<void()> finish_callback = {});
 
-  // A channel that still plays. The kind's volume comes on top.
+  // The channel has to be playing still. Its volume is multiplied by that of its kind.
   void SetChannelVolume(const Channel& channel, double volume);
   void SetChannelPanning(const Channel& channel, double panning);  // -1 left to 1 right
-  void TerminateChannel(const Channel& channel);                   // nobody is told that it ended
-  void CloseChannel(const Channel& channel);                       // its owner is told
+  void TerminateChannel(const Channel& channel);                   // without calling finish_callback
+  void CloseChannel(const Channel& channel);                       // calls finish_callback
   void Reset(bool sound, bool music);                              // terminates all of a kind
 
   double master_sound_volume() const { return masters_[0]; }
@@ -57,13 +57,13 @@ class SoundManager {
   void set_master_sound_volume(double volume) { setMaster(false, volume); }
   void set_master_music_volume(double volume) { setMaster(true, volume); }
 
-  // Everything that the program plays, the battle too
+  // Everything that the program plays, including the battle
   void MuteAll() { application_.mixer.setLevel(0); }
   void UnmuteAll() { application_.mixer.setLevel(0.5); }
 
  private:
-  // In assets/gui/sounds/. What is heard often lies there in several takes, "gui_click" and "gui_click.1",
-  // which are played in turn.
+  // Sounds are in assets/gui/sounds/. Frequent ones have several versions, such as "gui_click" and
+  // "gui_click.1", which are played in turn.
   runtime::SoundPtr find(const std::string& name);
   Channel start(const runtime::SoundPtr& sound, double volume, double master, bool isMusic, int repeats,
                 double delay, std::function<void()> finish_callback);

@@ -1,5 +1,4 @@
-// A short animation whose frames lie on one picture, or that plays a clip. It stands still unless it is
-// updated.
+// A short animation, whose frames are all on one picture or each on its own. Only `update` moves it.
 #pragma once
 
 #include <memory>
@@ -14,29 +13,29 @@ namespace gui {
 
 class SpriteAnimation : public runtime::Image {
  public:
-  // The layout is a text, see core::FrameLayout. A single picture holds all frames; otherwise each has its
-  // own. Whatever doesn't fit together throws std::runtime_error.
+  // The layout is a text, see core::FrameLayout. A single picture contains all frames; otherwise each frame
+  // has its own. Throws std::runtime_error if they don't fit together.
   SpriteAnimation(const core::GameClock& clock, const std::vector<runtime::TexturePtr>& pictures,
                   std::string_view config);
 
   core::FrameBasedPlayback playback;  // the owner starts and stops it
   double duration() const { return playback.duration(); }
 
-  std::shared_ptr<SpriteAnimation> makeInstance() const;  // of the same frames; it stands still
+  std::shared_ptr<SpriteAnimation> makeInstance() const;  // with the same frames, but not playing
 
-  // Shows the frame that is due, with the middle of the whole picture at this place in the parent. A part
-  // moves within a picture of another size, but it is shown at its own.
+  // Shows the current frame, with the middle of the whole picture at this place in the parent. frame_size
+  // only changes the frame's offset from there, not its own size.
   void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
 
-  // Where the frame that is due lies on its picture, as shares of its size, and how far from the first one's
-  // place, in sizes of that
+  // Where the current frame is on its picture, as fractions of its size, and its offset from the first
+  // frame's place, in units of the first frame's size
   const runtime::Rectangle& currentFrameTexCoords() { return layout_.texture(playback.currentFrame()); }
   const runtime::Point& currentFrameOffset() { return layout_.offset(playback.currentFrame()); }
-  // Where the frame that is due would be drawn if a whole one filled the box
+  // Where to draw the current frame if a whole one fills the box
   runtime::Rectangle extractCurrentFrameOutputRect(const runtime::Rectangle& box) {
     return layout_.place(playback.currentFrame(), box);
   }
-  bool hitTest(runtime::Point inParent) const;  // on a pixel of the frame that is shown
+  bool hitTest(runtime::Point inParent) const;  // whether it is on a visible pixel of the current frame
 
  private:
   SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,

@@ -17,7 +17,7 @@ class Children;
 class Gui;
 class TextField;
 
-// Its size and origin are what the layout states, whatever is hidden in it or added to it.
+// Its size and origin are those in the layout, even if children are hidden or added.
 class Symbol : public runtime::Container {
  public:
   Symbol(Gui& gui, const std::string& layout);  // throws std::runtime_error with file and line
@@ -33,12 +33,12 @@ class Symbol : public runtime::Container {
   Symbol& symbol(std::string_view path) const;
   runtime::DisplayObject& displayObject(std::string_view path) const;
   template <class Kind = runtime::DisplayObject>
-  Kind* find(std::string_view path) const {  // none when there is no such child
+  Kind* find(std::string_view path) const {  // null if there is no such child
     return dynamic_cast<Kind*>(lookUp(path));
   }
 
-  // Children that code brings. They replace each other by name; what the layout holds is only ever hidden.
-  // A coordinate or an index that is left out stays as it is: on top.
+  // For children that are added by code, and can be replaced by name. Those of the layout should only be
+  // hidden. Coordinates that are left out stay unchanged. Without an index the child is on top.
   static constexpr double unset = std::numeric_limits<double>::quiet_NaN();
   static constexpr int onTop = std::numeric_limits<int>::max();
   using Container::addChild;
@@ -53,27 +53,27 @@ class Symbol : public runtime::Container {
                     double y = unset, int index = onTop);
   void replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
                          const DisplayObject& sibling, double x = unset, double y = unset);
-  void removeChild(std::string_view name);  // nothing when there is none
+  void removeChild(std::string_view name);  // does nothing if there is none
 
-  // What a press does, with the sound of a click. Takes the place of the handler before; none ends it.
+  // Calls the handler for each click, with a sound. It replaces the previous one; an empty one removes it.
   void onClick(std::function<void()> handler);
-  // Whether it can be clicked; a press is refused otherwise. Only buttons can from the start. On a phone it
-  // shines under the finger that may click it.
+  // Whether it can be clicked; otherwise clicks are rejected with a sound. Only buttons can by default. On a
+  // phone it shines under the finger that may click it.
   bool buttonMode() const { return handCursor; }
   void setButtonMode(bool on);
-  std::string clickSound;  // none: that of its kind
+  std::string clickSound;  // "": the sound of its kind
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
-  // As the layout states them, in its own space
+  // As in the layout, in its own space
   const runtime::Rectangle& bounds() const { return bounds_; }
-  void growTo(double height) { bounds_.height = height; }  // for one whose text takes more lines
+  void growTo(double height) { bounds_.height = height; }  // if its text needs more lines
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
   Gui& gui;
 
  protected:
   static constexpr runtime::Color livelyShine{0x181814};
-  virtual void react(bool lively);  // to the pointer
+  virtual void react(bool lively);  // shows whether the pointer may click it
 
  private:
   friend class Builder;
@@ -84,7 +84,7 @@ class Symbol : public runtime::Container {
   runtime::Listener pointer_;
 };
 
-// Becomes a reference to whatever kind its receiver asks for; throws when the symbol has no such child.
+// Converts to a reference of the type that it is assigned to; throws if the symbol has no such child.
 class Child {
  public:
   template <class Kind>

@@ -12,7 +12,7 @@ TapHandler::TapHandler(runtime::Container& list, std::function<void(runtime::Dis
         if (event.kind != runtime::PointerEvent::tap) return;
         const auto pressed = std::exchange(pressed_, std::nullopt);
         const bool hasLeftButton = pressed && *pressed && *pressed != event.target;
-        if (pressed && !hasLeftButton) handler(*event.target);  // which may end this object
+        if (pressed && !hasLeftButton) handler(*event.target);  // may destroy this object
       })) {}
 
 }  // namespace gui

@@ -1,4 +1,4 @@
-// Taps on what lies in a list that is dragged under the finger.
+// Handles taps on the items of a list that can be dragged.
 #pragma once
 
 #include <functional>
@@ -15,15 +15,15 @@ namespace gui {
 
 class Button;
 
-// Listens as long as it lives, to a list or to a single button in one. A tap is let go where it was pressed:
-// a drag that begins on a row only scrolls.
+// Listens to a list, or to a single button in one, until it is destroyed. A tap ends where it began: a drag
+// that begins on a row only scrolls.
 //   TapHandler taps{list, [this](DisplayObject& met) { ... }};
 class TapHandler {
  public:
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  std::optional<const Button*> pressed_;  // a button or something else; none: the press was for others
+  std::optional<const Button*> pressed_;  // null: no button; not set: there was no press here
   runtime::Listener pointer_;
 };
 

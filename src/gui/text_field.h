@@ -14,21 +14,21 @@ class TextField : public runtime::TextField {
   void setText(std::string_view text) override;
   void resize(double width, double height);  // its box
 
-  // What becomes of a text that is too long for the box: in smaller letters it stays on one line, and names
-  // that others chose lose their end. Layouts say it: overflow="shorter"
+  // What happens to a text that is too long for the box: `smaller` letters keep it on one line; `shorter`
+  // cuts off its end, for names that players choose. In layouts: overflow="shorter"
   enum class Overflow { none, smaller, shorter };
   void setOverflow(Overflow overflow);
 
-  // Centres what is drawn of the text, not its box, on the line on which the box was centred at first.
+  // Centres the visible part of the text, not its box, on the line on which the box was centred before.
   void alignVertically();
-  void restoreAlignment();  // puts the box back there
+  void restoreAlignment();  // centres the box there again
 
  private:
   void fit();
 
   Overflow overflow_ = Overflow::none;
-  std::string fullText_;              // the text, when that isn't none
-  double size_ = 0;                   // of its letters, if it fits
+  std::string fullText_;              // the text before it was shortened
+  double size_ = 0;                   // of the letters, before they were made smaller
   std::optional<double> centerLine_;  // in the parent's space
 };
 

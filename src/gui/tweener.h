@@ -1,4 +1,4 @@
-// Lets single properties of display objects glide to a new value.
+// Animates single properties of display objects.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class Tweener {
  public:
   explicit Tweener(core::FrameLoop& loop);
 
-  // tween(gears).alpha(0). A property that is gliding already turns to the new target at its old speed.
+  // tween(gears).alpha(0). A property that is already moving turns to the new target at its old speed.
   class Start {
    public:
     void alpha(double target) const;

@@ -8,7 +8,7 @@
 
 namespace gui {
 
-TEST(BakedObjects, areDrawnOnceForEachSizeAndMakeRoomInTime) {
+TEST(BakedObjects, bakedObjectsAreCachedBySizeUntilTheCacheIsFull) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   BackedObjectsCache cache(application);
   const auto icon = std::make_shared<runtime::Shape>(), other = std::make_shared<runtime::Shape>();
@@ -22,11 +22,11 @@ TEST(BakedObjects, areDrawnOnceForEachSizeAndMakeRoomInTime) {
   EXPECT_NE(cache.getCachedBakedObject(*other, 20, 40), small);
   const auto large = cache.getCachedBakedObject(*icon, 1024, 1024);
   EXPECT_EQ(large->width(), 1024);
-  EXPECT_NE(cache.getCachedBakedObject(*icon, 20, 40), small) << "4 MB are full, so it began anew";
-  EXPECT_EQ(small->picture()->pixel(5, 39), 0xFFFF0000) << "whoever shows one keeps it";
+  EXPECT_NE(cache.getCachedBakedObject(*icon, 20, 40), small) << "4 MB were full, so the cache was cleared";
+  EXPECT_EQ(small->picture()->pixel(5, 39), 0xFFFF0000) << "pictures in use stay valid";
 }
 
-TEST(BakedObjects, wearTheirFilterForGood) {
+TEST(BakedObjects, filtersAreAppliedToBakedPictures) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   const auto pixel = [](const runtime::Image& image, runtime::Point inParent) {
     const runtime::Point point = inParent - image.position();

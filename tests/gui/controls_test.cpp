@@ -28,7 +28,7 @@ struct ControlsOnAPhone : Controls {
   ControlsOnAPhone() : Controls("Android") {}
 };
 
-// Of the green button, where its caption has no letter
+// The blue channel of the green button, at a place where its caption has no letter
 int blueOf(Controls& test) { return test.application.draw(test.yes, 240, 70)->pixel(60, 35) & 0xFF; }
 
 TEST_F(Controls, ButtonsShineUnderAMouse) {
@@ -71,7 +71,7 @@ TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
     return title.shine != runtime::Color(0, 0, 0);
   };
   application.stage.press(onTitle, 1);
-  EXPECT_FALSE(shinesUnder(onTitle)) << "nothing would happen";
+  EXPECT_FALSE(shinesUnder(onTitle)) << "a click would do nothing";
   application.stage.release(onTitle, 1);
   turn();
   title.setButtonMode(true);
@@ -84,8 +84,8 @@ TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
   EXPECT_FALSE(shinesUnder(onTitle));
 }
 
-// Who swipes buys nothing.
-TEST_F(ControlsOnAPhone, ClickWhenTheFingerIsLiftedWhereItWasPressed) {
+// Swiping over a button mustn't buy anything.
+TEST_F(ControlsOnAPhone, FingerOnlyClicksIfItIsLiftedWhereItBegan) {
   yes.onClick([&] { ++clicks; });
   const auto drag = [&](std::vector<runtime::Point> ways) {
     clicks = 0;
@@ -101,7 +101,7 @@ TEST_F(ControlsOnAPhone, ClickWhenTheFingerIsLiftedWhereItWasPressed) {
     return clicks;
   };
   EXPECT_EQ(drag({}), 1);
-  EXPECT_EQ(drag({{11, 0}}), 1) << "a finger is unsteady";
+  EXPECT_EQ(drag({{11, 0}}), 1) << "small movements are allowed";
   EXPECT_EQ(drag({{13, 0}}), 0);
   EXPECT_EQ(drag({{0, 300}}), 0);
   EXPECT_EQ(drag({{0, 300}, {}}), 0);
@@ -112,12 +112,12 @@ TEST_F(ControlsOnAPhone, ClickWhenTheFingerIsLiftedWhereItWasPressed) {
   clock->advance(1000);
   application.stage.release(onYes, 1);
   turn();
-  EXPECT_EQ(clicks, 0) << "meant for what was there before";
+  EXPECT_EQ(clicks, 0) << "the tap was meant for what was there before";
   clock->advance(500);
   EXPECT_EQ(drag({}), 1);
 }
 
-TEST_F(Controls, RefuseClicksWhileTheyAreDisabled) {
+TEST_F(Controls, DisabledButtonsRejectClicks) {
   yes.onClick([&] { ++clicks; });
   press(onYes);
   EXPECT_EQ(clicks, 1);
@@ -145,7 +145,7 @@ TEST_F(Controls, SymbolsTakeClicksOnlyInButtonMode) {
   EXPECT_EQ(clicks, 1);
 }
 
-TEST_F(Controls, MarksOfPagesStandEvenlyAndReportTheirValue) {
+TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirValue) {
   const auto line = std::make_shared<runtime::Shape>();
   line->rectangle({0, 0, 200, 6});
   line->setPosition({100, 500});
@@ -157,7 +157,7 @@ TEST_F(Controls, MarksOfPagesStandEvenlyAndReportTheirValue) {
   application.stage.addChild(pages);
   EXPECT_EQ(pages->childAt(0).x, 20);
   EXPECT_EQ(pages->childAt(1).x, 100);
-  press({120, 500});  // shown already
+  press({120, 500});  // the current page
   press({200, 500});
   EXPECT_THAT(reported, ElementsAre(std::pair(0.25, 1)));
   EXPECT_FALSE(static_cast<Button&>(pages->childAt(1)).enabled());
@@ -166,7 +166,7 @@ TEST_F(Controls, MarksOfPagesStandEvenlyAndReportTheirValue) {
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 0), ElementsAre(0));
 }
 
-TEST_F(ControlsOnAPhone, AreLargerForAFingerThanTheyLook) {
+TEST_F(ControlsOnAPhone, FingersMayMissButtonsAndPageMarksByALittle) {
   yes.onClick([&] { ++clicks; });
   const runtime::Rectangle box = yes.getBounds(nullptr);
   const runtime::Point beside{box.x - 8, box.center().y};
@@ -186,10 +186,11 @@ TEST_F(ControlsOnAPhone, AreLargerForAFingerThanTheyLook) {
       [&](double, int index) { reported.push_back(index); });
   application.stage.addChild(pages);
   for (const double y : {395., 320., 290., 420.}) press({1005, y});
-  EXPECT_THAT(reported, ElementsAre(2, 1)) << "the nearest one, unless it is shown, and only on the line";
+  EXPECT_THAT(reported, ElementsAre(2, 1))
+      << "the nearest mark, except for the current page, and only on the line";
 }
 
-TEST_F(Controls, TextsKeepTheLineOnWhichTheyWereAligned) {
+TEST_F(Controls, AlignedTextsStayOnTheirLine) {
   TextField& text = box->child("lbl_message");
   const double y = text.y, line = y + text.height() / 2;
   const auto middle = [&] { return text.y + text.drawnBounds().center().y; };
@@ -203,7 +204,7 @@ TEST_F(Controls, TextsKeepTheLineOnWhichTheyWereAligned) {
   EXPECT_EQ(text.y, y);
 }
 
-TEST_F(Controls, TextsPulseAndTheNewerPulseOfANameWins) {
+TEST_F(Controls, NewerPulseOfATextReplacesTheOneWithTheSameId) {
   TextField& text = box->child("lbl_message");
   PulseTextColor(gui, text, 0xFF0000, 0x0000FF, 1, "pulse");
   PulseTextColor(gui, text, 0x000000, 0x00FF00, 1, "pulse");
@@ -268,7 +269,7 @@ TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {
   const runtime::Matrix turned{0, 2, -3, 0, 5, 6};
   EXPECT_TRUE(SetTransformMatrix(*object, turned));
   EXPECT_EQ(object->localToGlobal({1, 1}), turned * runtime::Point(1, 1));
-  EXPECT_FALSE(SetTransformMatrix(*object, {0, 2.0005, -3, 0, 5, 6})) << "as good as there";
+  EXPECT_FALSE(SetTransformMatrix(*object, {0, 2.0005, -3, 0, 5, 6})) << "the change is below the threshold";
   SetAlpha(*object, 0.999);
   EXPECT_EQ(object->alpha, 1);
   runtime::DisplayObject& label = box->displayObject("wg_title_bar.lbl_title");
@@ -276,7 +277,7 @@ TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {
   EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr);
 }
 
-TEST_F(Controls, ListenersOfTheApplicationCallOnceAndLayOutWhileTheObjectIsThere) {
+TEST_F(Controls, ApplicationListenersCallOnceAndLayoutListenersUntilTheObjectLeaves) {
   int calls = 0, layouts = 0;
   AppDeactivateListener leaves(application.stage, [&] { ++calls; });
   AppDeactivateListener stopped(application.stage, [&] { ++calls; });

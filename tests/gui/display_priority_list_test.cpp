@@ -28,7 +28,7 @@ struct List : testing::Test {
   DisplayPriorityList list{std::make_shared<runtime::Container>()};
 };
 
-TEST_F(List, KeepsItsChildrenInOrder) {
+TEST_F(List, ChildrenAreOrderedByZOrder) {
   for (int zorder : {5, 1, 3}) add(zorder);
   EXPECT_THAT(orders(), ElementsAre(1, 3, 5));
   add(2);
@@ -43,13 +43,13 @@ TEST_F(List, KeepsItsChildrenInOrder) {
   list.checkIntegrity();
 }
 
-TEST_F(List, PutsANewObjectBeforeTheFirstEqualOneThatItMeets) {
+TEST_F(List, BinarySearchPlacesObjectsAmongEqualZOrders) {
   for (int i = 0; i < 3; ++i) add(5);
   const auto& fourth = add(5);
   EXPECT_EQ(list.container().childIndex(fourth), 1);
 }
 
-TEST_F(List, RefusesWhatWouldBreakIt) {
+TEST_F(List, InconsistentChangesThrow) {
   runtime::Shape& listed = add(1);
   const auto other = std::make_shared<runtime::Shape>();
   EXPECT_THROW(list.insert(listed, 2), runtime::AssertionError);
@@ -61,7 +61,7 @@ TEST_F(List, RefusesWhatWouldBreakIt) {
   EXPECT_THROW(list.checkIntegrity(), std::logic_error);
 }
 
-TEST_F(List, CentersOnTheStageAndFindsWhatLiesThere) {
+TEST_F(List, ObjectsAreCenteredOnTheStageAndFoundByHitTest) {
   runtime::Application application({.width = 800, .height = 600});
   application.stage.addChild(list.container());
   runtime::Shape& below = add(1);
@@ -72,12 +72,12 @@ TEST_F(List, CentersOnTheStageAndFindsWhatLiesThere) {
   EXPECT_EQ(list.hitTest({310, 260}), centered.get());
   EXPECT_EQ(list.hitTest({10, 10}), &below);
   centered->touchable = false;
-  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "it is still seen there";
+  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "it is still visible there";
   centered->visible = false;
   EXPECT_EQ(list.hitTest({310, 260}), nullptr);
 }
 
-TEST_F(List, LetsABlockerTakeThePointerFromWhatLiesBeneathAndAboveIt) {
+TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelowAndFromTheList) {
   runtime::Application application({.width = 800, .height = 600});
   application.stage.addChild(list.container());
   std::string heard;

@@ -1,4 +1,4 @@
-// A lobby's interface without a window, on a clock that is turned by hand.
+// A lobby's interface without a window, on a clock that tests advance.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -10,10 +10,10 @@
 #include "gui/gui.h"
 #include "tests/folders.h"
 
-// An application folder with layouts of its own beside the real pictures and styles
+// An application folder with its own layouts beside the real pictures and styles
 struct LayoutFolder {
   LayoutFolder() {
-    std::filesystem::remove_all(path);  // of a run that was killed
+    std::filesystem::remove_all(path);  // left by a run that was killed
     std::filesystem::create_directories(path / "assets/layouts");
     for (const char* shared : {"assets/gui", "assets/cards", "assets/layouts/theme.xml"}) {
       std::filesystem::create_symlink(applicationFolder() / shared, path / shared);

@@ -29,7 +29,7 @@ class Layout : public LayoutFolder, public GuiFixture {
   int made_ = 0;
 };
 
-TEST_F(Layout, BindsNamedChildrenNumberedOnesAndThoseOfUsedSymbols) {
+TEST_F(Layout, NamedAndNumberedChildrenAreBound) {
   write("row",
         R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
   const auto symbol = make(R"(<symbol size="400 300">
@@ -51,7 +51,7 @@ TEST_F(Layout, BindsNamedChildrenNumberedOnesAndThoseOfUsedSymbols) {
                std::runtime_error);
 }
 
-TEST_F(Layout, LetsPlayersWriteIntoInputs) {
+TEST_F(Layout, InputsTakeOnlyAllowedCharacters) {
   const auto symbol = make(R"(<symbol size="400 60">
       <text name="lbl_caption" at="0 0" size="400 60" text="NAME"/>
       <input name="lbl_name" style="input" at="10 10" size="300 40" limit="4" allowed="A-Za-z"/>
@@ -65,7 +65,7 @@ TEST_F(Layout, LetsPlayersWriteIntoInputs) {
   EXPECT_EQ(symbol->hit({380, 30}), nullptr);  // labels let the pointer through
 }
 
-TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {
+TEST_F(Layout, SizeDoesNotDependOnHiddenOrAddedChildren) {
   const auto symbol =
       make(R"(<symbol size="100 50" origin="50 25"><box name="wg_pad" size="500 9"/></symbol>)");
   symbol->addChild(std::make_shared<Symbol>(gui, "test1"), "wg_icon", 300, 300);
@@ -73,13 +73,13 @@ TEST_F(Layout, KeepsItsSizeWhateverIsHiddenOrAdded) {
   EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}));
 }
 
-TEST_F(Layout, NeedsNoFileForASymbolThatIsAPicture) {
+TEST_F(Layout, SymbolOfAPictureNeedsNoFile) {
   const Symbol coin(gui, "icon_coin");
   EXPECT_EQ(coin.numChildren(), 1);
   EXPECT_EQ(coin.width(), 64);
 }
 
-TEST_F(Layout, ReplacesChildrenByNameBeneathTheirSiblings) {
+TEST_F(Layout, ChildrenAreReplacedByNameBelowASibling) {
   const auto symbol =
       make(R"(<symbol size="9 9"><box name="a"/><box name="b"/><box name="c"/><box name="d"/></symbol>)");
   const auto order = [&] {
@@ -99,7 +99,7 @@ TEST_F(Layout, ReplacesChildrenByNameBeneathTheirSiblings) {
   EXPECT_EQ(order(), "dacb");
 }
 
-TEST_F(Layout, NamesFileAndLineOfWhatIsWrong) {
+TEST_F(Layout, ErrorsNameTheFileAndLine) {
   const struct {
     const char *text, *fault;
   } cases[] = {

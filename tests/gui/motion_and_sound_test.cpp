@@ -1,4 +1,4 @@
-// What glides, plays and sounds in a view.
+// Tweens, sprites and sounds.
 #include <gmock/gmock.h>
 
 #include "gui/sound_manager.h"
@@ -28,7 +28,7 @@ class Motion : public testing::Test {
   core::FrameLoop loop{*clock, application.errors};
 };
 
-TEST_F(Motion, tweensGlideSideBySide) {
+TEST_F(Motion, tweensOfSeveralPropertiesRunIndependently) {
   const auto box = makeBox();
   Tweener tween(loop);
   tween(*box, 1, core::easing::linear).alpha(0);
@@ -37,21 +37,21 @@ TEST_F(Motion, tweensGlideSideBySide) {
   EXPECT_EQ(box->alpha, 0.5);
   EXPECT_EQ(box->width(), 150);
 
-  tween(*box, 100).alpha(1);  // turns round at the old speed and on the old curve
+  tween(*box, 100).alpha(1);  // turns around with the old speed and curve
   frameAt(0.75);
   EXPECT_EQ(box->alpha, 0.75);
   frameAt(9);
   EXPECT_EQ(box->alpha, 1);
   EXPECT_EQ(box->width(), 300);
 
-  tween(*box, 0.5).alpha(0);  // a new one has its own again
+  tween(*box, 0.5).alpha(0);  // a new tween has its own speed and curve
   box->x = 5;
   frameAt(10);
   EXPECT_EQ(box->alpha, 0.125);
   EXPECT_THROW(tween(*box, 0).height(1), std::exception);
 }
 
-TEST_F(Motion, anObjectMayGoWhileItGlides) {
+TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
   Tweener tween(loop);
   {
     const auto box = makeBox();
@@ -60,7 +60,7 @@ TEST_F(Motion, anObjectMayGoWhileItGlides) {
   frameAt(1);
 }
 
-// Four frames side by side, a second together; the second and the fourth lie an eighth of a frame further
+// Four frames side by side, one second in all. The second and the fourth are an eighth of a frame further
 // right.
 constexpr std::string_view sideBySide = "q:Zf,(LvC<zA7kiK7r<kJx<1ER5V#?z?oBGi$dHqE0nCb7ItUu$4d";
 
@@ -86,19 +86,19 @@ TEST_F(Motion, spritesShowTheFrameThatIsDue) {
   EXPECT_EQ(sprite.texture, second);
   EXPECT_EQ(sprite.extractCurrentFrameOutputRect({0, 0, 128, 64}).x, 16);
   sprite.update(100, 100, runtime::Point(256, 128));
-  EXPECT_EQ(sprite.position(), (runtime::Point{4, 36})) << "a quarter further right in a larger whole";
+  EXPECT_EQ(sprite.position(), (runtime::Point{4, 36})) << "its offset grows with the frame's size";
 
   const auto instance = sprite.makeInstance();
   instance->playback.start(0.9);
   instance->update(64, 32);
-  EXPECT_EQ(instance->texture->region().x, 0) << "it has a time of its own";
+  EXPECT_EQ(instance->texture->region().x, 0) << "it has its own time";
   EXPECT_FALSE(instance->hitTest({10, 10}));
   sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
   EXPECT_TRUE(instance->hitTest({10, 10}));
   EXPECT_FALSE(instance->hitTest({200, 10}));
 
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet, sheet}, sideBySide), std::runtime_error)
-      << "four are needed";
+      << "four pictures are needed";
   EXPECT_THROW(SpriteAnimation(loop.clock, {nullptr}, sideBySide), std::runtime_error);
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet}, "broken"), std::runtime_error);
 }
@@ -113,16 +113,16 @@ class Sounds : public Motion {
   runtime::SoundPtr click = runtime::Sound::load(application.file("assets/gui/sounds/gui_click.wav"));
 };
 
-TEST_F(Sounds, areCountedUntilTheyEnd) {
+TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
   std::vector<std::string> heard;
   SoundOptions once{.max_concurrent = 1};
   once.finish_callback = [&] {
     heard.push_back("first");
-    EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "it has made room";
+    EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first one has ended";
   };
   EXPECT_TRUE(sounds.Play(click, once));
   EXPECT_FALSE(sounds.Play(click, once));
-  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "it is an effect";
+  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "it is already played as an effect";
   pass(1000);
   EXPECT_THAT(heard, ElementsAre("first"));
   pass(1000);
@@ -135,10 +135,10 @@ TEST_F(Sounds, areCountedUntilTheyEnd) {
   pass(1000);
   EXPECT_THAT(heard, ElementsAre("first", "closed"));
   EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception);
-  EXPECT_FALSE(sounds.Play("none")) << "a missing one is silent";
+  EXPECT_FALSE(sounds.Play("none")) << "a missing sound is ignored";
 }
 
-TEST_F(Sounds, followTheVolumeOfTheirKind) {
+TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
   sounds.set_master_sound_volume(0);
   const auto effect = sounds.Play(click), bell = sounds.Play(click, {.enforce_volume = true});
   const auto music =
@@ -157,14 +157,14 @@ TEST_F(Sounds, followTheVolumeOfTheirKind) {
   EXPECT_TRUE(effect->channel->playing());
 }
 
-TEST_F(Sounds, thatAreHeardOftenTakeTurns) {
+TEST_F(Sounds, frequentSoundsAlternateBetweenTheirVersions) {
   const auto first = sounds.Play("gui_click"), second = sounds.Play("gui_click"),
              third = sounds.Play("gui_click"), again = sounds.Play("gui_click");
   ASSERT_TRUE(first && second && third && again);
   EXPECT_NE(first->sound, second->sound);
   EXPECT_NE(second->sound, third->sound);
   EXPECT_EQ(first->sound, again->sound);
-  EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "it has a single take";
+  EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "it has only one version";
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ using testing::ElementsAre;
 class RemotePictures : public testing::Test {
  protected:
   RemotePictures() { offer(30, 20); }
-  void offer(int width, int height) {  // that picture at every address
+  void offer(int width, int height) {  // serves such a picture at every address
     const std::string file = testing::TempDir() + "remote_picture" + std::to_string(getpid()) + ".png";
     runtime::Picture(width, height, 0xFFFF0000).save(file);
     std::ifstream stream(file, std::ios::binary);
@@ -38,7 +38,7 @@ class RemotePictures : public testing::Test {
   }
 
   std::string png;
-  std::vector<std::string> requests;  // the addresses asked for
+  std::vector<std::string> requests;  // the requested addresses
   HttpServer server{[this](const std::string& request) {
     requests.push_back(request.substr(4, request.find(' ', 4) - 4));
     return HttpServer::ok(requests.back().starts_with("/page") ? "<html>" : png);
@@ -48,7 +48,7 @@ class RemotePictures : public testing::Test {
   ImageLoaderCache images{application, client};
 };
 
-TEST_F(RemotePictures, loadOnceForAllWhoShowThem) {
+TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
   const auto first = get("/a"), second = get("/a", 60, 60);
   std::vector<std::string> heard;
   const auto note = [&](const std::string& name) {
@@ -72,7 +72,7 @@ TEST_F(RemotePictures, loadOnceForAllWhoShowThem) {
   EXPECT_EQ(requests.size(), 1u);
 }
 
-TEST_F(RemotePictures, staySoOnceTheyHaveFailed) {
+TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
   const auto widget = get("/page");
   int failures = 0;
   const auto count = [&](const runtime::PicturePtr& picture) { failures += !picture; };
@@ -93,7 +93,7 @@ TEST_F(RemotePictures, staySoOnceTheyHaveFailed) {
   EXPECT_EQ(failures, 3);
 }
 
-TEST_F(RemotePictures, giveWayToOthers) {
+TEST_F(RemotePictures, widgetCanShowAnotherPicture) {
   const auto widget = get("/first");
   std::vector<int> heard;
   widget->onLoad([&](const runtime::PicturePtr& picture) { heard.push_back(picture->width()); });
@@ -104,29 +104,29 @@ TEST_F(RemotePictures, giveWayToOthers) {
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
   EXPECT_EQ(widget->numChildren(), 1) << "a wheel turns again";
   settle(*widget);
-  EXPECT_THAT(heard, ElementsAre(30)) << "who waited for the first";
+  EXPECT_THAT(heard, ElementsAre(30)) << "the callback that waited for the first picture";
   EXPECT_FALSE(static_cast<runtime::Image&>(widget->childAt(0)).smoothing);
   widget->load(
       std::make_shared<RemotePicture>(application, client, std::make_shared<runtime::Picture>(7, 7)));
   widget->stop();
-  ASSERT_EQ(widget->numChildren(), 1) << "it was there already";
+  ASSERT_EQ(widget->numChildren(), 1) << "it had been loaded already";
   EXPECT_EQ(static_cast<runtime::Image&>(widget->childAt(0)).texture->width(), 7);
 }
 
-TEST_F(RemotePictures, makeRoomForOthersAfterThirtyOne) {
+TEST_F(RemotePictures, cacheHoldsThirtyOnePictures) {
   const auto shown = get("/0");
   settle(*shown);
   for (int i = 1; i < 31; ++i) settle(*get("/" + std::to_string(i)));
   settle(*get("/0"));
   EXPECT_EQ(requests.size(), 31u);
   settle(*get("/31"));
-  EXPECT_EQ(shown->numChildren(), 1) << "what is on show stays";
+  EXPECT_EQ(shown->numChildren(), 1) << "visible pictures stay";
   settle(*get("/0"));
   EXPECT_EQ(requests.size(), 33u);
 }
 
-// Strangers choose them, and thirty may be on show.
-TEST_F(RemotePictures, takeNoMoreRoomThanAnybodyShows) {
+// Other players choose them, and thirty may be visible at a time.
+TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
   for (const auto& [width, height, shownWidth, shownHeight] :
        {std::array{2048, 1024, 512, 256}, std::array{1, 2000, 1, 512}}) {
     offer(width, height);
@@ -144,7 +144,7 @@ TEST_F(RemotePictures, takeNoMoreRoomThanAnybodyShows) {
   EXPECT_EQ(widget->numChildren(), 0);
 }
 
-TEST_F(RemotePictures, fitTheirArea) {
+TEST_F(RemotePictures, picturesFitTheirArea) {
   struct Case {
     int width, height;
     runtime::Point area;
@@ -168,7 +168,7 @@ TEST_F(RemotePictures, fitTheirArea) {
   }
 }
 
-TEST_F(RemotePictures, ofAProfileAreTheNextBest) {
+TEST_F(RemotePictures, missingAvatarIsReplacedByTheNextBest) {
   images.default_avatar_url = server.url("/default");
   struct Case {
     std::array<const char*, 3> sizes;
@@ -188,7 +188,7 @@ TEST_F(RemotePictures, ofAProfileAreTheNextBest) {
   const auto broken =
       images.GetAvatarInstance({page, page, page}, 10, 10, 0, 0, ImageLoaderCache::AVATAR_BIG_SIZE);
   settle(*broken);
-  EXPECT_EQ(broken->numChildren(), 1) << "the default one takes the place of what is no picture";
+  EXPECT_EQ(broken->numChildren(), 1) << "the default avatar replaces a broken picture";
 }
 
 }  // namespace

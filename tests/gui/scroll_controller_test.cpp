@@ -34,7 +34,7 @@ class Scroll : public GuiFixture {
     application.turn();
   }
   double scrolled() const { return controller.scrollPosition().y; }
-  // Presses, moves by these distances, a frame each, and lets go.
+  // Presses, moves by these distances, one per frame, and releases.
   void drag(const std::vector<double>& ways, bool letsGo = true, double from = 240) {
     Point finger{200, from};
     application.stage.press(finger);
@@ -46,7 +46,7 @@ class Scroll : public GuiFixture {
     }
     if (letsGo) application.stage.release(finger);
   }
-  // Where it is in each frame until it rests.
+  // Returns the position in each frame until it rests.
   std::vector<double> coast() {
     std::vector<double> places;
     do {
@@ -69,7 +69,7 @@ class Scroll : public GuiFixture {
   ScrollController controller{gui};
 };
 
-TEST_F(Scroll, followsTheFingerCoastsAndRests) {
+TEST_F(Scroll, listFollowsTheFingerAndCoasts) {
   drag({-30, -0.5, -0.5, -40, -40});
   EXPECT_EQ(scrolled(), 111) << "steps of less than a unit add up";
   const std::vector<double> coasting = coast();
@@ -84,7 +84,7 @@ struct ScrollOnAPhone : Scroll {
   ScrollOnAPhone() : Scroll("Android") {}
 };
 
-TEST_F(ScrollOnAPhone, staysUntilTheFingerHasClearlyMoved) {
+TEST_F(ScrollOnAPhone, listStaysUntilTheFingerHasClearlyMoved) {
   drag({-6, -6}, false);
   EXPECT_EQ(scrolled(), 0);
   application.stage.move({200, 208});
@@ -92,10 +92,10 @@ TEST_F(ScrollOnAPhone, staysUntilTheFingerHasClearlyMoved) {
   EXPECT_EQ(scrolled(), 20) << "without a jump";
   application.stage.move({200, 238});
   frame();
-  EXPECT_EQ(scrolled(), -10) << "once in a touch";
+  EXPECT_EQ(scrolled(), -10) << "the tolerance applies once per touch";
 }
 
-TEST_F(Scroll, clicksNothingWhileItMoves) {
+TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
   drag({-30, -40}, false);
   EXPECT_EQ(clicked, 1) << "the press that began the drag";
   application.stage.release({200, 170});
@@ -107,18 +107,18 @@ TEST_F(Scroll, clicksNothingWhileItMoves) {
   EXPECT_EQ(clicked, 2);
 }
 
-TEST_F(Scroll, isPulledBackFromBeyondItsEnds) {
+TEST_F(Scroll, listSpringsBackFromBeyondItsEnds) {
   controller.scrollTo({0, -40});
   drag({});
   EXPECT_THAT(coast(), ElementsAre(-28, -19, -12, -6, -3, 0));
   drag({80, 20}, false, 60);
-  EXPECT_EQ(scrolled(), -90) << "it resists";
+  EXPECT_EQ(scrolled(), -90) << "beyond the end it moves only half as far";
   application.stage.release({200, 160});
   coast();
   EXPECT_EQ(scrolled(), 0);
 }
 
-TEST_F(Scroll, glidesToAPlaceAndStopsAtTheEnd) {
+TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   controller.scrollTo({0, 75}, true);
   frame(50);
   EXPECT_EQ(scrolled(), 25);
@@ -139,7 +139,7 @@ TEST_F(Scroll, glidesToAPlaceAndStopsAtTheEnd) {
   EXPECT_EQ(scrolled(), 1300);
 }
 
-TEST_F(Scroll, turnsWithTheWheelUnlessAllIsSeen) {
+TEST_F(Scroll, wheelScrollsUnlessEverythingIsVisible) {
   const auto turnWheel = [&](double delta) {
     application.stage.move({200, 150});
     frame();
@@ -158,11 +158,11 @@ TEST_F(Scroll, turnsWithTheWheelUnlessAllIsSeen) {
   EXPECT_EQ(scrolled(), 0);
 }
 
-TEST_F(Scroll, showsItsBarWhileItIsDragged) {
+TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
   EXPECT_EQ(bar().alpha, 0);
   drag({-30}, false);
   EXPECT_EQ(bar().alpha, 1);
-  EXPECT_EQ(bar().height(), 100) << "not the 40 that the list's length asks for";
+  EXPECT_EQ(bar().height(), 100) << "the minimum, instead of 40 for the list's length";
   EXPECT_NEAR(bar().y, 100 * 30 / 800.0, 1e-9);
   EXPECT_EQ(bar().x, 194);
   application.stage.release({200, 210});
@@ -175,7 +175,7 @@ TEST_F(Scroll, showsItsBarWhileItIsDragged) {
   }
 }
 
-TEST_F(Scroll, snapsToPages) {
+TEST_F(Scroll, releasedListSnapsToPages) {
   controller.pagingEnabled = true;
   drag({-30, -40});
   coast();
@@ -183,7 +183,7 @@ TEST_F(Scroll, snapsToPages) {
   EXPECT_EQ(controller.currentPage(), (Point{0, 1}));
 }
 
-TEST_F(Scroll, servesOneContentAtATime) {
+TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
   const auto other = std::make_shared<runtime::Container>();
   controller.addScrollControl(*other, *container);
   EXPECT_FALSE(other->scrollRectangle);

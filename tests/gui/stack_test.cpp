@@ -1,4 +1,4 @@
-// Dialogs over dialogs.
+// Dialogs above dialogs.
 #include "gui/blocker_widget.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
@@ -31,7 +31,7 @@ struct Stack : GuiFixture {
   std::string notes;
 };
 
-TEST_F(Stack, IsDoneAtOnceWithoutADuration) {
+TEST_F(Stack, ChangesWithoutADurationAreImmediate) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
   stack.show(*one, {.on_open = note("shown"), .on_tick = note("tick1")});
   stack.show(*two, {.on_open = note("shown2"), .on_tick = note("tick2")});
@@ -40,15 +40,15 @@ TEST_F(Stack, IsDoneAtOnceWithoutADuration) {
   EXPECT_FALSE(gui.displayList.has(*one));
   EXPECT_EQ(gui.displayList.getZOrder(*two), layer);
   notes.clear();
-  // Each call-back may begin the next change.
+  // Each callback may begin the next change.
   stack.hide([&] { stack.hide(note("empty")); });
   EXPECT_EQ(notes, "tick1 empty ");
   EXPECT_FALSE(stack.on());
   EXPECT_THROW(stack.hide(), runtime::AssertionError);
 }
 
-// The second of two taps was meant for what the first one has closed.
-TEST_F(Stack, TakesNoTapBeforeASuddenChangeCanBeSeen) {
+// The second tap of a double tap was meant for what the first one has closed.
+TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto screen = element();
   gui.displayList.insert(*screen, LAYER::GUI);
@@ -72,9 +72,9 @@ TEST_F(Stack, TakesNoTapBeforeASuddenChangeCanBeSeen) {
   EXPECT_EQ(notes, "open dialog closed screen ");
 }
 
-// He may know his way: only a second tap in the same place was meant for what has gone. A finger that goes on
-// there does no more than the first tap, however long it goes on.
-TEST_F(Stack, TakesNoRepeatedTapForAnother) {
+// Players may know the way: only a second tap in the same place was meant for what has disappeared. Further
+// taps there do no more than the first one, however many they are.
+TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   gui.displayList.insert(*one, LAYER::GUI);
   bool changesScreens = true;
   const runtime::Listener listener = one->pointer().add([&](const runtime::PointerEvent& event) {
@@ -93,17 +93,17 @@ TEST_F(Stack, TakesNoRepeatedTapForAnother) {
   clock->advance(400);
   changesScreens = false;
   tap(10, 0);
-  gui.pauseTaps();  // of all
+  gui.pauseTaps();  // for all taps
   tap(200, 300);
   tap(10, 250);
   tap(200, 0);
   tap(10, 400);
   tap(10, 0);
-  EXPECT_EQ(notes, "10 200 10 ") << "only what is repeated waits on";
+  EXPECT_EQ(notes, "10 200 10 ") << "only repeated taps are still ignored";
 }
 
-// On a slow phone the second tap comes before he has seen what the first one did.
-TEST_F(Stack, CountsTapsFromTheFrameThatFollows) {
+// On a slow phone the second tap comes before the player has seen the effect of the first.
+TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
   gui.displayList.insert(*one, LAYER::GUI);
   const runtime::Listener listener = one->pointer().add([&](const runtime::PointerEvent& event) {
     if (event.kind != runtime::PointerEvent::press) return;
@@ -126,14 +126,14 @@ TEST_F(Stack, CountsTapsFromTheFrameThatFollows) {
   EXPECT_EQ(notes, "buys buys ");
 }
 
-// Who taps OK three times a second gets past one box after another.
-TEST_F(Stack, LetsImpatientTapsCloseBoxes) {
+// Tapping OK three times a second closes one dialog after another.
+TEST_F(Stack, ImpatientTapsStillCloseDialogs) {
   const auto box = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
   gui.displayList.insert(*box, LAYER::GUI);
   gui::Button& close = box->child("btn_close");
   close.onClick([this] {
     note("closed")();
-    gui.pauseTaps();  // the next one looks alike
+    gui.pauseTaps();  // the next one looks the same
   });
   for (int i = 0; i < 6; ++i) {
     press(close.getBounds(nullptr).center());
@@ -142,8 +142,8 @@ TEST_F(Stack, LetsImpatientTapsCloseBoxes) {
   EXPECT_EQ(notes, "closed closed closed ");
 }
 
-// A sleep lets the game's clock run fast, and the change with it.
-TEST_F(Stack, MeasuresASuddenChangeByTheProgramsClock) {
+// After standby the game clock runs fast, and so do transitions.
+TEST_F(Stack, SuddenChangesAreMeasuredInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 0.7, layer, tintLayer);
   stack.show(*one, {});
   clock->advance(20);
@@ -153,11 +153,11 @@ TEST_F(Stack, MeasuresASuddenChangeByTheProgramsClock) {
   stack.hide();
   clock->advance(700);
   update(stack, 0.7);
-  EXPECT_FALSE(gui.ignoresTap({400, 300})) << "he has seen it coming";
+  EXPECT_FALSE(gui.ignoresTap({400, 300})) << "the player has seen it coming";
 }
 
-// The pointer leaves a dialog that is covered, and whoever hears of it may ask what is on top.
-TEST_F(Stack, KnowsWhatIsOnTopAtEveryMoment) {
+// The pointer leaves a dialog when it is covered, and listeners for that may ask what is on top.
+TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   std::vector<DisplayObjectStackController::Element*> seen;
   const runtime::Listener listener = application.stage.pointerFilter.add(
@@ -175,7 +175,7 @@ TEST_F(Stack, KnowsWhatIsOnTopAtEveryMoment) {
   }
 }
 
-TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
+TEST_F(Stack, DialogsZoomInAboveAShade) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);
   EXPECT_FALSE(tint.visible);
@@ -186,7 +186,7 @@ TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   EXPECT_FALSE(one->touchableChildren);
   EXPECT_EQ(stack.objectOnTop(), one.get());
   EXPECT_THAT(stack.objectsStack(), ElementsAre());
-  update(stack, 0.4);  // the zoom is over, the dialog isn't yet opaque
+  update(stack, 0.4);  // the zoom has ended, but the dialog isn't opaque yet
   EXPECT_EQ(one->getBounds(nullptr).center(), (runtime::Point{400, 300}));
   EXPECT_EQ(one->scaleX, 1);
   EXPECT_THAT(one->alpha, DoubleNear(0.8, 1e-6));
@@ -216,7 +216,7 @@ TEST_F(Stack, ZoomsDialogsAndShadesWhatLiesBelow) {
   EXPECT_FALSE(tint.visible);
 }
 
-TEST_F(Stack, HidesTheContentOfALargeStageBehindItsPicture) {
+TEST_F(Stack, ContentOfALargeStageIsHiddenBehindItsPicture) {
   application.stage.resize(1920, 1080);
   const auto content = element();
   gui.displayList.insert(*content, 5);
@@ -234,7 +234,7 @@ TEST_F(Stack, HidesTheContentOfALargeStageBehindItsPicture) {
   EXPECT_EQ(looks(), std::tuple(0, 1, true));
 }
 
-TEST_F(Stack, FitsDialogsIntoTheStage) {
+TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto wide = element(1000, 100);
   stack.setGlobalScale(2);
@@ -249,7 +249,7 @@ TEST_F(Stack, FitsDialogsIntoTheStage) {
   EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
 }
 
-TEST_F(Stack, EndsTheHandlersOfAnElementWhenItBeginsToLeave) {
+TEST_F(Stack, ClickHandlersEndWhenTheElementBeginsToClose) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});
@@ -263,7 +263,7 @@ TEST_F(Stack, EndsTheHandlersOfAnElementWhenItBeginsToLeave) {
   EXPECT_EQ(notes, "clicked clicked ");
 }
 
-TEST_F(Stack, KeepsTheShowingsOfOneElementApart) {
+TEST_F(Stack, EachShowingOfAnElementHasItsOwnCallbacks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});
@@ -284,7 +284,7 @@ TEST_F(Stack, KeepsTheShowingsOfOneElementApart) {
   stack.show(*two, {});
   stack.show(*one, showing("second"));
   expect("fill-first fill-second click-second ");
-  stack.replace(showing("third"));  // who waits for the second one goes on waiting
+  stack.replace(showing("third"));  // `waiting` callbacks of the second one are kept
   expect("end-second fill-third click-third ");
   stack.endCovered(*two);
   stack.hide(note("hidden"));
@@ -294,7 +294,7 @@ TEST_F(Stack, KeepsTheShowingsOfOneElementApart) {
   expect("end-first told-first ");
 }
 
-TEST_F(Stack, RefusesASecondChangeDuringATransition) {
+TEST_F(Stack, SecondChangeDuringATransitionThrows) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
   stack.show(*one, {.on_open = note("shown")});
   EXPECT_THROW(stack.show(*two, {.on_open = note("second")}), runtime::AssertionError);
