@@ -15,11 +15,11 @@ struct AdsManagerCapabilities {
 class IAdsManagerAPI {
  public:
   virtual ~IAdsManagerAPI() = default;
-  // Once, after the first login. The gender is "male" or "female".
+  // Called once, after the first login. The gender is "male" or "female".
   virtual void init(const std::string& qvuid, const std::string& gender,
                     const std::optional<std::string>& age) = 0;
   virtual bool rewardedVideoReady() const = 0;
-  // The service itself tells the game server what was watched to its end.
+  // The ad service itself reports videos that were watched to the end to the game server.
   virtual void startRewardedVideo(std::function<void(bool watched)> callback) = 0;
   virtual void mediaBanner(bool shown) = 0;
   virtual std::uint32_t adsCapabities() const = 0;  // AdsManagerCapabilities

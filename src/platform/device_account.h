@@ -1,4 +1,4 @@
-// The account that every device has: nobody types anything, and the name is made up.
+// The account that every device has. It needs no input, and its name is generated.
 #pragma once
 
 #include "platform/social_network.h"
@@ -32,10 +32,9 @@ class DummySocialAPI : public ISocialNetworkAPI {
   SocialNetworkUser user_;
 };
 
-// The same identifier gives the same player on every start. `player` is the word for one in the game's
-// language.
+// The same identifier always gives the same player. `player` is the translated word for one, used as name.
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player);
-// What the game server remembers at the first login, so that nobody else comes in under this uid.
+// The game server stores this proof at the first login, so that nobody else can log in with this uid.
 runtime::Record deviceProof(const std::string& uidSource);
 
 }  // namespace platform

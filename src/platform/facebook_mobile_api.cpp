@@ -103,7 +103,7 @@ SocialNetworkUser FacebookMobileAPI::parseUserData(const Record& data) const {
     user.pic_normal_url = address + "normal";
     user.pic_big_url = address + "large";
   }
-  // Month, day and year; only the years are compared.
+  // Month, day and year; the age only depends on the year.
   const std::vector<std::string> birthday = runtime::split(toText(member(data, "birthday")), "/");
   if (const int year = birthday.size() == 3 ? runtime::toInteger(std::string_view(birthday[2])) : 0;
       year > 0) {
@@ -164,7 +164,8 @@ void FacebookMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
 void FacebookMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                              const std::string&, const Uids&, const std::string&) {
   requests_.ask("FB_appinvite", {config_.STORE_APP_URL, config_.FB_APP_INVITE_BANNER_URL},
-                [answer = std::move(answer)](const std::string*) { answer({}); });  // it never says who
+                // Facebook doesn't report who was invited.
+                [answer = std::move(answer)](const std::string*) { answer({}); });
 }
 
 void FacebookMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,

@@ -9,11 +9,11 @@ namespace platform {
 
 class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
  public:
-  // `language` is a code that names the pictures of posts.
+  // `language` is a code in the names of the pictures for posts.
   FacebookMobileAPI(NativeExtension& extension, const NativeAppConfig& config, std::string language);
 
   std::uint32_t loginPlatform() const override;
-  void login(LoginCallback answer) override;  // first reads the requests that started the game
+  void login(LoginCallback answer) override;  // first loads the requests that started the game
   void logout() override;
 
   std::uint32_t capabilities() const override;
@@ -33,7 +33,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::string formatFeedPostResource(const std::string& uri) const override;
 
  private:
-  using ResultCallback = std::function<void(const runtime::Record&)>;  // null: it failed
+  using ResultCallback = std::function<void(const runtime::Record&)>;  // null after a failure
   void graph(const std::string& path, const std::vector<std::pair<std::string, std::string>>& parameters,
              ResultCallback result, const std::string& method = "GET");
   void logIn(LoginCallback answer);
@@ -46,7 +46,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   const std::string language_;
   std::vector<std::pair<std::string, std::string>> startupArguments_;
 
-  // They belong to one player: another one's login drops them.
+  // Clears the cached friends if another player has logged in.
   void setPlayer(const std::string& uid);
   std::string uid_;
   std::optional<Users> appFriends_;

@@ -9,7 +9,7 @@ namespace platform {
 
 std::uint32_t GooglePlayGamesAPI::loginPlatform() const { return LoginPlatform::GOOGLEPLAYGAMES; }
 
-// Asked anew each time: another player may have logged in since.
+// Not cached, since another player may have logged in.
 std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
   const runtime::Record profile = backend_.loggedIn();
   if (!profile.is_object()) return {};

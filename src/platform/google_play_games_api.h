@@ -1,4 +1,4 @@
-// Google Play Games: a login with a profile, and nothing social.
+// Google Play Games: a login with a profile, but without social functions.
 #pragma once
 
 #include "platform/native_app_backend.h"

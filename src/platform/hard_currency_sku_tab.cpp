@@ -16,7 +16,7 @@ static std::string titleOf(const Record& entry, const HardCurrencySKUTab::Source
   return sources.amountInWords(toUnsigned(member(entry, "amount")) + toUnsigned(member(entry, "bonus")));
 }
 
-// What the store says of a product; null for one that it doesn't list
+// The store's entry for a product; null if the store doesn't list it
 static const Record& storeEntry(const Record& pricelist, const std::string& id) {
   for (const Record& entry : pricelist) {
     if (toText(member(entry, "id")) == id) return entry;

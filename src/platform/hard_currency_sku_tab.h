@@ -1,4 +1,5 @@
-// What can be bought for money in one login: the server says what, the store for how much.
+// The products that can be bought for money. The server lists them, and the store sets the prices. Each login
+// has its own table.
 #pragma once
 
 #include <functional>
@@ -14,15 +15,15 @@ class HardCurrencySKUTab {
  public:
   struct Sources {
     const runtime::Record& server;  // categories with their entries
-    const runtime::Record& store;   // anything but a list of prices: the server's prices hold
-    double priceTierMod = 1;        // for prices of the server
-    std::string language;           // code under which an entry may have its own title
-    std::function<std::string(std::uint32_t amount)> amountInWords;  // for those without one
+    const runtime::Record& store;   // a price list; with anything else the server's prices apply
+    double priceTierMod = 1;        // factor for the server's prices
+    std::string language;           // a code, for which entries may have a title
+    std::function<std::string(std::uint32_t amount)> amountInWords;  // title of entries without one
   };
   explicit HardCurrencySKUTab(const Sources& sources);
 
   const std::vector<InappSKU>& category(const std::string& id) const;  // empty for an unknown one
-  const std::string& currency_code() const { return currencyCode_; }   // "": the server's prices
+  const std::string& currency_code() const { return currencyCode_; }   // "" with the server's prices
 
  private:
   std::string currencyCode_;

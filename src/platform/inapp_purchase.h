@@ -1,4 +1,4 @@
-// What the store sells for money, and what goes to it with a purchase.
+// The products that the store sells for money, and the data that is sent to it with a purchase.
 #pragma once
 
 #include <cmath>
@@ -11,11 +11,11 @@
 namespace platform {
 
 struct InappSKU {
-  std::string id;  // category, "." and place in it; the store's own id too
+  std::string id;  // category, "." and index; also the store's id for it
   std::string title = {};
   std::uint32_t base_amount = 0, bonus_amount = 0;
   double price = 0;                // in units of the currency
-  std::string currency_code = {};  // "": the price is the server's
+  std::string currency_code = {};  // "" if the price is the server's
   std::string display_price = {};
   runtime::RecordPtr raw_data = {};  // its entry in the price list; the store may have none
 
@@ -30,29 +30,29 @@ struct InappPurchaseAttachment {
 
   std::uint32_t cohort = 0, price_tier = 0;  // the player's
   std::string encoded_payload = {};
-  // From the server, where the store wants it to open a purchase
+  // From the server, for stores that need it to open a purchase
   std::optional<std::string> order_id = {}, txn_id = {};
 };
 
 struct InappPlatformCapabilities {
   enum : std::uint32_t {
-    HAS_CANCEL_NOTIFICATION = 1,  // the store always answers a purchase
+    HAS_CANCEL_NOTIFICATION = 1,  // the store also reports cancelled purchases
     HAS_SUBSCRIPTIONS = 2,
     PRICE_TIERS_SUPPORTED = 4,
     REQUIRES_BOOTSTRAP = 8  // the server opens each purchase first
   };
 };
 
-// One that runs, as the game server tells it
+// An active subscription, as the game server reports it
 struct InappSubscription {
   InappSubscription(std::string platform_id, const runtime::Record& data);
 
-  std::string platform_id;  // the store's
+  std::string platform_id;  // the store's id for it
   std::string sku_id;
   std::uint32_t period_days;
   double period_end_date;      // Unix time in milliseconds
   double period_end_gametime;  // in seconds
-  bool pending_cancel;         // it ends with its period
+  bool pending_cancel;         // it won't be renewed
   bool deposit_required;
 };
 

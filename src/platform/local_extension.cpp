@@ -57,7 +57,7 @@ static std::string readIdentity(const std::filesystem::path& file) {
   }
   if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
   std::filesystem::create_directories(file.parent_path());
-  // Of two first starts at once the second finds what the first has written.
+  // If the game is first started twice at once, the second instance reads what the first has written.
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
   if (folder) flock(dirfd(folder.get()), LOCK_EX);
   if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
@@ -87,7 +87,7 @@ static std::string textOf(const Record& value) {
   return value.is_string() ? value.get<std::string>() : value.dump();
 }
 
-// By the method; lists of another type than others may have an answer of their own.
+// By the method. Friend lists of one type may have their own answer.
 static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
                                        const Record& parameters) {
   for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {
@@ -98,7 +98,7 @@ static const Record& answerOfVkontakte(const Record& answers, const std::string&
   return runtime::member(answers, method);
 }
 
-// Width, height, a name of 16 bytes and the pixels, as Steam has them
+// Width, height, a name of 16 bytes and the pixels, as Steam returns them
 static Record steamAvatar(const std::filesystem::path& file) {
   const runtime::PicturePtr picture = runtime::Picture::load(file);
   const int count = picture->width() * picture->height();
@@ -143,7 +143,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   } else if (call->success) {
     sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
   } else if (answer.is_structured()) {
-    return answer.dump();  // profiles travel as texts
+    return answer.dump();  // profiles are returned as text
   }
   return call->success ? Record() : answer;
 }
@@ -166,11 +166,10 @@ Record LocalExtension::showAlert(const Arguments& arguments) {
 
 bool openInBrowser(const std::string& address) {
   if (!address.starts_with("https://") && !address.starts_with("http://")) return false;
-  // setsid lets go of the browser at once, so nobody has to wait for its end.
+  // setsid detaches the browser, so that the game doesn't have to wait for its end.
   std::string words[] = {"setsid", "--fork", "xdg-open", address};
   char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
-  // By the locks that `./run` has given it the game says that it plays; a browser that inherits them would,
-  // too.
+  // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
   constexpr int firstInherited = 3;
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);

@@ -1,5 +1,5 @@
-// Where a player's identity comes from, and the store or host that the game runs in. Their numbers have
-// nothing to do with each other; their codes go to the server and into settings.
+// The platform that a player's identity comes from, and the store or host that the game runs in. Their
+// numbers are unrelated; their codes are sent to the server and stored in settings.
 #pragma once
 
 #include <algorithm>
@@ -30,7 +30,7 @@ struct LoginPlatform {
   static_assert(!shortcodes.back().empty());
 
   static constexpr std::uint32_t none = ~0u;
-  // Of a code, with or without "_" and more behind it
+  // Accepts a code, even if "_" and more follow it
   static constexpr std::uint32_t valueOf(std::string_view shortname) {
     const auto code =
         std::find(shortcodes.begin(), shortcodes.end(), shortname.substr(0, shortname.find('_')));

@@ -11,10 +11,10 @@ namespace platform {
 
 struct MainFunnelStages {
   static constexpr char APPMAIN[] = "APPMAIN", INIT[] = "INIT", INIT_DONE[] = "INIT_DONE";
-  // A tutorial's stages: the prefix and a number from 1
+  // A tutorial's stages are this prefix and a number from 1.
   static constexpr char TUTORIAL_FIRSTDUEL_PREFIX[] = "TUTFD_", TUTORIAL_COMPLEX_PREFIX[] = "TUTCX_";
   static constexpr int FIRST_DUEL_STAGES = 15, COMPLEX_STAGES = 58;
-  // A league above the first: the prefix and its number
+  // The leagues above the first are this prefix and a number.
   static constexpr char LEAGUE_PREFIX[] = "LG_";
   static constexpr int LEAGUES = 4;
 
@@ -27,13 +27,13 @@ class MainFunnel {
   MainFunnel(Track& track, OptionsManager& options, const runtime::Clock& clock)
       : track_(track), options_(options), clock_(clock) {}
 
-  void NewStage(const std::string& id);  // nothing unless it is the very next one
+  void NewStage(const std::string& id);  // ignored unless it is the next stage
 
  private:
   Track& track_;
   OptionsManager& options_;
   const runtime::Clock& clock_;
-  double lastReportTime_ = -1;  // when the last stage of this run was reported, by the clock; below 0: none
+  double lastReportTime_ = -1;  // in milliseconds; -1 before the first stage
 };
 
 }  // namespace platform

@@ -10,7 +10,7 @@ struct MetricDesc {
   std::uint32_t id;
   const char* name;  // as it is sent
   const char* desc;
-  bool value_based;  // reports carry an amount
+  bool value_based;  // reports contain an amount
 };
 
 class Metric {
@@ -21,7 +21,7 @@ class Metric {
 #undef METRIC
   };
 
-  static const char* name(std::uint32_t id);  // "BadId" for an id that no event holds
+  static const char* name(std::uint32_t id);  // "BadId" for an unknown id
   static const std::span<const MetricDesc> all;
 };
 

@@ -26,7 +26,7 @@ NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExte
 
 bool NativeAppBackend::init(const NativeAppConfig& config) {
   paymentGateway_ = config.PAYMENT_GATEWAY;
-  // Only a plain no stops the game: some devices answer nothing at all.
+  // Only the answer false stops the game, since some devices don't answer at all.
   if (extension_.call("Initialize", {config.record().dump()}) == Record(false)) {
     application_.log.write("the device's native services can't be started");
     return false;
@@ -39,7 +39,7 @@ bool NativeAppBackend::init(const NativeAppConfig& config) {
   return true;
 }
 
-// Who and where
+// About the device
 
 void NativeAppBackend::detectPlatformAndOS() {
   const std::string code = runtime::toText(extension_.call("GetPlatformID"));
@@ -178,7 +178,7 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
                 });
 }
 
-// What Steam has sold counts once the payment gateway says so.
+// A purchase on Steam only counts once the payment gateway has confirmed it.
 NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
     PurchaseCallback answer, const InappPurchaseAttachment& attachment) {
   const Record order{

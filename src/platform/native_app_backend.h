@@ -1,4 +1,5 @@
-// The device as the lobby sees it: who and where it is, its store, and what it can show or do for the player.
+// The device as the lobby sees it: its platform and language, its store, and what it can show or do for the
+// player.
 #pragma once
 
 #include <array>
@@ -26,50 +27,51 @@ class NativeAppBackend {
  public:
   NativeAppBackend(runtime::Application& application, NativeExtension& extension, net::HTTP& http);
 
-  // Comes first; false: the device refuses, and the game can't start.
+  // Has to be called first. Returns false if the device's services don't start; then the game can't run.
   bool init(const NativeAppConfig& config);
 
-  // Who and where
+  // About the device
   std::string UIDSource() const;  // the same on every start
   OS os() const { return os_; }
   std::uint32_t appPlatform() const { return appPlatform_; }
   bool canRedirectToStore() const { return appPlatform_ != ApplicationPlatform::STANDALONE; }
   bool mobile() const { return os_ == OS::ANDROID || os_ == OS::IOS; }
   std::string language() const;                   // "ru", "en", "de"
-  std::optional<std::string> appVersion() const;  // three numbers with points between them
+  std::optional<std::string> appVersion() const;  // such as "1.1.0"
   std::optional<std::string> installSourceReferrer() const;
   std::optional<std::string> pushNotificationID() const;
   std::optional<std::string> ios_token_id;  // an iPhone's, once its push service has sent one
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player
-  using AlertCallback = std::function<void(int button)>;  // from 0; -1: it can't be shown
+  using AlertCallback = std::function<void(int button)>;  // from 0; -1 if it can't be shown
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);
-  void redirectUserToStore(const std::optional<std::string>& link);  // none: the game's own page
+  void redirectUserToStore(const std::optional<std::string>& link);  // not set: the game's own page
   void tryRateApp(std::string_view title, std::string_view text, std::string_view btn_rate,
                   std::string_view btn_remind, std::string_view btn_no);
 
   // The store's game service
   void login(ILoginPlatformAPI::LoginCallback answer);
   void logout();
-  runtime::Record loggedIn() const;  // the player's profile; null for nobody
+  runtime::Record loggedIn() const;  // the player's profile; null if nobody is logged in
 
-  // Odnoklassniki. A second login at a time is refused; of a call, false says that it wasn't made.
+  // Odnoklassniki. A second login fails while one is pending. OdnoklassnikiApiCall returns false, and doesn't
+  // call back, if the call wasn't made.
   void OdnoklassnikiLogin(std::function<void(bool logged_in)> answer);
   bool OdnoklassnikiApiCall(std::function<void(const runtime::Record& result)> answer,
                             const std::string& method, const runtime::Record& params);
 
   // Purchases
   void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);
-  void setFallbackPayload(const std::string& payload);  // for transactions that carry none
-  // False: nothing was bought. Else the store's receipt, or true.
+  void setFallbackPayload(const std::string& payload);  // for transactions without a payload
+  // Answers with false if nothing was bought, otherwise with the store's receipt, or true.
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
   std::uint32_t inappCapabilities() const;
-  // Starts a subscription to a product, or changes one by the store's own id for it. The answer is that id;
-  // none: nothing has changed. Only where the store sells subscriptions.
+  // Starts a subscription to the product `id`, or changes the one that has this id in the store. Calls back
+  // with the store's id, or with null if nothing has changed. Only set if the store sells subscriptions.
   using SubscriptionCallback = std::function<void(const std::string* id)>;
   std::function<void(InappSubscriptionAction action, const std::string& id, SubscriptionCallback answer)>
       subscriptionAction;
@@ -92,7 +94,7 @@ class NativeAppBackend {
   net::HTTP& http_;
   std::string paymentGateway_;
   NativeRequests requests_;
-  runtime::Timer steamPolling_;  // Steam answers only while it is asked
+  runtime::Timer steamPolling_;  // Steam only answers while it is polled
   runtime::Listener pushSubscription_;
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;

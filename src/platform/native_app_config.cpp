@@ -60,7 +60,7 @@ const Field fields[] = {
 };
 #undef FIELD
 
-// Where a setting names the host alone, these follow it.
+// Appended to settings that contain only a host
 const std::pair<std::string Config::*, const char*> fixedPaths[] = {
     {&Config::PAYMENT_GATEWAY, "/payments/gp.php"},
     {&Config::OK_APP_SHARE_URL, "/marketing/mobile/googleplay/ok/movies.html"},

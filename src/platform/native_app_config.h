@@ -11,10 +11,10 @@
 namespace platform {
 
 struct NativeAppConfig {
-  // Throws std::runtime_error that names the file and the key for what it doesn't know.
+  // Throws std::runtime_error that names the file and the key if a key is unknown.
   static NativeAppConfig read(const std::filesystem::path& json);
 
-  // As the native extension gets it: every field, those that are unset as null, false or 0.
+  // For the native extension: all fields, with null, false or 0 for those that aren't set.
   runtime::Record record() const;
 
   bool DEVELOPER_MODE = false, STAGING_APP = false;

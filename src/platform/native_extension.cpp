@@ -8,9 +8,9 @@ namespace platform {
 
 const NativeExtension::Arguments NativeExtension::none;
 
-// Graph and API calls ("FB_api", "OK_request") answer the id under which their result will come.
+// "FB_api" and "OK_request" return an id; their result arrives later as an event with this code.
 static constexpr NativeCall calls[] = {
-    // name, event of success, of failure, of a cancel
+    // name, events of success, failure and cancellation
     {"Initialize"},
     {"GetPlatformID"},
     {"GetUIDSource"},

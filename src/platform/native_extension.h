@@ -1,4 +1,4 @@
-// Whatever only the device can do: its store, its push and analytics services, its social networks.
+// Functions that only the device has: its store, its push and analytics services, its social networks.
 #pragma once
 
 #include <string>
@@ -9,14 +9,14 @@
 
 namespace platform {
 
-// A call that the device can be asked. What it answers later arrives as one of two status events.
+// A call to the device. If the answer comes later, it is one of these status events.
 struct NativeCall {
   const char* name;
-  const char* success = nullptr;  // none: all is said at once
+  const char* success = nullptr;  // null if the call returns its answer
   const char* failure = nullptr;
-  const char* cancel = nullptr;  // a failure too
+  const char* cancel = nullptr;  // also a failure
 
-  static const NativeCall* find(const std::string& name);  // none for an unknown name
+  static const NativeCall* find(const std::string& name);  // null for an unknown name
 };
 
 class NativeExtension {
@@ -25,10 +25,10 @@ class NativeExtension {
   static const Arguments none;
 
   virtual ~NativeExtension() = default;
-  // Null where the device has nothing to say. Pictures travel as JPEG in binary values.
+  // Returns null if the device has no answer. Pictures are passed as binary values that contain a JPEG.
   virtual runtime::Record call(const std::string& name, const Arguments& arguments = none) = 0;
 
-  // Gets an event's code and what it carries; never inside a call.
+  // Events: a code and its data. Never sent inside a call.
   runtime::Signal<const std::string&, const std::string&> status;
 };
 

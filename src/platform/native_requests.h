@@ -1,4 +1,4 @@
-// Calls that the device answers later, each with the function that waits for its answer.
+// Makes calls that the device answers later, and calls back with each answer.
 #pragma once
 
 #include <functional>
@@ -10,18 +10,20 @@ namespace platform {
 
 class NativeRequests {
  public:
-  using AnswerCallback = std::function<void(const std::string* carried)>;  // none: it failed or was cancelled
+  using AnswerCallback = std::function<void(const std::string* carried)>;  // null: it failed or was cancelled
 
   explicit NativeRequests(NativeExtension& extension);
 
-  // One request of a kind waits at a time; a new one takes the place of the old.
+  // Only one request of each kind can be pending; a new one replaces it.
   void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
   void await(const std::string& call, AnswerCallback answer) {
     waiting_[call] = std::move(answer);
-  }  // already asked
+    // For a call that was already made
+  }
   bool isPending(const std::string& call) const { return waiting_.contains(call); }
 
-  // For calls that answer the id of a result to come; false and no answer at all if the device refuses.
+  // For calls that return the id of a later result. If the device returns none, this returns false and never
+  // calls back.
   bool askForResult(const std::string& call, const NativeExtension::Arguments& arguments,
                     AnswerCallback answer);
 
@@ -29,7 +31,7 @@ class NativeRequests {
   void handleEvent(const std::string& code, const std::string& carried);
 
   NativeExtension& extension_;
-  std::map<std::string, AnswerCallback> waiting_;  // by call, results by their id
+  std::map<std::string, AnswerCallback> waiting_;  // by call or result id
   runtime::Listener status_;
 };
 

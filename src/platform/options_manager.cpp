@@ -9,7 +9,7 @@ namespace platform {
 
 using runtime::Record;
 
-// Flags are kept as numbers.
+// Flags are stored as numbers.
 static void read(const Record& value, bool& into) { into = runtime::toNumber(value) != 0; }
 static void read(const Record& value, int& into) { into = runtime::toInteger(value); }
 static void read(const Record& value, std::string& into) { into = runtime::toText(value); }

@@ -1,4 +1,5 @@
-// What a login account is made of: a login that proves who the player is, and the network that knows them.
+// The two parts of an account: a login that proves who the player is, and the social network with the
+// player's profile and friends.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +31,7 @@ struct SocialNetworkCapabilities {
     GET_FRIENDS_BY_DEVICE = 256,
     CAN_RETRIEVE_INVITATION_REFERRER = 512,
     CAN_RETRIEVE_INVITATION_DATA = 1024,
-    USER_REQUEST_UI = 2048,  // the network's dialog chooses whom a request goes to
+    USER_REQUEST_UI = 2048,  // the recipients are chosen in the network's dialog
     STORY_SUPPORTS_PICTURE_ATTACHMENT = 4096,
     FAKE_VIEWER_NAME = 8192  // the profile's name is made up
   };
@@ -49,12 +50,13 @@ struct SocialNetworkCapabilities {
   }
 };
 
-// What a phone's event carries when its network has let the player in: its word for him, if it gives one
+// The proof for the game server, from the data of a phone's login event: null if the login failed, an empty
+// record if the network gives no proof
 runtime::Record loginProof(const std::string* carried);
 
 class ILoginPlatformAPI {
  public:
-  // Null data: refused. What else it holds goes to the game server as proof.
+  // auth_data is sent to the game server as proof.
   using LoginCallback = std::function<void(bool logged_in, const runtime::Record& auth_data)>;
 
   virtual ~ILoginPlatformAPI() = default;
@@ -68,15 +70,15 @@ struct FeedActionDesc {
   std::string caption, id, value;
 };
 
-// The picture of a post: an address or, where the network takes it, a picture made here.
+// The picture of a post: an address or, if the network accepts it, a generated picture.
 struct FeedPostAttachment {
   std::string img_url;
   runtime::PicturePtr bd_image;
-  std::vector<FeedActionDesc> actions = {};  // where the network takes them
+  std::vector<FeedActionDesc> actions = {};  // if the network supports them
 };
 
-// Every function that is handed over is called once: at once or later. A network that can't do something
-// answers as if it had failed.
+// Every callback is called once: immediately or later. Functions that a network doesn't support report a
+// failure.
 class ISocialNetworkAPI {
  public:
   using User = SocialNetworkUser;
@@ -89,14 +91,15 @@ class ISocialNetworkAPI {
   virtual ~ISocialNetworkAPI() = default;
   virtual std::uint32_t capabilities() const = 0;
 
-  // The player: none when the platform remembers nobody
+  // The player; not set if nobody is logged in
   virtual std::optional<std::string> userLoggedIn() = 0;
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
-  // Others
-  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);     // who can be invited too
-  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);  // only who plays
-  virtual void requestUsers(UsersCallback answer, const Uids& uids);  // as many as uids, unknown ones bare
+  // Other players
+  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);  // also who can be invited
+  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);  // only players
+  // Returns one user for each uid. Unknown ones have nothing but the uid.
+  virtual void requestUsers(UsersCallback answer, const Uids& uids);
 
   // Dialogs
   virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
@@ -107,15 +110,15 @@ class ISocialNetworkAPI {
   virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,
                                  const std::string& text, const std::string& id, const std::string& value);
 
-  virtual void setAchievement(const std::string&) {}  // where the network shows them
+  virtual void setAchievement(const std::string&) {}  // if the network shows them
 
-  // What came with the start of the game, pair by pair
+  // Calls with each pair of arguments with which the game was started.
   virtual void parseStartupArguments(
       const std::function<void(const std::string& key, const std::string& value)>&) {}
-  virtual std::string formatFeedPostResource(const std::string& uri) const;  // "": no addresses in posts
+  virtual std::string formatFeedPostResource(const std::string& uri) const;  // "": posts can't have addresses
 };
 
-// Those of them whom the game server knows, or none if it doesn't answer
+// Calls back with those of the users who play the game; not set if the game server doesn't answer.
 void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
                  ISocialNetworkAPI::UsersCallback answer);
 

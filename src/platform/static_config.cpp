@@ -7,7 +7,7 @@
 namespace platform::StaticConfig {
 
 std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
-  // Each league plays a stretch of one row: easier boards drop out, harder ones come in.
+  // Each league uses a range of this list: higher leagues leave out easier boards and add harder ones.
   static constexpr std::string_view boards[] = {
       "l1_one_three_one", "l1_morv_4x4",   "l1_morv_5x5", "l2_b52",       "l2_crossroad",
       "l2_spidy",         "l3_boobs",      "l3_lizard",   "l3_snowflake", "l4_flower",

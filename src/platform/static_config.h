@@ -1,5 +1,4 @@
-// What is fixed when the game is built: limits, ids, small tables, and addresses that follow from a player's
-// id.
+// Constants of the build: limits, ids, small tables, and addresses that follow from a player's id.
 #pragma once
 
 #include <array>
@@ -15,30 +14,30 @@ inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores
 inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
 inline constexpr bool DEBUG_BUILD = false, RELEASE_BUILD = !DEBUG_BUILD;
 inline constexpr bool DISABLE_TRACKING = DEBUG_BUILD;
-inline constexpr bool USE_DEV_SERVLET = false;                  // plays on the servers' next version
+inline constexpr bool USE_DEV_SERVLET = false;                  // uses the servers' next version
 inline constexpr bool USE_FILESYSTEM_GAMEPLAY_MODULE = true;    // no copy of the battle module is built in
 inline constexpr bool BAYEUX_DISABLE_SIGNED_TRANSPORT = false;  // messages are always signed
 
-// Languages; their place is the index that chooses texts
+// Languages, in the order of the index that chooses texts
 inline constexpr std::array<std::string_view, 2> SUPPORTED_LOCALIZATIONS{"ru", "en"};
 inline constexpr std::string_view DEFAULT_LOCALIZATION = "en";
-inline constexpr std::string_view ENFORCE_LOCALIZATION = "";  // whatever the device speaks; "": as it does
+inline constexpr std::string_view ENFORCE_LOCALIZATION = "";  // overrides the device's language, if not ""
 
 // Screen and timing
 inline constexpr double DESIGNTIME_WIDTH = 1280, DESIGNTIME_HEIGHT = 720;
 inline constexpr double DESIGNTIME_ASPECT = DESIGNTIME_WIDTH / DESIGNTIME_HEIGHT;
 inline constexpr double DESIGNTIME_DPI = 96;
-inline constexpr double GENERIC_PHONE_HEIGHT_CM = 14, GENERIC_TABLET_HEIGHT_CM = 24;  // a screen's
+inline constexpr double GENERIC_PHONE_HEIGHT_CM = 14, GENERIC_TABLET_HEIGHT_CM = 24;  // of a screen
 inline constexpr double LOBBY_FRAMERATE = 30, GAMEPLAY_FRAMERATE = 60;
 
 // Limits
 inline constexpr int MAX_CHAT_HISTORY_SIZE = 15;
 inline constexpr int MINERS_PER_TIER = 5;
-inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // levels that only sacrifices bring
+inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // extra levels, which only sacrifices give
 inline constexpr int MAX_TROPHY_CHEST_SLOTS = 12;
 inline constexpr unsigned FREE_TROPHY_CHEST_SLOTS = 2;  // the others are bought
-inline constexpr unsigned PORTAL_SEAL_SHARDS = 4;       // of each of the three
-inline constexpr int MILITARY_RANKS_NUM = 15;           // the lowest included, which is no item
+inline constexpr unsigned PORTAL_SEAL_SHARDS = 4;       // for each of the three seals
+inline constexpr int MILITARY_RANKS_NUM = 15;           // including the lowest, which isn't an item
 inline constexpr unsigned BOTPOOL_MAX_LEAGUE = 4;
 inline constexpr unsigned MIN_RATING_FOR_DUEL = 0;
 inline constexpr unsigned PENDING_HONOR_EXCLAMATION_THRESHOLD = 100;
@@ -59,14 +58,14 @@ inline constexpr char FUSE2PACK_ID[] = "fuse2pack";
 
 // Battles
 inline constexpr std::array<unsigned, 3> ARENA_BETS{10000, 30000, 50000};
-std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // none beyond the last league
+std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // empty beyond the last league
 
-// Players. A "default://" address names a picture that lies beside the game.
+// Players. A "default://" address names a picture in the game's own folder.
 std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform
-std::string avatarFile(unsigned position);                        // of 24
+std::string avatarFile(unsigned position);                        // there are 24
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
 std::string GetAvatarUrl(std::string_view qvuid,
-                         std::string_view avatar_url);  // only "?" asks for the default
+                         std::string_view avatar_url);  // "?" stands for the default
 std::string GenerateBossAvatarUrl(std::string_view boss_id);
 std::uint32_t GenerateWorldMapSeed(std::string_view qvuid);  // up to 65535
 

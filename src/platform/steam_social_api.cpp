@@ -18,7 +18,8 @@ std::uint32_t SteamSocialAPI::capabilities() const {
   return SocialNetworkCapabilities::FRIENDS_INVITATION | SocialNetworkCapabilities::API_BASED_INVITATION;
 }
 
-// A block of width, height, a name of 16 bytes and the pixels, each blue, green, red and something unused.
+// Steam returns a block of width, height, a name of 16 bytes and the pixels, each with blue, green, red and
+// an unused byte.
 struct Avatar {
   std::string name;
   runtime::PicturePtr picture;
@@ -33,7 +34,7 @@ static Avatar readAvatar(const Record& block) {
   const std::string_view name = reader.take(16);
   if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
   if (reader.left() < sizeof(std::uint32_t) * width * height) return {};
-  // A shorter name is filled up with zeros.
+  // Shorter names are padded with zeros.
   Avatar avatar{std::string(name.substr(0, name.find('\0'))),
                 std::make_shared<runtime::Picture>(width, height)};
   for (int i = 0; i < width * height; ++i) {

@@ -1,4 +1,4 @@
-// Steam as a social network: for a build that it sells.
+// Steam as a social network, for builds that are sold there.
 #pragma once
 
 #include "platform/native_app_backend.h"
@@ -13,8 +13,8 @@ namespace platform {
 
 class SteamSocialAPI : public ISocialNetworkAPI {
  public:
-  // Other players' games find a player's picture on the image server, so it is uploaded there. `precache`
-  // shows it here at once.
+  // A player's picture is uploaded to the image server, where other players' games load it. `precache` makes
+  // it available here immediately.
   struct Services {
     NativeAppBackend& backend;
     NativeExtension& extension;

@@ -37,7 +37,7 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
   };
 }
 
-// Old receipts come first, so that a login finds their goods. But the game doesn't wait long for a server.
+// Books old receipts first, so that a login finds their items. But the game doesn't wait long for a server.
 void TestStore::open(const AnswerCallback& answer) {
   const auto waiting = std::make_shared<int>(1);
   const auto goOn = [this, answer, waiting] {
@@ -134,7 +134,7 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
   action == InappSubscriptionAction::CREATE ? confirmPurchase(id, answer, send) : send();
 }
 
-// From here on he has paid.
+// From here on the player has paid.
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
   try {
     std::filesystem::create_directories(folder_);
@@ -151,7 +151,7 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
   }
 }
 
-// Tells the server until it has heard. `tried` comes after the first attempt, whatever came of it.
+// Sends the receipt until the server confirms it. `tried` is called after the first attempt in any case.
 void TestStore::book(const std::filesystem::path& receipt, std::function<void()> tried) {
   std::string payment;
   const auto setAside = [this, receipt](const std::string& fault) {

@@ -1,5 +1,5 @@
-// Stands in for a phone's store on a computer: sells what the game server lists, and takes no money. What was
-// bought arrives, whatever crashes: its receipt stays on the disk until the server has booked it.
+// Replaces a phone's store on a computer: it sells what the game server lists, and takes no money. No
+// purchase is lost in a crash, since its receipt stays on the disk until the server has booked it.
 #pragma once
 
 #include <filesystem>
@@ -14,15 +14,15 @@ namespace platform {
 
 class TestStore {
  public:
-  // Receipts lie in the folder. `device` asks the player.
+  // Receipts are stored in the folder. `device` asks the player to confirm.
   TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
             const core::Language& language, std::string server, std::filesystem::path folder);
 
-  // Whatever the server has to book. The answer comes after the first attempt, which is repeated until it
-  // has; none: it couldn't even be written down.
+  // Buys without asking the player. The answer comes after the first attempt to book the purchase on the
+  // server, which is repeated until it succeeds. It is null if the receipt couldn't be written.
   using AnswerCallback = LocalExtension::StoreCallback;
   void pay(const std::string& product, const std::string& payload, const AnswerCallback& answer);
-  // The answer is the subscription's id; none: nothing has changed.
+  // Answers with the subscription's id, or with null if nothing has changed.
   void subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
                  const AnswerCallback& answer);
 
@@ -47,10 +47,10 @@ class TestStore {
   const core::Language& language_;
   const std::string server_;
   const std::filesystem::path folder_;
-  runtime::RecordPtr prices_;  // none: the store is closed, or hasn't answered
+  runtime::RecordPtr prices_;  // null if the store is closed or hasn't answered
   runtime::HttpCall fetching_, subscribing_;
   runtime::DelayedCall openTimeout_;
-  std::map<std::filesystem::path, Booking> bookings_;  // that the server hasn't confirmed
+  std::map<std::filesystem::path, Booking> bookings_;  // not confirmed by the server yet
 };
 
 }  // namespace platform

@@ -12,8 +12,8 @@
 
 namespace platform {
 
-// An event carries the player's level, so events and screen views wait until the player is known. Each event
-// goes out twice: to everybody's stream and to that of the player's cohort.
+// Events contain the player's level, so events and screen views are held back until the player is known. Each
+// event is sent twice: to everybody's stream and to that of the player's cohort.
 class Track {
  public:
   explicit Track(NativeAppBackend& backend) : backend_(backend) {}
@@ -26,7 +26,7 @@ class Track {
   void FunnelEvent(const std::string& stage, std::int32_t duration_ms);
   void NewLevelEvent(unsigned level);
 
-  // Actions go out at once, and only once.
+  // Actions are sent immediately, and only once.
   void Purchase(const std::string& item, const std::string& currency, std::uint32_t price);
   void CurrencyEarning(const std::string& currency, std::uint32_t amount);
   void TutorialBegin();
@@ -38,7 +38,7 @@ class Track {
  private:
   struct Event {
     std::string name;
-    bool leveled;  // else it goes out with level 0
+    bool leveled;  // otherwise it is sent with level 0
     std::optional<std::int32_t> value;
   };
   void report(Event event);
@@ -48,7 +48,7 @@ class Track {
 
   NativeAppBackend& backend_;
   bool disabled_ = false;
-  std::function<unsigned()> level_;  // none: the player isn't known yet
+  std::function<unsigned()> level_;  // empty until the player is known
   std::optional<std::string> cohort_;
   std::vector<Event> events_;
   std::vector<std::string> screenViews_;

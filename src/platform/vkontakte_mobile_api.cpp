@@ -18,7 +18,7 @@ using runtime::toText;
 static constexpr char vkontakteFields[] =
     "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
 
-// Spans of 365 days since a date that is written as day, month and year; 0 for any other text.
+// Years of 365 days since a date such as 31.12.1990; 0 for any other text
 static std::int32_t ageSince(const std::string& date) {
   const std::vector<std::string> parts = runtime::split(date, ".");
   if (parts.size() != 3) return 0;
@@ -131,7 +131,7 @@ void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
       {*uid});
 }
 
-// Others
+// Other players
 
 struct VkontakteMobileAPI::Lookup {
   Uids uids;
@@ -171,7 +171,7 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
       });
 }
 
-// The lists of another player are dropped; who waits for them is still answered.
+// Drops the lists of another player; those who wait for them still get an answer.
 VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   const std::string uid = userLoggedIn().value_or("");
   if (!friends_ || friends_->uid != uid) {

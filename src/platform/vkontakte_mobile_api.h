@@ -22,8 +22,8 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void requestUserLoggedIn(UserCallback answer) override;
   void requestFriendList(UsersCallback answer, int max_count) override;
   void requestAppFriendList(UsersCallback answer, int max_count) override;
-  void requestUsers(UsersCallback answer, const Uids& uids) override;  // a hundred in each call
-  // These two go to exactly one friend.
+  void requestUsers(UsersCallback answer, const Uids& uids) override;  // a hundred per call
+  // These two accept exactly one friend.
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
   void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
@@ -33,7 +33,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::string formatFeedPostResource(const std::string& uri) const override { return uri; }
 
  private:
-  using ResultCallback = std::function<void(const runtime::Record&)>;  // null: it failed
+  using ResultCallback = std::function<void(const runtime::Record&)>;  // null after a failure
   // Parameters: key, value, key, value
   void api(const std::string& method, const NativeExtension::Arguments& parameters, ResultCallback result);
   void handleEvent(const std::string& code, const std::string& carried);
@@ -42,7 +42,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   struct Lookup;
   void lookUp(std::shared_ptr<Lookup> lookup);  // the next hundred
 
-  // Both friend lists come from one fetch, which everybody waits for.
+  // Both friend lists are fetched together. Further requests wait for the same fetch.
   struct FriendLists {
     std::string uid;  // whose they are
     std::optional<Users> playing, invitable;

@@ -1,4 +1,4 @@
-// What the lobby asks of a device, against a device that follows a table.
+// The device functions of the lobby, with a device whose answers come from a table.
 #include <gtest/gtest.h>
 #include <unistd.h>
 #include <nlohmann/json.hpp>
@@ -63,7 +63,7 @@ struct DeviceTest : testing::Test {
   }
 };
 
-TEST_F(DeviceTest, knowsWhereItRuns) {
+TEST_F(DeviceTest, platformAndSystemAreDetected) {
   const struct {
     const char* system;
     Record platformId;
@@ -84,26 +84,26 @@ TEST_F(DeviceTest, knowsWhereItRuns) {
   EXPECT_THROW(play("Linux", {{"GetPlatformID", "xx"}}), runtime::AssertionError);
 }
 
-TEST_F(DeviceTest, startsUnlessItPlainlyRefuses) {
+TEST_F(DeviceTest, startOnlyFailsIfTheDeviceAnswersFalse) {
   play("Linux", {{"Initialize", nullptr}});
   device = std::make_unique<LocalExtension>(*application, Record{{"Initialize", false}});
   EXPECT_FALSE(NativeAppBackend(*application, *device, *http).init(config));
 }
 
-TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
+TEST_F(DeviceTest, questionsAndPurchasesAreAnsweredLater) {
   play("Linux", {{"PurchaseItem", {{"receipt", 7}}}});
   int button = 99;
   const auto ask = [&] {
     backend->alertDialog([&](int pressed) { button = pressed; }, "Title", "Text", "OK");
   };
   ask();
-  EXPECT_EQ(button, -1) << "nowhere to show it";
+  EXPECT_EQ(button, -1) << "nothing can show it";
   LocalExtension::Alert shown;
   device->alert = [&](const LocalExtension::Alert& alert) { shown = alert; };
   ask();
   EXPECT_EQ(shown.buttons, Strings{"OK"});
   shown.onButton(0);
-  EXPECT_EQ(button, -1) << "events come in another turn";
+  EXPECT_EQ(button, -1) << "events are sent in the next turn";
   turn();
   EXPECT_EQ(button, 0);
 
@@ -118,11 +118,11 @@ TEST_F(DeviceTest, answersQuestionsAndPurchasesLater) {
   backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
   buy();
   turn();
-  EXPECT_EQ(receipt, Record(false)) << "no store: as if the player had changed his mind";
+  EXPECT_EQ(receipt, Record(false)) << "without a store the purchase counts as cancelled";
 }
 
-// Steam's word alone isn't enough, and nobody asks the gateway in the clear.
-TEST_F(DeviceTest, countsSteamsSalesOnlyWhenTheGatewayHasConfirmedThem) {
+// Steam's answer alone isn't enough, and the gateway is never asked without encryption.
+TEST_F(DeviceTest, steamPurchasesNeedTheGatewaysConfirmation) {
   config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";
   play("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", ""}});
   Record receipt;
@@ -131,7 +131,7 @@ TEST_F(DeviceTest, countsSteamsSalesOnlyWhenTheGatewayHasConfirmedThem) {
   EXPECT_EQ(receipt, Record(false));
 }
 
-TEST_F(DeviceTest, reportsActionsOnlyOnAPhoneWithAndroid) {
+TEST_F(DeviceTest, actionsAreOnlyReportedOnAndroid) {
   for (const char* system : {"Linux", "Android"}) {
     play(system);
     backend->trackAnalyticsAction("POST_SCORE", {120, 2});
@@ -140,7 +140,7 @@ TEST_F(DeviceTest, reportsActionsOnlyOnAPhoneWithAndroid) {
   }
 }
 
-TEST_F(DeviceTest, speaksWithOdnoklassniki) {
+TEST_F(DeviceTest, odnoklassnikiAnswersLoginsAndCalls) {
   play("Android", {{"OK_login", ""}, {"OK_request", {{"users.getInfo", {{"uid", 5}}}}}});
   Strings heard;
   for (int i = 0; i < 2; ++i) {
@@ -153,8 +153,8 @@ TEST_F(DeviceTest, speaksWithOdnoklassniki) {
   EXPECT_EQ(heard, (Strings{"refused", "in", R"({"uid":5})"}));
 }
 
-// The device's identity is the player: it is made once, is nobody else's business and is never made anew.
-TEST_F(DeviceTest, keepsItsIdentity) {
+// The device's identity is the player: it is created only once, and other users can't read it.
+TEST_F(DeviceTest, identityIsPrivateAndNeverReplaced) {
   play("Linux");
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("identity" + std::to_string(getpid()));
@@ -180,7 +180,7 @@ TEST_F(DeviceTest, keepsItsIdentity) {
   std::filesystem::remove_all(folder);
 }
 
-TEST(DeviceUser, isTheSameOnEveryStart) {
+TEST(DeviceUser, deviceUserIsTheSameOnEveryStart) {
   const SocialNetworkUser user = deviceUser("anna", "Player");
   EXPECT_EQ(user.uid, "A70F9E38FF");
   EXPECT_EQ(user.last_name, deviceUser("anna", "Игрок").last_name);
@@ -195,7 +195,7 @@ std::optional<SocialNetworkUser> loggedInUser(ISocialNetworkAPI& network) {
   return user;
 }
 
-TEST_F(DeviceTest, logsInWithGoogle) {
+TEST_F(DeviceTest, googleLoginProvidesTheProfile) {
   play("Android");
   GooglePlayGamesAPI refused(*backend);
   std::optional<bool> in;
@@ -211,7 +211,7 @@ TEST_F(DeviceTest, logsInWithGoogle) {
   EXPECT_TRUE(loggedInUser(google)->pic_big_url.starts_with("default://avatar_"));
 }
 
-TEST_F(DeviceTest, readsFacebooksRequestsBeforeTheLogin) {
+TEST_F(DeviceTest, facebookRequestsAreReadBeforeTheLogin) {
   play("Android",
        {{"FB_startuprequestids", "5"},
         {"FB_api",
@@ -243,7 +243,7 @@ TEST_F(DeviceTest, readsFacebooksRequestsBeforeTheLogin) {
   EXPECT_EQ(facebook.formatFeedPostResource("duel_victory_brag.png"), "duel_victory_brag_en.png");
 }
 
-TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
+TEST_F(DeviceTest, vkontakteProfilesAreFetchedInHundreds) {
   play("Android", {{"VK_userloggedin", "7\nproof"},
                    {"VK_request",
                     {{"users.get", {{{"id", 7}, {"first_name", "Анна"}, {"sex", 1}, {"bdate", "5.3"}}}},
@@ -252,7 +252,7 @@ TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
   VkontakteMobileAPI vk(*device, config);
   Record proof;
   vk.login([&](bool, const Record& data) { proof = data; });
-  EXPECT_EQ(proof, "proof") << "at once: somebody is logged in";
+  EXPECT_EQ(proof, "proof") << "immediately, since somebody is logged in";
   std::optional<ISocialNetworkAPI::Users> users;
   ISocialNetworkAPI::Uids uids(250, "1");
   uids[3] = "7";
@@ -277,7 +277,7 @@ TEST_F(DeviceTest, asksVkontakteForAHundredProfilesAtATime) {
             2);
 }
 
-TEST_F(DeviceTest, knowsSteamsPlayersByTheirFaces) {
+TEST_F(DeviceTest, steamPlayersHaveNamesAndAvatars) {
   const std::string avatar("\2\0\0\0\1\0\0\0face\0\0\0\0\0\0\0\0\0\0\0\0\x33\x22\x11\0\x66\x55\x44\0", 32);
   const struct {
     const char* description;
