@@ -31,7 +31,7 @@ namespace {
 using testing::HasSubstr, testing::Not;
 
 // The server's answers to a player can be held back.
-struct StallingLines : LobbyFixture {
+struct DelayedAnswers : LobbyFixture {
   // Until `releaseAnswers`
   void holdAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
@@ -49,7 +49,7 @@ struct StallingLines : LobbyFixture {
   std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
 };
 
-struct BattlesTest : StallingLines {
+struct BattlesTest : DelayedAnswers {
   Device& device = start("anna");
   Client& client = *device.client;
   std::vector<BattleEnd> ends;
@@ -76,7 +76,7 @@ struct BattlesTest : StallingLines {
   }
 };
 
-TEST_F(BattlesTest, comeAndGo) {
+TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   for (int i = 0; i < 2; ++i) {
     play(BattleKind::PRACTICE);
     ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle stands";
@@ -90,7 +90,7 @@ TEST_F(BattlesTest, comeAndGo) {
   EXPECT_THAT(ends, testing::IsEmpty()) << "whoever stops a battle wants to hear nothing of it";
 }
 
-TEST_F(BattlesTest, endWithTheSession) {
+TEST_F(BattlesTest, battleEndsWithTheSession) {
   play(BattleKind::PRACTICE);
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   start("anna");
@@ -100,7 +100,7 @@ TEST_F(BattlesTest, endWithTheSession) {
 }
 
 // A bot takes over after 22 seconds at most, even if the server was unavailable then.
-TEST_F(BattlesTest, beginAfterALongSearch) {
+TEST_F(BattlesTest, duelBeginsAfterALongSearch) {
   client.matchmaking.search();
   wait(100);
   server.reset();
@@ -110,7 +110,7 @@ TEST_F(BattlesTest, beginAfterALongSearch) {
 }
 
 // The server waits 10 s for players to confirm an opponent.
-TEST_F(BattlesTest, areFoundThoughALineStalls) {
+TEST_F(BattlesTest, duelBeginsThoughAConnectionStalls) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
   other.client->matchmaking.search();
@@ -123,7 +123,7 @@ TEST_F(BattlesTest, areFoundThoughALineStalls) {
 }
 
 // As when a phone leaves the range of its Wi-Fi: both still meet, without a delay.
-TEST_F(BattlesTest, areFoundThoughALineBreaks) {
+TEST_F(BattlesTest, duelBeginsThoughAConnectionBreaks) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
   other.client->matchmaking.search();
@@ -141,7 +141,7 @@ TEST_F(BattlesTest, areFoundThoughALineBreaks) {
 }
 
 // Two phone calls, one in each player's turn, and a long tunnel
-TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
+TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
   constexpr double longPause = 300e3;  // milliseconds
   runtime::Random random;
   random.seed(7);
@@ -176,7 +176,7 @@ TEST_F(BattlesTest, withTheComputerWaitForThePlayer) {
 }
 
 // The victory is won offline, and the game is closed before it was reported.
-TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
+TEST_F(BattlesTest, victoryOverABotCountsThoughTheGameIsClosed) {
   runtime::Random random;
   random.seed(7);
   client.tutorial.skip();
@@ -213,7 +213,7 @@ TEST_F(BattlesTest, withTheComputerAreWonThoughTheGameIsClosed) {
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
 }
 
-TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
+TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
   Device& phone = start("boris", "Android");
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   for (Device* player : {&device, &phone}) {
@@ -241,7 +241,7 @@ TEST_F(BattlesTest, areNotSearchedWithoutThePlayer) {
 }
 
 // Otherwise the referee would judge wrongly.
-TEST_F(BattlesTest, beginAsTheServersRefereeSeesThem) {
+TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   const std::string own = client.session->user.qvuid();
   const auto player = [&](const char* card, int hp) -> Record {
     return {
@@ -335,7 +335,7 @@ struct DuelsTest : BattlesTest {
 };
 
 // Even if answers are lost: the confirmation that both have loaded, and some moves
-TEST_F(DuelsTest, endAlikeForBoth) {
+TEST_F(DuelsTest, duelEndsTheSameForBothPlayers) {
   server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
     lost += isLost;
@@ -361,7 +361,7 @@ TEST_F(DuelsTest, endAlikeForBoth) {
 }
 
 // Such as a phone call, a closed lid, a stalled connection or a busy server
-TEST_F(DuelsTest, goOnAfterEveryPause) {
+TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   constexpr double longest = 29900;  // milliseconds; the server ends sessions that are silent for longer
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   int pauses = 0;
@@ -398,7 +398,7 @@ TEST_F(DuelsTest, goOnAfterEveryPause) {
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 
-TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
+TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
   EXPECT_FALSE(client.session->user.hasBonusHP()) << "it was for one duel";
@@ -406,7 +406,7 @@ TEST_F(DuelsTest, areLostByWhoSkipsThreeTurns) {
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
 
-TEST_F(DuelsTest, areLeftByWhoSaysSoThoughTheServerIsBusy) {
+TEST_F(DuelsTest, retreatCountsThoughTheServerIsBusy) {
   LobbyFixture::wait(1000);
   server->database.setBusyTimeout(0);
   server::Database((folder / "server.db").string()).change([&] {
@@ -418,7 +418,7 @@ TEST_F(DuelsTest, areLeftByWhoSaysSoThoughTheServerIsBusy) {
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
-TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
+TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const std::uint32_t coins = client.session->user.softCurrency();
   LobbyFixture::wait(500);  // a duel begins when both have loaded it
   other.client.reset();
@@ -444,7 +444,7 @@ TEST_F(DuelsTest, areWonWhenTheOpponentIsGone) {
 }
 
 // Even if the old server has received moves that it couldn't forward any more
-TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
+TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
   int restarts = 0;
@@ -477,7 +477,7 @@ TEST_F(DuelsTest, goOnThoughTheServerIsStartedAnew) {
 }
 
 // The opponent may have left because of the server's failure, so there is no winner.
-TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
+TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   const std::uint32_t coins = client.session->user.softCurrency();
   LobbyFixture::wait(500);
   server.reset();
@@ -497,7 +497,7 @@ TEST_F(DuelsTest, areCalledOffIfTheServerWasAwayAndSoIsTheOpponent) {
 }
 
 // The server's disk was full, so the latest moves weren't saved.
-TEST_F(DuelsTest, areLostByNobodyIfTheServerForgetsMoves) {
+TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   LobbyFixture::wait(100);
   play(8000);
@@ -515,7 +515,7 @@ TEST_F(DuelsTest, areLostByNobodyIfTheServerForgetsMoves) {
 
 // Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
 // arrives.
-TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
+TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
   client.navigator.showPortal();
@@ -543,7 +543,7 @@ TEST_F(BattlesTest, ofThePortalUseUpTheirSeals) {
 }
 
 // The server isn't told how an abandoned raid went.
-TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
+TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
   client.navigator.searchRaid();
@@ -558,7 +558,7 @@ TEST_F(BattlesTest, ofARaidUseUpAnAttempt) {
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>()));
 }
 
-TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
+TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   client.tutorial.skip();
   User& user = client.session->user;
   while (user.raidTrials() > 0) user.consumeRaidTrial();
@@ -582,7 +582,7 @@ TEST_F(BattlesTest, ofRaidsComeBackAtOnceForEmeralds) {
 }
 
 // Two rich players who can bet the same amount
-struct ArenaTest : StallingLines {
+struct ArenaTest : DelayedAnswers {
   Device *anna, *boris;
 
   ArenaTest() {
@@ -596,7 +596,7 @@ struct ArenaTest : StallingLines {
   }
 };
 
-TEST_F(ArenaTest, leadsToADuelForTheBet) {
+TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   const std::uint32_t coins = anna->client->session->user.softCurrency();
   press(*anna, "CREATE");
   wait(100);
@@ -617,7 +617,7 @@ TEST_F(ArenaTest, leadsToADuelForTheBet) {
   EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
 }
 
-TEST_F(ArenaTest, beginsNothingWithoutAWholeOpponent) {
+TEST_F(ArenaTest, incompleteOpponentStartsNoDuel) {
   press(*anna, "CREATE");
   wait(100);
   const auto push = [&](const Record& data) {
@@ -633,7 +633,7 @@ TEST_F(ArenaTest, beginsNothingWithoutAWholeOpponent) {
 }
 
 // A slow server may accept an offer whose player no longer waits.
-TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
+TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
   press(*anna, "CREATE");
   std::unique_ptr<server::GameServer> silent = std::move(server);
   wait(750);
@@ -646,7 +646,7 @@ TEST_F(ArenaTest, leavesNoOfferWithoutItsPlayer) {
 }
 
 // The offer is cancelled with the connection, so the player must not wait any longer.
-TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
+TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
   press(*anna, "CREATE");
   wait(100);
   EXPECT_TRUE(anna->client->opponent.running());
@@ -665,7 +665,7 @@ TEST_F(ArenaTest, isLeftWhenTheConnectionBreaks) {
 
 // A player who doesn't answer in time loses the offer and stops waiting. The other player's offer is open
 // again.
-TEST_F(ArenaTest, letsNobodyWaitWhoseLineHasStalled) {
+TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
   press(*anna, "CREATE");
   wait(100);
   holdAnswersTo(*anna);
@@ -739,7 +739,7 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
 }
 
 // The loot is shown once the server answers again.
-TEST_F(LobbyFixture, spoilsOfTheDungeonOutlastALostConnection) {
+TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith([](Record& settings) {
@@ -795,7 +795,7 @@ TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
 }
 
 // The lobby must return whatever is wrong with a battle.
-TEST_F(BattlesTest, thatCantBeginCountAsLeft) {
+TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
   play(BattleKind::BOSSDUEL);  // without a board
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);

@@ -132,7 +132,7 @@ TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
   EXPECT_TRUE(dialog.btn_obtain_info.visible);
 }
 
-TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
+TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   Device& anna = logInRich();
   User& user = anna.client->session->user;
   anna.client->navigator.showCardInfo(
@@ -162,7 +162,7 @@ TEST_F(CardsTest, AnAttemptEndsWithWhatTheServerSays) {
 }
 
 // The shop's packages contain such cards, too, and the dungeon still gives their recipes.
-TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
+TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   checksNextLogin = false;  // the server doesn't know of the card
   Client& client = *logInRich().client;
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
@@ -172,7 +172,7 @@ TEST_F(CardsTest, ARecipeIsShownAlsoToWhoeverHasTheCard) {
   EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
 }
 
-TEST_F(CardsTest, FriendsHearOfAFusedCardWhereTheirNetworkTakesPictures) {
+TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith();

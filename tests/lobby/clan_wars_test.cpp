@@ -95,7 +95,7 @@ struct ClanWarsPlay : LobbyFixture {
   }
 };
 
-TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
+TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   startServer("rich");
   Device& anna = enter("anna");
   User& user = anna.client->session->user;
@@ -177,7 +177,7 @@ TEST_F(ClanWarsPlay, OnePlayerAloneSeesAWholeWar) {
   leaveField(anna);
 }
 
-TEST_F(ClanWarsPlay, WhoWakesInAWarSeesItsTrueTurn) {
+TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   startServer("rich");
   Device& anna = enter("anna");
   enlist(anna);

@@ -72,7 +72,7 @@ TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
             coins);
 }
 
-TEST_F(ClansTest, BuildTogether) {
+TEST_F(ClansTest, MembersBuildTogether) {
   createClan();
   join();
   go(otto, "TREASURY");
@@ -125,7 +125,7 @@ TEST_F(ClansTest, BuildTogether) {
   EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u);
 }
 
-TEST_F(ClansTest, PartAgain) {
+TEST_F(ClansTest, MembersLeaveOrAreExpelled) {
   createClan();
   join();
   go(otto, "CLAN");

@@ -60,7 +60,7 @@ std::vector<std::uint32_t> smallWorld(std::uint32_t cells) {
   return words;
 }
 
-TEST_F(EventsTest, aGoblinStandsWhereThePlayerHasFoundNothingElse) {
+TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   EXPECT_FALSE(goblins.chooseGoblin(smallWorld(24)));
@@ -76,7 +76,7 @@ TEST_F(EventsTest, aGoblinStandsWhereThePlayerHasFoundNothingElse) {
   EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25)));
 }
 
-TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
+TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   Dialog_Riddle& riddle = client().dialogs.get<Dialog_Riddle>();
@@ -138,7 +138,7 @@ TEST_F(EventsTest, aGoblinPaysForARightAnswerAlone) {
   EXPECT_EQ(client().frame.modalDialog(), nullptr);
 }
 
-TEST_F(EventsTest, aGoblinGoesWithHisEvent) {
+TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   int left = 0;
@@ -152,7 +152,7 @@ TEST_F(EventsTest, aGoblinGoesWithHisEvent) {
   EXPECT_EQ(left, 1);
 }
 
-TEST_F(EventsTest, brokenRiddlesAreLeftOut) {
+TEST_F(EventsTest, brokenRiddlesAreSkipped) {
   std::vector<std::string> lines;
   runtime::Log log;
   log.sink = [&](const std::string& line) { lines.push_back(line); };
@@ -161,7 +161,7 @@ TEST_F(EventsTest, brokenRiddlesAreLeftOut) {
   EXPECT_EQ(lines.size(), 3u);
 }
 
-TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
+TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
   startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
@@ -203,7 +203,7 @@ TEST_F(EventsTest, theWarlockPlaysAndComesBack) {
   EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "nothing to wait for";
 }
 
-TEST_F(EventsTest, theWarlocksGameWaitsForWhoLooksElsewhere) {
+TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   client().navigator.showWarlock();

@@ -78,7 +78,7 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
   EXPECT_EQ(has(), before);
 }
 
-TEST_F(FingersTest, TheDeckFollowsFromAnythingAndStaysWhereItIs) {
+TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   Screen_Deck& deck = client->screens.get<Screen_Deck>();
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(100);
@@ -106,7 +106,7 @@ TEST_F(FingersTest, TheDeckFollowsFromAnythingAndStaysWhereItIs) {
   EXPECT_EQ(heightOf(), place);
 }
 
-TEST_F(FingersTest, AnImpatientTapOnMinusDoesNotOpenTheCard) {
+TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(100);
   DeckPreset& deck = client->session->user.currentDeck();

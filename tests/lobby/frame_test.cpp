@@ -33,9 +33,7 @@ struct FrameTest : LobbyFixture {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
-  void click(runtime::DisplayObject& control) {
-    press(*device, control.getBounds(nullptr).center());
-  }
+  void click(runtime::DisplayObject& control) { press(*device, control.getBounds(nullptr).center()); }
   std::string noticeText() {
     return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
   }
@@ -86,7 +84,7 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   EXPECT_EQ(frame.modalDialog(), &timed);
 }
 
-TEST_F(FrameTest, ClicksBelongToTheViewThatHoldsTheControlAndEndWithIt) {
+TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
   Frame& frame = enter("Android").frame;
   auto& asked = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   int pressed = 0;
@@ -102,7 +100,7 @@ TEST_F(FrameTest, ClicksBelongToTheViewThatHoldsTheControlAndEndWithIt) {
   EXPECT_EQ(pressed, 1);
 }
 
-TEST_F(FrameTest, ABoxThatIsOpenWaitsForItsNextTurn) {
+TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
   enter("Android");
   std::vector<std::string> closed;
   for (const std::string name : {"one", "two"}) {
@@ -116,7 +114,7 @@ TEST_F(FrameTest, ABoxThatIsOpenWaitsForItsNextTurn) {
   EXPECT_FALSE(client->frame.modalDialog());
 }
 
-TEST_F(FrameTest, TheBackKeyPressesTheButtonThatLeadsBack) {
+TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
   enter("Android");
   const auto back = [&] {
     device->application->stage.key(runtime::keyBack, true);
@@ -141,7 +139,7 @@ TEST_F(FrameTest, TheBackKeyPressesTheButtonThatLeadsBack) {
   EXPECT_THAT(answers, ElementsAre(false));
 }
 
-TEST_F(FrameTest, ScreensAndPanelFollowTheDisplay) {
+TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
   enter();
   const struct {
     int width, height;
@@ -159,14 +157,14 @@ TEST_F(FrameTest, ScreensAndPanelFollowTheDisplay) {
 
 // Requests
 
-TEST_F(FrameTest, AllOfTheAvatarAnswersAndNothingBesideIt) {
+TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
   Panel_LobbyTop& panel = enter().screens.get<Panel_LobbyTop>();
   EXPECT_FALSE(panel.hit({120, 150})) << "beneath its slanting edge lies the screen";
   press(*device, panel.globalMatrix() * runtime::Point{16, 150});
   EXPECT_TRUE(until([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
 
-TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
+TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
   enter();
   std::vector<bool> answered;
   const auto ask = [&] {
@@ -199,7 +197,7 @@ TEST_F(FrameTest, ARequestWaitsIsAnsweredOnceOrFails) {
 
 struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
 
-TEST_P(HomeTest, EveryControlAnswers) {
+TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
   server.reset();
   newPlayersAre = GetParam();
   startServer();
@@ -248,7 +246,7 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 // Rewards
 
-TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
+TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
   enter();
   const Record chest = {{"size", "SMALL"},
                         {"content_type", "coins"},
@@ -282,7 +280,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAPlaceForIt) {
   }
 }
 
-TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
+TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   checksNextLogin = false;  // the server doesn't know of it
   enter();
   processAndShowQuestReward(*client, "", "",
@@ -294,7 +292,7 @@ TEST_F(FrameTest, ARewardOfManyKindsShowsTheAmountOfTheKindThatItShows) {
   EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
 
-TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
+TEST_F(FrameTest, EarnedAchievementsPayOnce) {
   server.reset();
   newPlayersAre = "rich";
   startServer();
@@ -324,7 +322,7 @@ TEST_F(FrameTest, AchievementsPayOnceAndOnlyWhoHasEarnedThem) {
 
 // Other players
 
-TEST_F(FrameTest, AnotherPlayerIsShownWithHisClanOrPassedOver) {
+TEST_F(FrameTest, AnotherPlayerIsShownWithTheirClanOrSkippedIfUnknown) {
   server.reset();
   newPlayersAre = "rich";
   startServer();
@@ -376,7 +374,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   EXPECT_EQ(client->frame.modalDialog(), &box);
 }
 
-TEST_F(FrameTest, PushesRenewThePlayerOrChangeNothing) {
+TEST_F(FrameTest, InvalidPushesChangeNothing) {
   enter();
   const User& user = client->session->user;
   const std::uint32_t coins = user.softCurrency();
@@ -416,7 +414,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   }
 }
 
-TEST_F(FrameTest, EnterTakesThePlayersNewName) {
+TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   enter();
   pass(1);
   click(client->screens.get<Panel_LobbyTop>().btn_change_name);
@@ -434,14 +432,15 @@ TEST_F(FrameTest, EnterTakesThePlayersNewName) {
   EXPECT_EQ(client->session->user.personalData().name, "Annabel");
 }
 
-TEST_F(FrameTest, SteamHearsOfAchievements) {
+TEST_F(FrameTest, AchievementsAreReportedToSteam) {
   device = &start("anna", "Linux",
                   {{"GetPlatformID", "sm"},
                    {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", proofOf("sm@s1")}}}});
   client = device->client.get();
   client->config.STEAM_APP = 1;
   std::vector<std::string> reported;
-  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& name, const auto& id) {
+  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& name,
+                                                                            const auto& id) {
     if (name == "Steam_SetAchievement") reported.push_back(id.at(0));
   };
   ASSERT_TRUE(until([&] { return device->isIn(); }));
@@ -453,7 +452,7 @@ TEST_F(FrameTest, SteamHearsOfAchievements) {
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
 }
 
-TEST_F(FrameTest, MusicGoesRoundWithoutAPauseUntilItFades) {
+TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   enter();
   const auto bell = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
   const auto playings = [&] {

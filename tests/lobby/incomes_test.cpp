@@ -89,7 +89,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   std::uint32_t coins() { return client->session->user.softCurrency(); }
 };
 
-TEST_P(IncomesTest, AreWhatWasPromised) {
+TEST_P(IncomesTest, CoinsMatchWhatWasPromised) {
   std::uint32_t before = coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
@@ -142,7 +142,7 @@ TEST_P(IncomesTest, AreWhatWasPromised) {
   }
 }
 
-TEST_P(IncomesTest, OfDuelsAreToldAsTheyCome) {
+TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t before = coins();
   for (Device* device : {anna, boris}) device->client->matchmaking.search();
   ASSERT_TRUE(until([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));

@@ -93,16 +93,16 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
   int players_ = 0;
 };
 
-TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnInTheNextGame) {
+TEST_P(InterruptedLessonsTest, GoldMineLessonContinuesAfterARestartOfTheGame) {
   disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheGame);
 }
-TEST_P(InterruptedLessonsTest, TheGoldMineGoesOnWithAnotherServer) {
+TEST_P(InterruptedLessonsTest, GoldMineLessonContinuesAfterARestartOfTheServer) {
   disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheServer);
 }
-TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnInTheNextGame) {
+TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheGame) {
   disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheGame);
 }
-TEST_P(InterruptedLessonsTest, TheLongLessonGoesOnWithAnotherServer) {
+TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheServer) {
   disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheServer);
 }
 
@@ -124,7 +124,7 @@ struct EndedLessonsTest : LessonFixture {
   void silence() { serverIsSilentUntil = std::numeric_limits<double>::infinity(); }
 };
 
-TEST_F(EndedLessonsTest, DontComeBack) {
+TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
   for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) {
     lesson == std::string("tut_fd") ? enter(lesson) : enterLesson(lesson, lesson);
     ASSERT_EQ(client->frame.tutorial, lesson);
@@ -170,7 +170,7 @@ TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
   }
 }
 
-TEST_F(EndedLessonsTest, OnAnotherDeviceCountHere) {
+TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
   enterLesson("anna", "tut_complex");
   comeTo(7);
   const std::string player = user().qvuid();
@@ -223,7 +223,7 @@ TEST_F(LessonFixture, EachAccountHasItsOwnLesson) {
 
 // What a lesson points at
 
-TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
+TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   enterLesson("anna", "tut_complex");
   comeTo(23);
   gui::Symbol& card = dynamic_cast<gui::Symbol&>(*client->screens.get<Screen_Deck>().first_unit_card_slot);
@@ -235,7 +235,7 @@ TEST_F(LessonFixture, AUnitStaysInTheDeckThatTheLessonSpeaksOf) {
 }
 
 // The lesson was finished on another device, where the player has also won some coins.
-TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
+TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   enterLesson("anna", "tut_complex");
   server->game().change([&] {
     server::Player& player = server->game().player(client->session->user.qvuid());
@@ -250,7 +250,7 @@ TEST_F(LessonFixture, NothingIsSaidOfARewardThatHeHasHadElsewhere) {
 }
 
 // At the start, the player already had the golden card that this lesson sells.
-TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
+TEST_F(LessonFixture, TheShopWorksAfterALessonWithNothingToBuy) {
   enterLesson("anna", "tut_complex");
   comeTo(13);
   restartTheGame();
@@ -266,7 +266,7 @@ TEST_F(LessonFixture, TheShopSellsAlsoToWhomItHasNothingToTeach) {
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 
-TEST_F(LessonFixture, TheMinersAreShownThoughTheirRowIsNew) {
+TEST_F(LessonFixture, TheLessonFindsTheMinersInARefilledList) {
   enterLesson("anna", "tut_goldmine");
   comeTo(6);
   doNextStep();

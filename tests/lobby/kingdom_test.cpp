@@ -50,7 +50,7 @@ struct KingdomTest : LobbyFixture {
   std::uint32_t coins() { return user().softCurrency(); }
 };
 
-TEST_F(KingdomTest, TheFirstMineIsALesson) {
+TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   enter("new");
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"));
   const std::uint32_t before = coins();
@@ -72,7 +72,7 @@ TEST_F(KingdomTest, TheFirstMineIsALesson) {
               testing::Not(testing::Contains("tut_goldmine")));
 }
 
-TEST_F(KingdomTest, ARewardIsShownThoughTheBarIsFull) {
+TEST_F(KingdomTest, AQuestsRewardIsShownThoughTheBarIsFull) {
   enter("new");
   const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
   const std::vector<std::string> before = bar();
@@ -108,7 +108,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   EXPECT_EQ(coins(), before - price);
 }
 
-TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
+TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
   enter("rich");
   // The clan's masons shorten upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
@@ -158,7 +158,7 @@ TEST_F(KingdomTest, ARichPlayerUsesWhatHeHas) {
   EXPECT_EQ(user().scrolls(), scrolls - 40);
 }
 
-TEST_F(KingdomTest, BuildingsThatAreUpgradedSideBySideLeaveEachOtherSeenAndPressed) {
+TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   constexpr int day = 86400, age = 400 * day;  // the player's, at the login
@@ -211,7 +211,7 @@ struct WrongClock : runtime::Clock {
   double utcOffset(double time) const override { return right->utcOffset(time); }
 };
 
-TEST_F(KingdomTest, TimesAreThoseOfTheServer) {
+TEST_F(KingdomTest, TimesFollowTheServersClock) {
   constexpr double day = 86400e3;
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;

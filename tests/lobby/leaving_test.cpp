@@ -9,12 +9,12 @@
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/worldmap/viewport.h"
 #include "tests/host/random_taps.h"
-#include "tests/lobby/bad_line_fixture.h"
+#include "tests/lobby/bad_connection_fixture.h"
 
 namespace lobby {
 namespace {
 
-struct LeavingTest : BadLineFixture {
+struct LeavingTest : BadConnectionFixture {
   LeavingTest() {
     leave();
     hasDailyBonus = false;
@@ -96,7 +96,7 @@ struct Fight {
 
 struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
 
-TEST_P(FightTest, EndedAsHeHasSeen) {
+TEST_P(FightTest, RecordedResultIsTheOneThatWasShown) {
   random.seed(4);  // mostly victories
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);
@@ -148,7 +148,7 @@ INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
                          [](const auto& fight) { return std::string(fight.param.name); });
 
 // The phone goes on standby while it shows a battle's result.
-TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
+TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   random.seed(4);
   enterOn("Android");
   for (const double seconds : {20., 1500., 9 * 3600.}) {
@@ -176,7 +176,7 @@ TEST_F(LeavingTest, WhatHeHasWonIsTheFirstThingThatHeSeesWhenThePhoneWakes) {
 }
 
 // The player hasn't seen its result.
-TEST_F(LeavingTest, ARaidThatIsCutOffCostsNothing) {
+TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   enterOn("Android");
   const std::uint32_t attempts = user().raidTrials();
   raid();
@@ -187,7 +187,7 @@ TEST_F(LeavingTest, ARaidThatIsCutOffCostsNothing) {
   EXPECT_EQ(user().raidTrials(), attempts);
 }
 
-TEST_F(LeavingTest, WhatHeHasExploredIsToldBeforeAPhoneCanEndTheGame) {
+TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   enterOn("Android");
   const std::uint32_t points = user().explorationPoints();
   showMap();
@@ -202,7 +202,7 @@ TEST_F(LeavingTest, WhatHeHasExploredIsToldBeforeAPhoneCanEndTheGame) {
   EXPECT_EQ(user().explorationPoints(), points - 2);
 }
 
-TEST_F(LeavingTest, WhatHeExploresIsThereWhenHeTakesUpAnotherDevice) {
+TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   enterOn("Android");
   const std::uint32_t points = user().explorationPoints();
   showMap();
@@ -215,7 +215,7 @@ TEST_F(LeavingTest, WhatHeExploresIsThereWhenHeTakesUpAnotherDevice) {
   EXPECT_EQ(user().explorationPoints(), points - 2);
 }
 
-TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
+TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   using core::Cell, core::CellWord;
   enterOn("Android");
   const Cell boss{.state = Cell::STATE_DISCOVERED,
@@ -252,7 +252,7 @@ TEST_F(LeavingTest, ARevivedBossStandsThereUntilTheyHaveFought) {
   }
 }
 
-TEST_F(LeavingTest, HeGoesOnWithTheDeckThatHeHasChosenElsewhere) {
+TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   enterOn("Android");
   server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
   client->requests.renew();
@@ -264,7 +264,7 @@ TEST_F(LeavingTest, HeGoesOnWithTheDeckThatHeHasChosenElsewhere) {
   user().switchCurrentDeck(1);
 }
 
-TEST_F(LeavingTest, NothingIsSavedOfALoginThatCantBeRead) {
+TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   device = &start("anna");
   ASSERT_TRUE(until([&] { return findButton(device->application->stage, "TRY AGAIN") != nullptr; }));
@@ -275,7 +275,7 @@ TEST_F(LeavingTest, NothingIsSavedOfALoginThatCantBeRead) {
 
 // A victory over a boss that the server doesn't know would bring nothing. Another device has reported this
 // cell first, while the phone was on standby with its map open, or offline.
-TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
+TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   enterOn("Android");
   client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
   const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
@@ -306,7 +306,7 @@ TEST_F(LeavingTest, HeFightsNoBossWhereHisTabletHasFoundNone) {
 }
 
 // Otherwise the next player would wait for an opponent who has left.
-TEST_F(LeavingTest, ASearchEndsWithTheProgram) {
+TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   enterOn("Linux");
   const std::string seeker = user().qvuid();
   client->matchmaking.search();

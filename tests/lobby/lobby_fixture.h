@@ -18,7 +18,7 @@
 #include "server/game_server.h"
 #include "server/operations.h"
 #include "tests/folders.h"
-#include "tests/lobby/line.h"
+#include "tests/lobby/connection.h"
 #include "tests/port.h"
 #include "tests/sent.h"
 #include "tools/login/report.h"

@@ -51,7 +51,7 @@ struct PeoplePlay : LobbyFixture {
   }
 };
 
-TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
+TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   Device &anna = enter("anna"), &ben = enter("ben");
   openChat(anna);
   say(anna, "Hello, everybody");
@@ -102,7 +102,7 @@ TEST_F(PeoplePlay, TalkUntilOneBlocksTheOther) {
 }
 
 // Each line scrolls the list, which may still be scrolling to the one before.
-TEST_F(PeoplePlay, SeeTheNewestOfManyLinesThatComeAtOnce) {
+TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
   Device& anna = enter("anna");
   openChat(anna);
   Dialog_Chat& dialog = anna.client->dialogs.get<Dialog_Chat>();
@@ -119,7 +119,7 @@ TEST_F(PeoplePlay, SeeTheNewestOfManyLinesThatComeAtOnce) {
   EXPECT_LE(line.y + line.height, seen.y + seen.height + 1);
 }
 
-TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
+TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
   Device& anna = enter("anna");
   openChat(anna);
   anna.client->dialogs.get<Dialog_Chat>().lbl_text.setText("Lost words");
@@ -130,7 +130,7 @@ TEST_F(PeoplePlay, GetBackWhatCouldNotBeSaid) {
 }
 
 // The server receives the line, but answers too late.
-TEST_F(PeoplePlay, SayALineOnceWhoseAnswerGotLost) {
+TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
   Device &anna = enter("anna"), &ben = enter("ben");
   openChat(anna);
   openChat(ben);
@@ -142,7 +142,7 @@ TEST_F(PeoplePlay, SayALineOnceWhoseAnswerGotLost) {
   EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "");
 }
 
-TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
+TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   Device& ben = enter("ben");
   Client& client = *ben.client;
   const std::uint32_t emeralds = client.session->user.hardCurrency();
@@ -179,7 +179,7 @@ TEST_F(PeoplePlay, TakeTheGoodsOfAMailOnce) {
   EXPECT_EQ(client.session->mailbox.entries->size(), letters - 2);
 }
 
-TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
+TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   checksNextLogin = false;  // the test sets their ratings
   enter("anna");
   Device& ben = enter("ben");
@@ -198,7 +198,7 @@ TEST_F(PeoplePlay, FindThemselvesAndOthersInTheRanking) {
 }
 
 // The client's clock may be slightly fast, so that the server is still in the old season when asked.
-TEST_F(PeoplePlay, SeeTheNextSeasonBegin) {
+TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   constexpr double december = 1701388800000;
   clock->startedAt += december - 20000 - clock->unixTime();
   Client& client = *enter("anna").client;
@@ -213,7 +213,7 @@ TEST_F(PeoplePlay, SeeTheNextSeasonBegin) {
 }
 
 // Each phone has a file that names the other player as a friend.
-TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
+TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   const auto file = [](const char* name) {
     std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);
     return Record::parse(stream);
@@ -255,7 +255,7 @@ TEST_F(PeoplePlay, SolveTheReferralQuestWithFriends) {
   EXPECT_FALSE(offer("bld_catalystmine", "wg_slot2.btn_add_friend"));
 }
 
-TEST(AudienceTest, PutsWhoWouldMostLikelyPlayFirst) {
+TEST(AudienceTest, LikeliestPlayersComeFirst) {
   const auto profile = [](const char* uid, int age, bool is_man) {
     platform::SocialNetworkUser profile;
     profile.uid = uid;

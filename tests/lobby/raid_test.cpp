@@ -15,7 +15,7 @@ struct RaidTest : ItemsFixture {
   }
 };
 
-TEST_F(RaidTest, FieldsTheBestUnitsOfALeague) {
+TEST_F(RaidTest, RaidUsesTheBestUnitsOfALeague) {
   const Record none = Record::array(), untrained = Record::object();
   const auto beginners = units(0, none, untrained);
   EXPECT_THAT(beginners, SizeIs(6));
@@ -34,7 +34,7 @@ TEST_F(RaidTest, FieldsTheBestUnitsOfALeague) {
   EXPECT_THAT(units(0, Record::array({fused}), levels), Not(Contains(fused)));
 }
 
-TEST_F(RaidTest, NamesWhatIsWrongWithAVictim) {
+TEST_F(RaidTest, FaultyVictimIsRejectedWithTheNameOfItsField) {
   const Record victim = {{"qvuid", "se@vera"},
                          {"league", 2},
                          {"units", Record::array({"c_red_monk"})},

@@ -110,7 +110,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
 };
 
-TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
+TEST_P(OffersTest, OfferAfterALostAnswerIsThatOfANewLogin) {
   enterWithPlenty("rosa");
   open();
   lose();
@@ -142,7 +142,7 @@ TEST_P(OffersTest, ShowWhatAFreshLoginShowsAndTakeWhatTheySay) {
 }
 
 // The first tap after a lost answer waits for the renewal, so its price is compared.
-TEST_P(OffersTest, AreTakenAtTheirPriceAfterSomethingElseGotLost) {
+TEST_P(OffersTest, OfferCanBeTakenAfterAnotherAnswerWasLost) {
   enterWithPlenty("rosa");
   open();
   std::set<std::string> known{""};
@@ -168,7 +168,7 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
 });
 
 // The forge shows an old price, because it doesn't know yet that the card was upgraded.
-TEST_F(RenewalTest, ThePressThatWaitsForItIsntDoneAtAnotherPrice) {
+TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
   const auto level = [&] { return saved()["user"]["inv_items"]["items"][card]["L"]; };
   showCardUpgrade(*client, card, {});
@@ -226,7 +226,7 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
   EXPECT_GT(shown, before);
 }
 
-TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
+TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   client->navigator.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {});
   wait(100);
   ASSERT_EQ(&top(), &client->screens.get<Screen_Clanshop>());
@@ -243,7 +243,7 @@ TEST_F(RenewalTest, WhoeverIsExpelledMeanwhileFindsNoClanShop) {
 }
 
 // The treasury shows that something was built, but the repeated tap still means the same upgrade.
-TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
+TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   server->game().change([&] {
     Record& clan = server->game().player(player).clan()->change();
@@ -267,7 +267,7 @@ TEST_F(RenewalTest, ALeaderWhoPressesAgainUpgradesOnce) {
 }
 
 // Rows keep their places, and an open message stays open unless it was deleted.
-TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
+TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   client->navigator.showMailbox();
   wait(100);
   press("btn_read");
@@ -309,7 +309,7 @@ TEST_F(RenewalTest, LettersStayOpenUnlessTheyAreGone) {
 }
 
 // The lobby's clock may be behind that of the server, which renews the data.
-TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
+TEST_F(RenewalTest, RenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
   server.reset();
   startServer();
@@ -326,7 +326,7 @@ TEST_F(RenewalTest, ANewcomersFirstVictoryStillPays) {
 }
 
 // Three victories while the server is unavailable count three times, and each is shown.
-TEST_F(RenewalTest, WhatHasHappenedIsToldAsOftenAsItHappened) {
+TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   const std::uint32_t coins = user().softCurrency(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   server.reset();
@@ -414,12 +414,12 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   }
 };
 
-TEST_P(LessonsTest, BuildsTheGoldMineAllTheSame) {
+TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
   play("tut_goldmine", repeated({2, 5}));
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
 }
 
-TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
+TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   play("tut_complex", {});
   const std::uint32_t coins = user().softCurrency();
   play("tut_complex", repeated({11, 20, 27, 36, 41}));
@@ -429,7 +429,7 @@ TEST_P(LessonsTest, BuysAllTheSameWhatMakesAPlayerStronger) {
   EXPECT_EQ(user().softCurrency(), coins) << "each thing once";
 }
 
-TEST_P(LessonsTest, LeadsHimBackFromWhereverHeHasGone) {
+TEST_P(LessonsTest, LessonLeadsBackFromTheHomeScreen) {
   goesHome = true;
   play("tut_goldmine", {5});
   for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
@@ -437,7 +437,7 @@ TEST_P(LessonsTest, LeadsHimBackFromWhereverHeHasGone) {
 
 // The player's data aren't renewed before the lesson's end, so the server compares each price with the one
 // that was shown.
-TEST_P(LessonsTest, GoesOnAfterABreakOfTheLine) {
+TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
   breaks = true;
   play("tut_complex", {});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
@@ -460,7 +460,7 @@ struct PaymentTest : RenewalTest {
   }
 };
 
-TEST_F(PaymentTest, BringsItsGoodsOnceTheServerKnowsOfIt) {
+TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
   const std::uint32_t emeralds = user().hardCurrency();
   for (int i = 0; i < 2; ++i) {
     book("emeralds.0");
@@ -473,7 +473,7 @@ TEST_F(PaymentTest, BringsItsGoodsOnceTheServerKnowsOfIt) {
 }
 
 // Its dialog would cover what the lesson points at, and the lesson would block the dialog's buttons.
-TEST_F(PaymentTest, IsToldAfterTheLesson) {
+TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   leave();
   server.reset();
   newPlayersAre = "new";
@@ -493,7 +493,7 @@ TEST_F(PaymentTest, IsToldAfterTheLesson) {
   EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
 }
 
-TEST_F(PaymentTest, EndsTheOfferOfTheStarterPack) {
+TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
   server->game().change(
       [&] { server->game().player(user().qvuid()).user()["inv_items"]["items"].erase("starterpack"); });
   leave();
@@ -506,7 +506,7 @@ TEST_F(PaymentTest, EndsTheOfferOfTheStarterPack) {
   EXPECT_FALSE(client->frame.isOpen(client->dialogs.get<Dialog_StarterPack>()));
 }
 
-TEST_F(RenewalTest, TheRankingFollowsTheSeason) {
+TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
   leave();
   constexpr double december = 1701388800e3;
   clock->advance(december - 60e3 - clock->unixTime());
@@ -518,7 +518,7 @@ TEST_F(RenewalTest, TheRankingFollowsTheSeason) {
   EXPECT_TRUE(until([&] { return findText(top(), "Season #2") != nullptr; }));
 }
 
-TEST_F(RenewalTest, AListStaysOnThePageAtWhichHeLooks) {
+TEST_F(RenewalTest, RefilledListStaysOnItsPage) {
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();

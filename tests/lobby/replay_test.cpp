@@ -21,7 +21,7 @@ struct ReplayTest : ItemsFixture {
   runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, "id", duel.dump()); }
 };
 
-TEST_F(ReplayTest, CompletesTheServersRecord) {
+TEST_F(ReplayTest, MissingValuesOfTheServersRecordAreAdded) {
   const auto* monk = items.find<InventoryUnitCardSKU>("c_red_monk");
   duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;d_red_arrow:2;w_red_hatchet:x;sp_red_smash:1;nothing:4";
   duel["log_debug"] = R"({"a": 1},)" + runtime::toBase64(runtime::deflate(R"({"b":2})"));
@@ -43,7 +43,7 @@ TEST_F(ReplayTest, CompletesTheServersRecord) {
   EXPECT_EQ((*prepare())["log_debug"], Record::array({""}));
 }
 
-TEST_F(ReplayTest, ShowsEveryCardThatWasPlayed) {
+TEST_F(ReplayTest, DecksContainEveryCardThatWasPlayed) {
   const BattleData data = replayOf(items, prepare());
   EXPECT_EQ(data.players[0].deck, "c_blue_sprite:1;c_red_monk:1;d_red_arrow:1;w_red_hatchet:1");
   EXPECT_EQ(data.players[1].deck, "c_blue_sprite:1;c_red_monk:1;w_red_hatchet:1");
@@ -53,7 +53,7 @@ TEST_F(ReplayTest, ShowsEveryCardThatWasPlayed) {
   EXPECT_EQ(data.myIndex("se@keeper"), 0u);
 }
 
-TEST_F(ReplayTest, NamesWhatIsWrong) {
+TEST_F(ReplayTest, FaultyReplayIsRejectedWithTheNameOfItsField) {
   const std::pair<const char*, Record> faults[] = {{"log", "0,0,turn;"},
                                                    {"log", "0,0,turn,c_red_nobody,0,5,"},
                                                    {"gamestart", nullptr},

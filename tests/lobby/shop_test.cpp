@@ -37,7 +37,7 @@ struct ShopPlay : LobbyFixture {
   }
 };
 
-TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
+TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   Device& device = enter();
   Client& client = *device.client;
   bool isLeft = false;
@@ -76,7 +76,7 @@ TEST_F(ShopPlay, SellsEmeraldsWithAGift) {
   EXPECT_TRUE(isLeft);
 }
 
-TEST_F(ShopPlay, GivesTheStarterPackBeforeItTellsOfIt) {
+TEST_F(ShopPlay, StarterPackIsOwnedBeforeItIsShown) {
   Device& device = enter();
   device.client->navigator.showStarterPack();
   wait(100);
@@ -89,7 +89,7 @@ TEST_F(ShopPlay, GivesTheStarterPackBeforeItTellsOfIt) {
   expectSameLogin(*device.client);
 }
 
-TEST_F(ShopPlay, SaysWhatComesForCardsThatHeHasInBlack) {
+TEST_F(ShopPlay, BoosterShowsTheScrollsForCardsOwnedInBlack) {
   restartServerWith([&](Record& settings) {
     for (const std::string& card : rules->items.special_cards)
       settings["players"]["rich"]["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", 1}};
@@ -116,7 +116,7 @@ TEST_F(ShopPlay, SaysWhatComesForCardsThatHeHasInBlack) {
   EXPECT_EQ(told.textField("lbl_amount").text(), std::to_string(gain));
 }
 
-TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
+TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
   Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
   ASSERT_TRUE(until([&] { return device.isIn(); }));
@@ -132,7 +132,7 @@ TEST_F(ShopPlay, SellsOnSteamOnceTheGatewayHasConfirmedIt) {
   EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
 }
 
-TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
+TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection = std::make_unique<Connection>(port.number);
   server.reset();
   startServer();
@@ -153,7 +153,7 @@ TEST_F(ShopPlay, SellsOnSteamAfterTheLineHasBeenGone) {
 }
 
 // The game crashes when the receipt is on the disk, or when the server has booked it.
-TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
+TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   enter();
   leave();
   const std::filesystem::path receipts = folder / "anna/purchases";
@@ -184,7 +184,7 @@ TEST_F(ShopPlay, DeliversWhatWasPaidForOnceWhateverCrashes) {
   EXPECT_EQ(findText(device->application->stage, "YOUR EMERALDS"), nullptr);
 }
 
-TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
+TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = enter();
   Client& client = *device.client;
   user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only here, not on the server
@@ -212,7 +212,7 @@ TEST_F(ShopPlay, LeadsToTheChestsAndBackToWhatHeWanted) {
   EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>()) << "what he wanted";
 }
 
-TEST_F(ShopPlay, SaysWhenTheStoreIsClosed) {
+TEST_F(ShopPlay, ClosedStoreIsReported) {
   hasStore = false;
   server.reset();
   startServer();
@@ -250,7 +250,7 @@ struct VideoPlay : ShopPlay {
   }
 };
 
-TEST_F(VideoPlay, BringsItsRewardOnlyIfItIsWatchedToTheEnd) {
+TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   Device& device = enter();
   Screen_Bank& bank = openBank(device);
   ASSERT_TRUE(bank.btn_rewads.visible);
@@ -285,7 +285,7 @@ TEST_F(VideoPlay, BringsItsRewardOnlyIfItIsWatchedToTheEnd) {
   EXPECT_TRUE(waitFor(device, "LATER"));
 }
 
-TEST_F(VideoPlay, KeepsItsRewardWhileTheServerIsAway) {
+TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   Device& device = enter();
   openBank(device);
   begin(device);
@@ -298,7 +298,7 @@ TEST_F(VideoPlay, KeepsItsRewardWhileTheServerIsAway) {
   EXPECT_EQ(user(enter()).hardCurrency(), 1501u);
 }
 
-TEST_F(ShopPlay, SellsVipAsASubscriptionUntilItIsCancelled) {
+TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   sellsSubscriptions = true;
   restartServerWith([](Record& settings) {
     Record& rich = settings["players"]["rich"];

@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using StartTest = LobbyFixture;
 
-TEST_F(StartTest, findsTheSamePlayerAgainAndReportsOnlyWhatIsNew) {
+TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
   ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
   const std::string player = devices[0]->client->session->user.qvuid();
   EXPECT_THAT(reports("anna"),
@@ -27,7 +27,7 @@ TEST_F(StartTest, findsTheSamePlayerAgainAndReportsOnlyWhatIsNew) {
   EXPECT_THAT(reports("anna"), ElementsAre("Hit"));
 }
 
-TEST_F(StartTest, waitsForTheServer) {
+TEST_F(StartTest, startWaitsForTheServer) {
   server.reset();
   Device& anna = start("anna");
   const std::weak_ptr<runtime::Picture> first = anna.client->gui.picture("loader_back")->picture();
@@ -39,7 +39,7 @@ TEST_F(StartTest, waitsForTheServer) {
   EXPECT_TRUE(first.expired()) << "nobody sees the preloader's pictures any more";
 }
 
-TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
+TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   Device& anna = start("anna");
   serverIsSilentUntil = clock->milliseconds() + 9000;
@@ -52,7 +52,7 @@ TEST_F(StartTest, asksForTheNewVersionAndGoesNoFurther) {
   EXPECT_TRUE(findButton(anna.application->stage, "OK"));
 }
 
-TEST_F(StartTest, sendsWhoNeedsANewVersionToTheStoreAlsoWithoutAQuestion) {
+TEST_F(StartTest, outdatedGameOpensTheStoreIfItCantAsk) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   Device& anna = start("anna");
   dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
@@ -60,7 +60,7 @@ TEST_F(StartTest, sendsWhoNeedsANewVersionToTheStoreAlsoWithoutAQuestion) {
   EXPECT_EQ(std::ranges::count(anna.log, "simulated: the game's page in the store opens"), 1);
 }
 
-TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
+TEST_F(StartTest, runningGameAsksForAnUpdate) {
   Device& anna = start("anna");
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
@@ -68,7 +68,7 @@ TEST_F(StartTest, asksForTheNewVersionWhileOnePlays) {
   checksNextLogin = false;  // reports may be pending
 }
 
-TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
+TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   const Record google = {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   const auto restartWith = [&](const std::filesystem::path& secrets) {
     server.reset();
@@ -90,7 +90,7 @@ TEST_F(StartTest, tellsWhomTheServerCantLetInForNow) {
 
 // Such as by a double click on the icon, on a phone and a tablet, or in a second window while the first one
 // reconnects
-TEST_F(StartTest, tellsWhoStartsTheGameTwiceAtOnce) {
+TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
   const auto isTold = [](const Device& device) {
     return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
   };
@@ -112,7 +112,7 @@ TEST_F(StartTest, tellsWhoStartsTheGameTwiceAtOnce) {
   }
 }
 
-TEST_F(StartTest, offersFriendsWhoHaveBeenHere) {
+TEST_F(StartTest, onlyFriendsWhoHavePlayedAreOffered) {
   const auto enter = [&](const std::string& name) -> const GameSession& {
     const std::string sample = "tests/lobby/devices/facebook_" + name + ".json";
     Device& device = start(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));
@@ -127,7 +127,7 @@ TEST_F(StartTest, offersFriendsWhoHaveBeenHere) {
   EXPECT_THAT(enter("anna").appfriends, ElementsAre("1002"));
 }
 
-TEST_F(StartTest, buildsTheLobbyAnewAfterAFault) {
+TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
   struct Adverts : platform::IAdsManagerAPI {
     int faults = 2;
     void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
@@ -155,7 +155,7 @@ TEST_F(StartTest, buildsTheLobbyAnewAfterAFault) {
   }
 }
 
-TEST_F(StartTest, asksAgainForDataThatItCantRead) {
+TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   Device& anna = start("anna");
   ASSERT_TRUE(until([&] { return findButton(anna.application->stage, "TRY AGAIN") != nullptr; }));
@@ -165,7 +165,7 @@ TEST_F(StartTest, asksAgainForDataThatItCantRead) {
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
 }
 
-TEST_F(StartTest, showsSteamsFacesToOthers) {
+TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
   Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
   ASSERT_TRUE(until([&] { return device.isIn(); }));
@@ -186,7 +186,7 @@ TEST_F(StartTest, showsSteamsFacesToOthers) {
   EXPECT_GT(runtime::Picture::decode(picture, face)->width(), 0);
 }
 
-TEST_F(StartTest, changesTheAccountAndComesBack) {
+TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   Device& phone = start("phone", "Android",
                         {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
@@ -209,7 +209,7 @@ TEST_F(StartTest, changesTheAccountAndComesBack) {
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
-TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
+TEST_F(StartTest, startContinuesWithoutANetworkThatDoesntAnswer) {
   Device& phone = start("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string player = phone.client->session->user.qvuid();
@@ -231,7 +231,7 @@ TEST_F(StartTest, goesOnWithoutANetworkThatDoesntAnswer) {
   EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
 }
 
-TEST_F(StartTest, staysWithWhoTheServerLetsIn) {
+TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
   Device& phone =  // Google knows her, but gives the server no proof.
       start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
@@ -249,7 +249,7 @@ TEST_F(StartTest, staysWithWhoTheServerLetsIn) {
   EXPECT_TRUE(until([&] { return answers; }));
 }
 
-TEST_F(StartTest, finishesAChangeOfTheAccountWhoseDataCouldntBeRead) {
+TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
   Device& phone = start("phone", "Android",
                         {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
@@ -264,7 +264,7 @@ TEST_F(StartTest, finishesAChangeOfTheAccountWhoseDataCouldntBeRead) {
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
-TEST_F(StartTest, reportsTwoUncaughtErrorsAndLogsAll) {
+TEST_F(StartTest, onlyTwoUncaughtErrorsAreReportedButAllAreLogged) {
   Device& anna = start("anna");
   ASSERT_TRUE(until([&] { return anna.isIn(); }));
   for (const char* fault : {"one", "two", "three"}) {

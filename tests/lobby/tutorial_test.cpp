@@ -85,8 +85,8 @@ struct TutorialOnAPhone : TutorialTest {
   TutorialOnAPhone() : TutorialTest(true) {}
 };
 
-TEST_F(TutorialTest, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
-TEST_F(TutorialOnAPhone, LeadsThroughTheFirstDuelAndOnToTheAlchemist) { learn(); }
+TEST_F(TutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) { learn(); }
+TEST_F(TutorialOnAPhone, TutorialLeadsFromTheFirstDuelToTheAlchemist) { learn(); }
 
 void TutorialTest::playFirstDuel() {
   press(battleButton());
@@ -159,7 +159,7 @@ struct PlainServerTest : TutorialTest {
   }
 };
 
-TEST_F(PlainServerTest, IsEnoughForALessonAndAVictory) {
+TEST_F(PlainServerTest, PlainServerIsEnoughForALessonAndAVictory) {
   playFirstDuel();
   closeReward(16 * client.session->server_vars.TUTORIAL_STEP_REWARD);
   ASSERT_TRUE(until([&] { return client.frame.tutorialRuns(); }));
@@ -180,7 +180,7 @@ TEST_F(PlainServerTest, IsEnoughForALessonAndAVictory) {
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_FatalMsgBox>()));
 }
 
-TEST_F(LobbyFixture, lessonsKeepOffTheNotch) {
+TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
   Device& phone = start("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
   const runtime::Stage& stage = phone.application->stage;
   ASSERT_TRUE(until([&] { return phone.isIn() && phone.client->tutorial.stepRuns(); }));
@@ -196,7 +196,7 @@ TEST_F(LobbyFixture, lessonsKeepOffTheNotch) {
   }
 }
 
-TEST_F(TutorialTest, IsOfferedAgainUntilItIsSkipped) {
+TEST_F(TutorialTest, TutorialIsOfferedAgainUntilItIsSkipped) {
   const auto again = [&] {
     device.client.reset();
     return start("anna").client.get();

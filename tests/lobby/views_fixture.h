@@ -3,11 +3,11 @@
 
 #include "lobby/rules/resources.h"
 #include "lobby/screens/screen_lobby.h"
-#include "tests/lobby/bad_line_fixture.h"
+#include "tests/lobby/bad_connection_fixture.h"
 
 namespace lobby {
 
-struct ViewsFixture : BadLineFixture {
+struct ViewsFixture : BadConnectionFixture {
   // All texts of a view, except for remaining times and the victims of raids
   static std::string textOf(const runtime::Container& view) {
     std::string text;

@@ -56,7 +56,7 @@ struct WaysTest : LobbyFixture {
   Screen* screen() const { return client->frame.screen(); }
 };
 
-TEST_F(WaysTest, EachShowingOfAScreenHasItsOwnWayBack) {
+TEST_F(WaysTest, EachOpeningOfAScreenHasItsOwnWayBack) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showBank(note("bank"), {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, note("shop"));
@@ -118,7 +118,7 @@ TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
 }
 
 // In the place of FUSE, the new card's button appears, and then one that upgrades the card for coins.
-TEST_F(WaysTest, AFingerThatGoesOnTappingFusesAndBuysNothingElse) {
+TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
   const std::uint32_t coins = client->session->user.softCurrency(),
                       price = fusingPrice(client->session->server_vars, card);
@@ -136,7 +136,7 @@ TEST_F(WaysTest, AFingerThatGoesOnTappingFusesAndBuysNothingElse) {
   EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
-TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
+TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->session->user.adjustSoftCurrency(0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
@@ -156,7 +156,7 @@ TEST_F(WaysTest, NobodyPaysForWhatAnotherAccountWanted) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
+TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   checksNextLogin = false;  // the server doesn't know of these coins
   client->session->user.adjustSoftCurrency(0);
   int bought = 0;
@@ -176,7 +176,7 @@ TEST_F(WaysTest, WhatWaitsForTheSameShopIsBoughtInTurn) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-TEST_F(WaysTest, WhatHeHasChangedInHisDeckIsSavedHoweverHeLeaves) {
+TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
   const std::string me = client->session->user.qvuid();
   const auto change = [&](std::uint32_t knights) {
     client->navigator.showDeck(DeckCategory::UNIT, {});
@@ -197,7 +197,7 @@ TEST_F(WaysTest, WhatHeHasChangedInHisDeckIsSavedHoweverHeLeaves) {
   EXPECT_EQ(comeBack(), 0);
 }
 
-TEST_F(WaysTest, WhoCantChangeHisAccountIsToldSo) {
+TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
   const std::string me = client->session->user.qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
@@ -206,7 +206,7 @@ TEST_F(WaysTest, WhoCantChangeHisAccountIsToldSo) {
   EXPECT_EQ(client->session->user.qvuid(), me);
 }
 
-TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
+TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showDeck(DeckCategory::UNIT, note("deck"));
   client->navigator.showBank(note("bank"), {});
@@ -221,7 +221,7 @@ TEST_F(WaysTest, TheButtonToTheDeckLeadsBackToIt) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
+TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
   checksNextLogin = false;  // the server doesn't know of these gifts
   User& user = client->session->user;
   client->navigator.showLibrary();
@@ -238,7 +238,7 @@ TEST_F(WaysTest, ScreensFollowWhatThePlayerOwns) {
   EXPECT_FALSE(chest.visible);
 }
 
-TEST_F(WaysTest, TheMapComesBackHoweverTheWayToTheShopEnds) {
+TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showWorldMap(false);
   const auto mapIsShown = [&] { return screen() == &screens.get<Screen_WorldMap>(); };

@@ -91,7 +91,7 @@ constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
                     .content = Cell::CONTENT_ENCOUNTER,
                     .encounter = Cell::ENCOUNTER_RESOURCE};
 
-TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
+TEST_F(WorldMapTest, mapKeepsWhatWasFoundAndTaken) {
   sendDiscoveries({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
   enter();
@@ -117,7 +117,7 @@ TEST_F(WorldMapTest, keepsWhatThePlayerHasFoundAndTaken) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
-TEST_F(WorldMapTest, takesNoImpatientTapForAVisit) {
+TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
   enter();
   const runtime::Stage& stage = device.application->stage;
@@ -137,7 +137,7 @@ TEST_F(WorldMapTest, takesNoImpatientTapForAVisit) {
   if (client.battles.running()) retreat(device);
 }
 
-TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
+TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   enter();
   touch(south);
   std::atomic closed = false;
@@ -157,7 +157,7 @@ TEST_F(WorldMapTest, keepsWhatWasFoundWhenTheGameIsClosed) {
   EXPECT_TRUE(map->contains("storage"));
 }
 
-TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
+TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   struct Visit {
     bool reenter;
     double stay, pause;  // seconds
@@ -183,7 +183,7 @@ TEST_F(WorldMapTest, isThereOnceHoweverOftenItIsAskedFor) {
   EXPECT_THAT(device.log, testing::IsEmpty());
 }
 
-TEST_F(WorldMapTest, waitsForTheServer) {
+TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency();
@@ -208,7 +208,7 @@ TEST_F(WorldMapTest, waitsForTheServer) {
       << "he could never leave it";
 }
 
-TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
+TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
@@ -235,7 +235,7 @@ TEST_F(WorldMapTest, losesNothingWhileTheServerIsSilent) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
 
-TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
+TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   checksNextLogin = false;  // the server still has these points
   enter();
   user().consumeExplorationPoints(user().explorationPoints());
@@ -245,7 +245,7 @@ TEST_F(WorldMapTest, isntDiscoveredWithoutPoints) {
   EXPECT_FALSE(mapIsShown()) << "there is nothing to tell the server";
 }
 
-TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
+TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
@@ -282,7 +282,7 @@ TEST_F(WorldMapTest, bringsThePlayerBackFromABoss) {
   ASSERT_TRUE(until([&] { return mapIsShown(); }));
 }
 
-TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
+TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
@@ -343,7 +343,7 @@ TEST_F(WorldMapTest, tellsHowManyRunesABossHad) {
 }
 
 // A tier always has the same cards; the rest is random.
-TEST_F(WorldMapTest, growsItsBossesWithTheDistance) {
+TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
   const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {
     runtime::PRNG chance(seed);
     return bossFight(*client.session, {"c_red_monk.png", "Monk", power, "air", ressurected}, chance);

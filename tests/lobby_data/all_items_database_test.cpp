@@ -13,7 +13,7 @@ namespace {
 
 const core::Language english(core::Language::english), russian(core::Language::russian);
 
-TEST(AllItemsDatabase, holdsEveryItemOnce) {
+TEST(AllItemsDatabase, containsEveryItemOnce) {
   const AllItemsDatabase items(cardDatabase());
   std::set<std::string_view> ids;
   for (const ItemIds* list :
@@ -48,7 +48,7 @@ TEST(AllItemsDatabase, holdsEveryItemOnce) {
   EXPECT_THROW(others.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
 }
 
-TEST(AllItemsDatabase, agreesWithTheFileOfTheCards) {
+TEST(AllItemsDatabase, matchesTheFileOfTheCards) {
   const AllItemsDatabase items(cardDatabase());
   for (const ItemIds* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
@@ -65,7 +65,7 @@ TEST(AllItemsDatabase, agreesWithTheFileOfTheCards) {
 
 // A mistyped number breaks the balance of a family of cards. The test names the cards that differ from most
 // of their family.
-TEST(AllItemsDatabase, balancesEachFamily) {
+TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
   const AllItemsDatabase items(cardDatabase());
   std::map<std::array<std::uint32_t, 4>, std::vector<const InventoryUnitCardSKU*>> families;
   for (const std::string& id : items.unit_cards) {
@@ -107,7 +107,7 @@ TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
   EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
 }
 
-TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
+TEST(AllItemsDatabase, textsContainTheAmountsOfTheLogin) {
   AllItemsDatabase items(cardDatabase()), ours(cardDatabase());
   const InventorySKU* chest = items.find("chest_1");
   ServerVariables variables;
@@ -133,7 +133,7 @@ TEST(AllItemsDatabase, tellsTheAmountsOfEachLogin) {
   EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
 }
 
-TEST(AchievementsSet, numbersBitsAndRewards) {
+TEST(AchievementsSet, bitsMatchCategoriesTiersAndRewards) {
   const AchievementCategory& builder = AchievementsSet::GetCategory(11);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
   EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
@@ -145,7 +145,7 @@ TEST(AchievementsSet, numbersBitsAndRewards) {
   EXPECT_EQ(AchievementsSet::rewardOf(13), "ar4_0");
 }
 
-TEST(Enumerations, translateWhatTheServerSays) {
+TEST(Enumerations, translateTheServersValues) {
   EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
   EXPECT_THROW(CardElementType::CounterElement(4), runtime::AssertionError);
   EXPECT_EQ(english.tr(CardSubtierType::CategoryName(103)), "Loyalty Cards");

@@ -148,7 +148,7 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
 }
 
 // A name that the lobby spells differently than the server would be read as 0.
-TEST(RichPlayer, isReadByEveryNameInHisLogin) {
+TEST(RichPlayer, everyNameInTheLoginIsRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   const Record login = loginAfterPlay(lobby);
@@ -174,7 +174,7 @@ TEST(RichPlayer, isReadByEveryNameInHisLogin) {
   }
 }
 
-TEST(DamagedRecord, isRefusedOrCanBeRead) {
+TEST(DamagedRecord, isRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   int refused = 0, taken = 0;

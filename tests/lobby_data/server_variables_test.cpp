@@ -28,7 +28,7 @@ std::string faultsOf(const Record& config) {
   return "";
 }
 
-TEST(ServerVariables, takeNumbersAsTheyCome) {
+TEST(ServerVariables, numbersAreReadTolerantly) {
   Record config = shippedConfig();
   config["RAID_MAX_TRIALS"] = "7";
   config["CATALYST_EFFECT"] = "many";
@@ -47,7 +47,7 @@ TEST(ServerVariables, takeNumbersAsTheyCome) {
   EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 0));
 }
 
-TEST(ServerVariables, nameEveryFaultAtOnce) {
+TEST(ServerVariables, allFaultsAreReportedAtOnce) {
   Record config = shippedConfig();
   config.erase("BUILDINGS_UPGRADE_SMITH");
   config.erase("FUSING_RECIPES");
@@ -66,7 +66,7 @@ TEST(ServerVariables, nameEveryFaultAtOnce) {
             "config, boosters_tab: of the wrong type");
 }
 
-TEST(ServerVariables, sessionAddsItsOwn) {
+TEST(ServerVariables, sessionAddsItsOwnVariables) {
   ServerVariables variables = read(shippedConfig());
   Faults faults;
   variables.readSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
@@ -75,7 +75,7 @@ TEST(ServerVariables, sessionAddsItsOwn) {
   EXPECT_THROW(faults.throwIfAny(), std::runtime_error) << "inapp_pricetiers is missing";
 }
 
-TEST(ServerVariables, priceUpgrades) {
+TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, 1, 0.25};
   variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};

@@ -10,7 +10,7 @@
 namespace lobby {
 namespace {
 
-TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
+TEST(Login, readsPlainAndPackedRecords) {
   for (const bool packed : {false, true}) {
     Lobby lobby;
     GameSession& rich = lobby.login(lobby.record("rich", packed));
@@ -32,7 +32,7 @@ TEST(Login, makesAPlayerOfPlainAndPackedRecords) {
   }
 }
 
-TEST(Login, forgetsTheAccountBefore) {
+TEST(Login, forgetsThePreviousAccount) {
   Lobby lobby;
   lobby.login("rich").achievement_popup_queue.push_back(3);
   const std::weak_ptr<GameSession> rich = lobby.session;
@@ -43,7 +43,7 @@ TEST(Login, forgetsTheAccountBefore) {
   EXPECT_FALSE(fresh.mailbox.has_unfetched_mail);
 }
 
-TEST(Login, twoPlayersLiveSideBySide) {
+TEST(Login, twoSessionsAreIndependent) {
   Lobby russian(core::Language::russian), english;
   russian.login("rich");
   english.login("new");
@@ -54,7 +54,7 @@ TEST(Login, twoPlayersLiveSideBySide) {
   EXPECT_NE(russian.session->user.softCurrency(), english.session->user.softCurrency());
 }
 
-TEST(Login, namesEveryFaultAndKeepsTheSessionBefore) {
+TEST(Login, reportsAllFaultsAndKeepsThePreviousSession) {
   Lobby lobby;
   GameSession& before = lobby.login("rich");
   Record broken = lobby.record("new");
@@ -116,7 +116,7 @@ TEST(Session, weeklyEventEndsForGood) {
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
 }
 
-TEST(Session, isRenewedWithoutMovingWhatViewsShow) {
+TEST(Session, renewalKeepsTheObjectsThatViewsShow) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   const Clan* clan = session.user_clan();
@@ -180,7 +180,7 @@ TEST(Clan, isRenewedInPlaceOrNotAtAll) {
   EXPECT_THROW(session.precacheClan({{"snapshot", Record::object()}}), std::runtime_error);
 }
 
-TEST(Clan, givesWhatItsBuildingsAreWorth) {
+TEST(Clan, bonusesDependOnItsBuildings) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   Clan& clan = *session.user_clan();
@@ -247,7 +247,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   EXPECT_FALSE(ClanWarId::parse("12"));
 }
 
-TEST(ClanWar, refusesWhatDoesNotFitTogether) {
+TEST(ClanWar, rejectsInconsistentRecords) {
   const struct {
     const char* path;
     Record value;
@@ -268,7 +268,7 @@ TEST(ClanWar, refusesWhatDoesNotFitTogether) {
 
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
 
-TEST(Mail, tellsItsFactsAndSkipsWhatItDoesNotKnow) {
+TEST(Mail, textContainsItsFactsAndUnknownMailIsSkipped) {
   const core::Language english(core::Language::english);
   runtime::Log log;
   log.sink = [](const std::string&) {};
@@ -332,7 +332,7 @@ TEST(Chat, readsLinesOfEveryKind) {
   }
 }
 
-TEST(DuelResults, takeTheServersWordsForOneSide) {
+TEST(DuelResults, translateTheServersRecordForOneSide) {
   const DuelResults results({{"result", "P2_VICTORY"},
                              {"my_index", 1},
                              {"rating_gain", -3},
@@ -354,7 +354,7 @@ TEST(DuelResults, takeTheServersWordsForOneSide) {
   EXPECT_THROW(ArenaOffer({1, 2}), std::runtime_error);
 }
 
-TEST(FriendRanks, orderByScoreAndName) {
+TEST(FriendRanks, areOrderedByScoreAndName) {
   const auto one = [](const char* name, unsigned score) {
     platform::SocialNetworkUser profile;
     profile.uid = profile.last_name = name;
@@ -368,7 +368,7 @@ TEST(FriendRanks, orderByScoreAndName) {
 }
 
 // Whatever a message contains, it is rejected or can be displayed.
-TEST(DamagedMessage, isRefusedOrCanBeRead) {
+TEST(DamagedMessage, isRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   GameSession& session = lobby.login("rich");

@@ -33,7 +33,7 @@ class Player : public testing::Test {
   std::optional<User> user;
 };
 
-TEST_F(Player, idsNameAPlatform) {
+TEST_F(Player, idsContainAPlatform) {
   EXPECT_TRUE(User::ValidQVUID("gp@123"));
   EXPECT_FALSE(User::ValidQVUID("gp123"));
   EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12");
@@ -42,7 +42,7 @@ TEST_F(Player, idsNameAPlatform) {
   EXPECT_EQ(User::LoginPlatformFromQVUID("zz@1"), ~0u);
 }
 
-TEST_F(Player, withoutARecordOwnsWhatEverybodyOwns) {
+TEST_F(Player, emptyRecordGivesTheDefaultItems) {
   login(Record::object());
   EXPECT_EQ(user->cards().size(), 60u);
   EXPECT_THAT(user->inventory(), testing::SizeIs(1));
@@ -67,7 +67,7 @@ TEST_F(Player, withoutARecordOwnsWhatEverybodyOwns) {
   EXPECT_EQ(user->purchasePowerTier(), 3u);
 }
 
-TEST_F(Player, ownsWhatTheRecordSays) {
+TEST_F(Player, itemsAreReadFromTheRecord) {
   std::string logged;
   log.sink = [&](const std::string& line) { logged += line; };
   const Record owned = runtime::parse(R"({
@@ -102,7 +102,7 @@ TEST_F(Player, ownsWhatTheRecordSays) {
   EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 2u);
 }
 
-TEST_F(Player, faultyRecordSaysWhereItIsWrong) {
+TEST_F(Player, faultyRecordIsRejectedWithTheNameOfItsField) {
   const struct {
     const char* data;
     const char* fault;
@@ -170,7 +170,7 @@ TEST_F(Player, rankAndVipRaiseGains) {
   EXPECT_EQ(user->modifySoftCurrencyGain(-5), -5);
 }
 
-TEST_F(Player, explorationPointsComeBack) {
+TEST_F(Player, explorationPointsRegenerate) {
   session.server_vars.EXPLORATION_POINTS_CAP = 10;
   session.server_vars.EXPLORATION_POINTS_REGEN_SEC = 600;
   session.server_vars.vip_params.cap_mult = 2;
@@ -198,7 +198,7 @@ TEST_F(Player, explorationPointsComeBack) {
   EXPECT_EQ(user->explorationPoints(), 10u) << "no waiting";
 }
 
-TEST_F(Player, bonusDaysProlongVipOnce) {
+TEST_F(Player, bonusDaysExtendVipOnce) {
   login({{"vip_bonus_days", 3}});
   user->adjustVipStatus(clock.now() - 10);
   EXPECT_TRUE(user->vipAccountActive()) << "before anybody asks when it ends, too";
@@ -212,7 +212,7 @@ TEST_F(Player, bonusDaysProlongVipOnce) {
   EXPECT_FALSE(user->vipAccountActive()) << "too late";
 }
 
-TEST_F(Player, raidsAndPortalRenew) {
+TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
   session.server_vars.RAID_MAX_TRIALS = 5;
   session.server_vars.RAID_RENEWAL_PERIOD = 60;
   session.server_vars.PORTAL_SHARD_REGEN_PERIOD = 100;
@@ -291,7 +291,7 @@ TEST_F(Player, lastSpecialCardLeavesTheDecks) {
   EXPECT_EQ(user->putInventorySpecialCard(special("sp_red_smash"), true).amount, 1u) << "a black one lasts";
 }
 
-TEST_F(Player, fusesWhatItHasTheCardsFor) {
+TEST_F(Player, recipesNeedTheirCardsAndALab) {
   session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}},
                                         {"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}},
                                         {"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
@@ -320,7 +320,7 @@ TEST_F(Player, fusesWhatItHasTheCardsFor) {
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_pirate")));
 }
 
-TEST_F(Player, showsWhatWaitsForHim) {
+TEST_F(Player, unreceivedAchievementsAndPassedLessonsAreKnown) {
   login({{"achievements", 1 << 13}, {"league", 1}});
   EXPECT_TRUE(user->hasUnreceivedAchievements());
   user->putGenericItem(std::make_unique<InventoryItem>(*items.find("ar4_0")));

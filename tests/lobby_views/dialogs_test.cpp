@@ -21,13 +21,13 @@ struct Dialogs : GuiFixture {
   ModalDialogs dialogs{gui};
 };
 
-TEST_F(Dialogs, AreMadeOnceAndOnlyWhenTheyAreAskedFor) {
+TEST_F(Dialogs, DialogsAreCreatedOnceWhenFirstRequested) {
   const auto& notice = dialogs.get<Dialog_NoticeMsgBox>();
   EXPECT_EQ(&notice, &dialogs.get<Dialog_NoticeMsgBox>());
   EXPECT_NE(&notice, &dialogs.get<Dialog_DefaultMsgBox>());
 }
 
-TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
+TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
   TextField& message = box.textField("lbl_message");
   const double line = message.y + message.height() / 2;
@@ -46,7 +46,7 @@ TEST_F(Dialogs, KeepMessagesOfAnyLengthAroundOneLine) {
   EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION");
 }
 
-TEST_F(Dialogs, CountTheTimeOfASearch) {
+TEST_F(Dialogs, SearchShowsItsDuration) {
   auto& search = dialogs.get<Dialog_LFGProgress>();
   search.startTimer();
   double now = 0;
@@ -60,7 +60,7 @@ TEST_F(Dialogs, CountTheTimeOfASearch) {
   }
 }
 
-TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
+TEST_F(Dialogs, ArenaSearchCantBeCancelledFor15Seconds) {
   auto& search = dialogs.get<Dialog_ArenaLFGProgress>();
   const auto caption = [&] {
     search.update();
@@ -76,7 +76,7 @@ TEST_F(Dialogs, LetNobodyLeaveTheArenaBeforeItsTime) {
   EXPECT_EQ(caption(), "CANCEL");
 }
 
-TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
+TEST_F(Dialogs, ProcessDialogShowsWaitingOrFailure) {
   auto& process = dialogs.get<Dialog_Process>();
   const auto shown = [&] {
     return std::tuple(process.textField("wg_title_bar.lbl_title").text(),
@@ -91,7 +91,7 @@ TEST_F(Dialogs, SayThatTheyWaitOrThatTheyHaveFailed) {
   EXPECT_EQ(shown(), waiting);
 }
 
-TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {
+TEST_F(Dialogs, OnlyLatinNamesAreAcceptedAndTheReasonIsHighlighted) {
   auto& dialog = dialogs.get<Dialog_ChangeName>();
   application.stage.addChild(dialog.shared_from_this());
   dialog.lbl_name.takeFocus();
@@ -110,7 +110,7 @@ TEST_F(Dialogs, TakeOnlyLatinNamesAndPointToTheReason) {
   }
 }
 
-TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {
+TEST_F(Dialogs, RewardDialogShowsAnAmountOrGoldenCards) {
   auto& income = dialogs.get<Dialog_CollectedResources>();
   const auto shown = [&](const char* type, std::uint32_t gain) {
     income.fillup({}, "", type, gain);
@@ -125,7 +125,7 @@ TEST_F(Dialogs, ShowAnIncomeOrGoldenCards) {
   EXPECT_THROW(shown("mud", 1), runtime::AssertionError);
 }
 
-TEST_F(Dialogs, FillAPlaceForACardAnew) {
+TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   ItemIcons icons(gui);
   const auto slot = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
   InventoryUnitCardSKU kind("c_blue_sprite");
@@ -144,7 +144,7 @@ struct Screens : LayoutFolder, GuiFixture {
   Screens() : GuiFixture("Linux", path) {}
 };
 
-TEST_F(Screens, CantBeMadeFromABrokenLayoutWhileTheProgramGoesOn) {
+TEST_F(Screens, BrokenLayoutIsLoggedAndTheProgramContinues) {
   ModalDialogs dialogs(gui);
   std::string logged;
   application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
@@ -158,7 +158,7 @@ TEST_F(Screens, CantBeMadeFromABrokenLayoutWhileTheProgramGoesOn) {
   EXPECT_THAT(logged, testing::EndsWith("and the next call"));
 }
 
-TEST_F(Screens, FollowTheHeightOfTheDisplay) {
+TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
   struct Shop : Screen {
     explicit Shop(Gui& gui) : Screen(gui, "shop") {}
     std::optional<std::string_view> title() const override { return "SHOP"; }
@@ -178,7 +178,7 @@ TEST_F(Screens, FollowTheHeightOfTheDisplay) {
   EXPECT_EQ(places(720), std::pair(260., 630.));
 }
 
-TEST_F(Dialogs, ShowTheNewestLineOfTheChatHoweverFastPlayersTalk) {
+TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   const AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   auto& chat = dialogs.get<Dialog_Chat>();
   application.stage.addChild(chat.shared_from_this());

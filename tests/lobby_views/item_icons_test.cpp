@@ -28,7 +28,7 @@ class Icons : private LayoutFolder, public GuiFixture {
   InventoryUnitCardSKU unit{"c_red_knight"};
 };
 
-TEST_F(Icons, areMadeAnewForWhatIsOwned) {
+TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   const auto get = [&](const InventoryItem* item, bool copy = false, double size = 170) {
     return icons.getIcon(unit, size, size, item, copy);
   };
@@ -44,7 +44,7 @@ TEST_F(Icons, areMadeAnewForWhatIsOwned) {
   EXPECT_NE(get(nullptr), ofOwned);
 }
 
-TEST_F(Icons, ofCardsShowWhatTheirOwnerMadeOfThem) {
+TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   const auto card = [&](const InventorySKU& kind, const InventoryItem* item = nullptr) {
     const auto icon = icons.getIcon(kind, 170, 150, item);
     EXPECT_EQ(sizeOf(*icon), (runtime::Point{170, 150})) << kind.id;
@@ -74,7 +74,7 @@ TEST_F(Icons, ofCardsShowWhatTheirOwnerMadeOfThem) {
   EXPECT_EQ(card(weapon)->look.frame, bridge::colorOfElement("water"));
 }
 
-TEST_F(Icons, ofOtherItemsAreTheirSymbols) {
+TEST_F(Icons, iconsOfOtherItemsAreTheirSymbols) {
   InventoryBuildingSKU house{"bld_house"};
   house.icon_symbol = "house";
   const auto building = std::dynamic_pointer_cast<Symbol>(icons.getIcon(house, 10, 10));

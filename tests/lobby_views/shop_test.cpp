@@ -26,7 +26,7 @@ struct ShopViews : testing::Test {
   }
 };
 
-TEST_F(ShopViews, TellAmountsInLittleSpace) {
+TEST_F(ShopViews, LargeAmountsAreShortened) {
   const auto icon = [&](const char* type, std::uint32_t amount) {
     const auto made = createResourceIcon(lobby.gui, type, "icon", amount, 90, 90, false);
     const TextField& text = made->textField("lbl_amount");
@@ -49,7 +49,7 @@ TEST_F(ShopViews, TellAmountsInLittleSpace) {
   }
 }
 
-TEST_F(ShopViews, ShowGoodsOrAVipAccountThatRuns) {
+TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
   const auto shown = [&] {
@@ -76,7 +76,7 @@ TEST_F(ShopViews, ShowGoodsOrAVipAccountThatRuns) {
   EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError) << "no price";
 }
 
-TEST_F(ShopViews, ShowAsManyPackagesAsAreSold) {
+TEST_F(ShopViews, BankShowsOnlyPackagesThatAreSold) {
   Screen_Bank& bank = lobby.screens.get<Screen_Bank>();
   Screen_Bank::Products products(4);
   products[0].title = "150 green emeralds";
@@ -95,7 +95,7 @@ TEST_F(ShopViews, ShowAsManyPackagesAsAreSold) {
   EXPECT_FALSE(bank.displayObject("wg_slot3").visible);
 }
 
-TEST_F(ShopViews, LetTheWheelStopAtThePrizeWhileNobodyCanPress) {
+TEST_F(ShopViews, LotteryWheelStopsAtThePrizeAndBlocksInputMeanwhile) {
   lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
   std::string lit;

@@ -85,7 +85,7 @@ TEST_P(Views, HaveRoomForEachCard) {
 INSTANTIATE_TEST_SUITE_P(InRussianAndEnglish, Views,
                          testing::Values(core::Language::russian, core::Language::english));
 
-TEST(ViewsTogether, HaveAnIconForWhateverCanBeBoughtOrBuilt) {
+TEST(ViewsTogether, EveryItemThatCanBeBoughtOrBuiltHasAnIcon) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   const lobby::AllItemsDatabase& items = lobby.session.items;
@@ -99,7 +99,7 @@ TEST(ViewsTogether, HaveAnIconForWhateverCanBeBoughtOrBuilt) {
     EXPECT_GT(lobby.icons.getIcon(*items.find(id), 170, 170)->width(), 1) << id;
 }
 
-TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
+TEST(ViewsTogether, LoadedPicturesFitIntoAPhonesMemory) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.gui.picture("asset_morvane_background_jpg");
@@ -113,7 +113,7 @@ TEST(ViewsTogether, LoadNoMorePicturesThanAPhoneHolds) {
   }
 }
 
-TEST_F(GuiFixture, AViewThatIsFilledAgainWithTheSameCostsNothing) {
+TEST_F(GuiFixture, RefillingAViewWithTheSameTextsCostsNothing) {
   const auto box = std::make_shared<lobby::Dialog_ConfirmationMsgBox>(gui);
   application.stage.addChild(box);
   const std::optional<std::string> title = "A title that is long enough for the heap";

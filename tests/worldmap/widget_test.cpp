@@ -91,7 +91,7 @@ struct MapView : OwnSettings, GuiFixture {
   bool isRefused = false;
 };
 
-TEST_F(MapView, tellsWhatIsTapped) {
+TEST_F(MapView, reportsWhatIsTapped) {
   open(CustomObject{{32, 33}, 1});
   const Cell chest{0, 1, 4, 1, 2, 0}, deadBoss{0, 1, 4, 2, 1, 0}, locked{0, 1, 3};
   put(33, 31, chest);
@@ -123,7 +123,7 @@ TEST_F(MapView, tellsWhatIsTapped) {
 }
 
 // The picture also covers the cells behind the boss.
-TEST_F(MapView, meetsABossByHisWholePicture) {
+TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
   put(33, 31, boss);
@@ -136,7 +136,7 @@ TEST_F(MapView, meetsABossByHisWholePicture) {
   EXPECT_EQ(tap(face), "touch 33 30;");
 }
 
-TEST_F(MapView, tellsATapFromADrag) {
+TEST_F(MapView, distinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
   drag({cell, cell + Point{9, 9}});
@@ -154,7 +154,7 @@ TEST_F(MapView, tellsATapFromADrag) {
   EXPECT_EQ(heard, "");
 }
 
-TEST_F(MapView, leavesTheControlsAboveItAlone) {
+TEST_F(MapView, ignoresTapsOnControlsAboveIt) {
   open();
   auto& control = application.stage.make<runtime::Container>();
   control.make<runtime::Image>(gui.picture("sign_plus"));
@@ -162,7 +162,7 @@ TEST_F(MapView, leavesTheControlsAboveItAlone) {
   EXPECT_EQ(tap(shownAt(32, 31) + Point{5, 5}), "");
 }
 
-TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
+TEST_F(MapView, pictureIsRestoredAfterTheGraphicsDeviceIsLost) {
   open(CustomObject{{33, 32}, 2});
   for (const auto& [x, y] : {std::pair{32, 31}, {33, 31}, {31, 32}}) map->discoverTile(x, y);
   const auto before = picture();
@@ -171,7 +171,7 @@ TEST_F(MapView, showsTheSameAfterTheDeviceIsLost) {
 }
 
 // While the map is dragged, most of the picture is reused, and clouds move less often.
-TEST_F(MapView, showsTheSameAfterADragAsIfPaintedThere) {
+TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
   open(CustomObject{{33, 32}, 2});
   application.stage.press({400, 300});
   turn();
@@ -198,7 +198,7 @@ TEST_F(MapView, showsTheSameAfterADragAsIfPaintedThere) {
   EXPECT_LE(most, 3) << "but for rounding";
 }
 
-TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
+TEST_F(MapView, onlyPositionAndChancesOutliveTheMap) {
   for (int visit = 0; visit < 10; ++visit) {
     open();
     if (visit == 0) {
@@ -217,7 +217,7 @@ TEST_F(MapView, remembersPlaceAndLuckAndNothingElse) {
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
 }
 
-TEST_F(MapView, leavesTheSettingsAloneWithoutAMap) {
+TEST_F(MapView, emptyWidgetKeepsTheSettings) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
   widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
@@ -231,7 +231,7 @@ TEST_F(MapView, leavesTheSettingsAloneWithoutAMap) {
 struct WithoutPictures : LayoutFolder, MapView {
   WithoutPictures() : MapView(path) {}
 };
-TEST_F(WithoutPictures, goesOn) {
+TEST_F(WithoutPictures, mapOpensAndLogsTheMissingFiles) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
   open();
@@ -243,7 +243,7 @@ TEST_F(WithoutPictures, goesOn) {
 struct Phone : GuiFixture {
   Phone() : GuiFixture("Android") {}
 };
-TEST_F(Phone, hasHexesForFingers) {
+TEST_F(Phone, cellsAreLargeEnoughForFingers) {
   const Viewport viewport(application);
   const double dotsPerInch = application.device.dotsPerInch, height = TILE_HEIGHT_ws * viewport.scale();
   EXPECT_GE(height / dotsPerInch * 2.54, 0.8 - 1e-9);
@@ -271,7 +271,7 @@ struct WarView : GuiFixture {
   core::OffsetCoord clicked;
 };
 
-TEST_F(WarView, takesTapsOnMarkedCellsAlone) {
+TEST_F(WarView, onlyMarkedCellsCanBeTapped) {
   press({400, 300});
   EXPECT_EQ(clicked, core::OffsetCoord());
   map->putStorageCellUnsafe(8, 8, Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
@@ -279,7 +279,7 @@ TEST_F(WarView, takesTapsOnMarkedCellsAlone) {
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
 }
 
-TEST_F(WarView, movesNoFurtherThanItTakesToSeeAFighter) {
+TEST_F(WarView, mapOnlyScrollsToPlayersOutOfSight) {
   for (const core::OffsetCoord cell : {core::OffsetCoord{8, 8}, {0, 0}}) {
     map->putStorageCellUnsafe(cell.col, cell.row,
                               Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
@@ -292,7 +292,7 @@ TEST_F(WarView, movesNoFurtherThanItTakesToSeeAFighter) {
   EXPECT_EQ(clicked, core::OffsetCoord());
 }
 
-TEST_F(WarView, showsTheSameAfterTheDeviceIsLostAndFollowsThePlayers) {
+TEST_F(WarView, pictureSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
   const auto before = picture();
   application.window()->loseDevice();
   EXPECT_TRUE(picture() == before);

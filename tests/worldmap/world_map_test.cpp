@@ -43,7 +43,7 @@ struct World : testing::Test {
   WorldMap map{clock, rng, runtime::PRNG(5)};
 };
 
-TEST_F(World, growsTheSameLandFromASeed) {
+TEST_F(World, sameSeedGeneratesTheSameMap) {
   map.fillup(7, {}, {});
   std::string bytes;
   for (const std::uint32_t cell : map.full_storage()) runtime::put(bytes, cell);
@@ -64,7 +64,7 @@ TEST_F(World, growsTheSameLandFromASeed) {
   EXPECT_TRUE(std::ranges::equal(first, other.full_storage())) << "seed 0 has a land of its own, too";
 }
 
-TEST_F(World, laysStoredCellsOverTheLand) {
+TEST_F(World, storedCellsReplaceGeneratedOnes) {
   const auto word = [](Cell cell, int x, int y) {
     return CellWord::PackCellWithCoords(cell.storageValue(), x, y);
   };
@@ -88,7 +88,7 @@ TEST_F(World, laysStoredCellsOverTheLand) {
   EXPECT_THAT(cells, ElementsAre(words[0], words[2]));
 }
 
-TEST(StoredCells, areRefusedWhenBroken) {
+TEST(StoredCells, brokenDataAreRejected) {
   const std::string good = CellWord::pack(std::vector<std::uint32_t>(500, 123456789));
   for (std::size_t length = 0; length < good.size() - 4; ++length) {
     EXPECT_THROW(CellWord::unpack(good.substr(0, length)), std::runtime_error) << length;
@@ -99,7 +99,7 @@ TEST(StoredCells, areRefusedWhenBroken) {
   EXPECT_THROW(CellWord::unpack(runtime::toBase64(runtime::deflate("1234567"))), std::runtime_error);
 }
 
-TEST_F(World, opensAroundADiscoveryAndKeepsTheChangesInSlots) {
+TEST_F(World, discoveryOpensItsNeighborsAndQueuesTheChanges) {
   discoverUntil(Cell::NO_ENCOUNTER);
   EXPECT_EQ(stateAt(32, 31), Cell::STATE_DISCOVERED);
   EXPECT_EQ(stateAt(32, 30), Cell::STATE_DISCOVERABLE);
@@ -134,7 +134,7 @@ TEST_F(World, opensAroundADiscoveryAndKeepsTheChangesInSlots) {
   EXPECT_EQ(map.storageQueue()[0], taken) << "until the server has it";
 }
 
-TEST_F(World, isBarredByABossUntilHeFalls) {
+TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   std::vector<Cell::Encounter> heard;
   map.on_encounter_found = [&](Cell::Encounter encounter) { heard.push_back(encounter); };
   discoverUntil(Cell::ENCOUNTER_BOSS);
@@ -161,7 +161,7 @@ TEST_F(World, isBarredByABossUntilHeFalls) {
   EXPECT_THROW(map.ressurectBoss(boss, 32, 31), runtime::AssertionError);
 }
 
-TEST(Tiles, rollAsOftenAsTheirPowersSay) {
+TEST(Tiles, areDrawnWithTheRightFrequencies) {
   const std::vector<int> shares[] = {{0, 38, 38, 19, 19, 19, 19, 10, 10, 19, 5, 4},
                                      {42, 42, 21, 21, 21, 11, 5, 11, 11, 11, 4, 0, 0, 0, 0, 0},
                                      {43, 43, 22, 11, 5, 11, 22, 22, 11, 5, 5, 0, 0, 0, 0, 0},
@@ -176,7 +176,7 @@ TEST(Tiles, rollAsOftenAsTheirPowersSay) {
   }
 }
 
-TEST(Places, leadToCellsAndBack) {
+TEST(Places, matchTheirCells) {
   EXPECT_NEAR(centerOf({1, 0}).x, 108.81, 1e-9);
   EXPECT_NEAR(centerOf({1, 0}).y, 44.4732, 1e-3);
   for (const core::OffsetCoord cell : {core::OffsetCoord{0, 0}, {33, 12}, {-7, -3}, {63, 63}}) {
@@ -189,7 +189,7 @@ TEST(Places, leadToCellsAndBack) {
   EXPECT_NEAR(distanceFromCenterWorldspace({32, 31}), 88.946, 1e-3);
 }
 
-TEST_F(World, keepsABossForEachOfTheirCards) {
+TEST_F(World, everyCardOfABossHasOne) {
   const AllItemsDatabase items(std::make_shared<bridge::CardDatabase>());
   std::set<std::string_view> guarded;
   for (std::uint32_t land = 0; land < Cell::SETTING_NUM; ++land) {
@@ -214,7 +214,7 @@ Record field(const char* land) {
           {"layers", {{{"data", terrain}}, {{"data", marks}}}}};
 }
 
-TEST_F(World, becomesTheFieldOfAClanWar) {
+TEST_F(World, mapFileBecomesTheFieldOfAClanWar) {
   map.fillupUsingMapFile(field("sand"));
   EXPECT_EQ(map.size(), 16);
   EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)), (Cell{0, 1, Cell::STATE_CLANWAR_PASSABLE}));
@@ -226,7 +226,7 @@ TEST_F(World, becomesTheFieldOfAClanWar) {
   EXPECT_EQ(Cell::Decode(map.storageCell(0, 0)), (Cell{3, 0, Cell::STATE_CLANWAR_PASSABLE}));
 }
 
-TEST_F(World, refusesABrokenField) {
+TEST_F(World, brokenMapFileIsRejected) {
   map.fillup(7, {}, {});
   const std::vector<std::uint32_t> before(map.full_storage().begin(), map.full_storage().end());
   const std::pair<const char*, Record> faults[] = {

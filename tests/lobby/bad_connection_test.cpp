@@ -16,16 +16,16 @@
 #include "lobby/events/daily_bonus.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
-#include "tests/lobby/bad_line_fixture.h"
+#include "tests/lobby/bad_connection_fixture.h"
 
 namespace lobby {
 namespace {
 
 using runtime::RecordPtr, runtime::toUnsigned;
 
-struct BadLineTest : BadLineFixture {};
+struct BadConnectionTest : BadConnectionFixture {};
 
-TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
+TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actWithLateAnswer([&] { buy(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr));
@@ -50,7 +50,7 @@ TEST_F(BadLineTest, SellsOnceHoweverOftenThePlayerPresses) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-TEST_F(BadLineTest, SellsOnceToWhoGoesOnPressingForMinutes) {
+TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actWithLateAnswer([&] { buy(); });
   ASSERT_TRUE(until([&] { return emeraldsOnServer() < emeralds; }));
@@ -70,7 +70,7 @@ TEST_F(BadLineTest, SellsOnceToWhoGoesOnPressingForMinutes) {
   EXPECT_EQ(emeraldsOnServer(), left);
 }
 
-TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
+TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   showDailyBonus(*client, client->done([] {}));
   wait(100);
@@ -92,7 +92,7 @@ TEST_F(BadLineTest, OffersTheDailyBonusAgainThatTheServerHasNotGiven) {
   EXPECT_FALSE(bonus.stage()) << "it was his";
 }
 
-TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
+TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   actWithLateAnswer([&] { client->navigator.enterDungeon(); });
   ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
@@ -112,7 +112,7 @@ TEST_F(BadLineTest, KeepsARunThatWasPaidFor) {
   EXPECT_EQ(shown.text(), std::to_string(price)) << "the next one";
 }
 
-TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
+TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedMeanwhile) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   client->navigator.enterDungeon();
@@ -129,7 +129,7 @@ TEST_F(BadLineTest, KeepsARunForWhoeverClosesTheGameMeanwhile) {
 
 // A dungeon run that was cut off by closing the game can be repeated once for free. A run that ended
 // otherwise can't.
-struct ClosedRunTest : BadLineTest {
+struct ClosedRunTest : BadConnectionTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
   std::uint32_t emeralds = emeraldsOnServer();
 
@@ -172,7 +172,7 @@ struct ClosedRunTest : BadLineTest {
   bool was_told_ = false;
 };
 
-TEST_F(ClosedRunTest, BeginsAgainOnce) {
+TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
   for (const char* spoken : {"en", "ru"}) {
     const std::uint32_t before = paidRuns();
     enterDungeon();
@@ -192,7 +192,7 @@ TEST_F(ClosedRunTest, BeginsAgainOnce) {
   }
 }
 
-TEST_F(ClosedRunTest, PaysOnceThoughItsEndIsntHeard) {
+TEST_F(ClosedRunTest, FinishedRunIsRewardedIfItsEndIsReportedLate) {
   enterDungeon();
   wait(2000);
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -208,7 +208,7 @@ TEST_F(ClosedRunTest, PaysOnceThoughItsEndIsntHeard) {
   EXPECT_FALSE(saved().contains("dungeon"));
 }
 
-TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
+TEST_F(ClosedRunTest, RepeatedRunSurvivesALostAnswer) {
   enterDungeon();
   EXPECT_TRUE(restartShowsOffer());
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -223,7 +223,7 @@ TEST_F(ClosedRunTest, IsntLostByAnAnswerThatIs) {
 }
 
 // The server's run was started on another device.
-TEST_F(ClosedRunTest, IsKnownToItsDeviceAlone) {
+TEST_F(ClosedRunTest, RunIsOnlyFreeOnItsOwnDevice) {
   enterDungeon();
   const std::string player = user().qvuid();
   leave();
@@ -236,7 +236,7 @@ TEST_F(ClosedRunTest, IsKnownToItsDeviceAlone) {
   EXPECT_FALSE(client->session->login->dungeon_is_paid);
 }
 
-TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {
+TEST_F(BadConnectionTest, DeckWithARemovedCardCanBeSaved) {
   const std::vector<std::string> golden = user().inventorySpecialCardIds();
   const std::string card = *std::ranges::find_if(golden, [&](const std::string& id) {
     return !dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id))->black;
@@ -253,7 +253,7 @@ TEST_F(BadLineTest, SavesADeckOfWhichACardIsGone) {
   EXPECT_FALSE(user().inventoryCard(card));
 }
 
-TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
+TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   const std::uint32_t attempts = user().raidTrials();
   const auto choose = [&](std::size_t slot) {
     press(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select.getBounds(nullptr).center());
@@ -269,7 +269,7 @@ TEST_F(BadLineTest, TakesAnAttemptForEachRaidThatBegins) {
   EXPECT_EQ(user().raidTrials(), attempts - 1);
 }
 
-TEST_F(BadLineTest, LeavesNobodyInTheQueueWhoDoesntWait) {
+TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   actWithLateAnswer([&] { client->matchmaking.search(); });
   wait(300);
   const std::string absent = user().qvuid();
@@ -280,7 +280,7 @@ TEST_F(BadLineTest, LeavesNobodyInTheQueueWhoDoesntWait) {
 }
 
 // Even after a restart of the game
-TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
+TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   const auto report = [&] {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
                                  [this](const RecordPtr& answer) { answers.push_back(answer); });
@@ -315,7 +315,7 @@ TEST_F(BadLineTest, ReportsUntilTheServerHasHeard) {
 }
 
 // The server can't write for a while: another program copies the file, or the disk is full.
-struct FullDiskTest : BadLineTest {
+struct FullDiskTest : BadConnectionTest {
   void expectRetry(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
     const std::uint32_t coins = user().softCurrency(),
                         reward =
@@ -335,14 +335,14 @@ struct FullDiskTest : BadLineTest {
   }
 };
 
-TEST_F(FullDiskTest, AsksAgainWhileAnotherProgramHoldsTheDatabase) {
+TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDatabaseIsLocked) {
   server->database.setBusyTimeout(0);
   expectRetry(
       [&](const auto& meanwhile) { server::Database((folder / "server.db").string()).change(meanwhile); });
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("database is locked")));
 }
 
-TEST_F(FullDiskTest, AsksAgainWhileThereIsNoRoom) {
+TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDiskIsFull) {
   const auto before = std::signal(SIGXFSZ, SIG_IGN);
   rlimit all;
   getrlimit(RLIMIT_FSIZE, &all);
@@ -356,7 +356,7 @@ TEST_F(FullDiskTest, AsksAgainWhileThereIsNoRoom) {
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("disk")));
 }
 
-TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {
+TEST_F(BadConnectionTest, ProgressMadeDuringARenewalIsKept) {
   leave();
   server.reset();
   newPlayersAre = "new";
@@ -374,7 +374,7 @@ TEST_F(BadLineTest, RemembersWhatHappensWhileTheServerTellsWhatItHolds) {
   EXPECT_EQ(saved()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1);
 }
 
-TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
+TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   ask("time.sync", Record::object());
   wait(300);
@@ -415,7 +415,7 @@ TEST_F(BadLineTest, IsTheOnlyThingThatAnswers) {
   EXPECT_TRUE(touched({5, 5})) << "and then all does again";
 }
 
-TEST_F(BadLineTest, IsntBlamedForARefusal) {
+TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
   ask("shop.purchase", {{"sku_id", "nothing"}});
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
@@ -429,7 +429,7 @@ struct Happened {
   Record report;
   std::vector<const char*> boxes;  // at the next start, one after another
 };
-struct ClosedAtOnceFixture : BadLineFixture {
+struct ClosedAtOnceFixture : BadConnectionFixture {
   ClosedAtOnceFixture() {
     leave();
     hasDailyBonus = false;
@@ -460,7 +460,7 @@ struct ClosedAtOnceFixture : BadLineFixture {
 };
 struct UnseenRewardsTest : ClosedAtOnceFixture, testing::WithParamInterface<Happened> {};
 
-TEST_P(UnseenRewardsTest, AreNamedOnceAtTheNextStart) {
+TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   const std::string id = user().qvuid();
   const std::string command = GetParam().command;
   Record report = GetParam().report;
@@ -511,7 +511,7 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
 };
 
 // The later duel was played on another device.
-TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
+TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   device->application->stage.setActive(false);
   bool isAnswered = false;
@@ -523,7 +523,7 @@ TEST_F(UnseenDuelTest, IsToldAlsoAfterAnother) {
 }
 
 // The login names it because the server doesn't know yet that the player has left it.
-TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
+TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheLoginNamesItToo) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
     player.session()["last_duel_uuid"] = "first";
@@ -538,7 +538,7 @@ TEST_F(UnseenDuelTest, IsToldOnceThoughTheLoginNamesItToo) {
 
 // A slow request to the friends' network delays the check of the last duel until its result has already been
 // shown.
-TEST_F(UnseenDuelTest, IsToldOnceThoughTheStartTakesLong) {
+TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();
@@ -567,7 +567,7 @@ constexpr char gainBox[] = "asset_dlg_msgbox_collected_resources", shardsBox[] =
                chestBox[] = "asset_dlg_msgbox_got_trophy", itemBox[] = "asset_dlg_msgbox_purchased_items";
 
 INSTANTIATE_TEST_SUITE_P(
-    BadLine, UnseenRewardsTest,
+    BadConnection, UnseenRewardsTest,
     testing::Values(Happened{"Practice",
                              [](server::Player& player) { player.record.erase("practice_won"); },
                              "misc: practice_reward",

@@ -14,7 +14,7 @@ namespace {
 
 using runtime::toUnsigned;
 
-struct SleepTest : ViewsFixture {
+struct StandbyTest : ViewsFixture {
   // All devices that start later have this latency, in milliseconds.
   void useSlowConnection(double round_trip) {
     leave();
@@ -45,7 +45,7 @@ struct SleepTest : ViewsFixture {
   }
 };
 
-struct Nap {
+struct Standby {
   const char* name;
   double seconds, connection_delay;  // of standby, and from its end until the connection returns
   double round_trip = 300;
@@ -53,10 +53,10 @@ struct Nap {
   double until_right = 6;
   bool restarts = false;  // the server restarts meanwhile
   bool tells = true;      // the client notices the lost connection
-  friend void PrintTo(const Nap& nap, std::ostream* stream) { *stream << nap.name; }
+  friend void PrintTo(const Standby& standby, std::ostream* stream) { *stream << standby.name; }
 };
-struct NapTest : SleepTest, testing::WithParamInterface<Nap> {
-  void nap(double seconds, const std::function<void()>& at_once = {}) {
+struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
+  void standBy(double seconds, const std::function<void()>& at_once = {}) {
     sleep(seconds, GetParam().tells);
     if (GetParam().restarts) server.reset(), startServer();
     if (at_once) at_once();
@@ -66,7 +66,7 @@ struct NapTest : SleepTest, testing::WithParamInterface<Nap> {
   }
 };
 
-TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
+TEST_P(StandbyCasesTest, EachViewShowsTheSameAsAfterANewLogin) {
   struct View {
     const char* player;
     void (*open)(Client&);
@@ -94,7 +94,7 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
   change([](server::Player& player) { player.gain("hardcurrency", 100); });
   lookAt(*devices[3]);
   change([&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
-  nap(GetParam().seconds);
+  standBy(GetParam().seconds);
 
   std::vector<std::string> shown;
   std::vector<bool> was_home;  // views that no longer apply were closed
@@ -117,7 +117,7 @@ TEST_P(NapTest, EachViewShowsWhatAFreshLoginShows) {
 }
 
 // It is neither lost nor paid twice.
-TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
+TEST_P(StandbyCasesTest, FirstTapCountsOnce) {
   useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {
@@ -127,7 +127,7 @@ TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
   }
   std::map<Device*, std::uint32_t> coins;
   for (const auto& phone : devices) lookAt(*phone), coins[device] = balances()[ResourceType::COINS];
-  nap(GetParam().seconds, [&] {
+  standBy(GetParam().seconds, [&] {
     for (const auto& phone : devices) lookAt(*phone), press("btn_buy");
   });
   int told = 0;
@@ -151,24 +151,24 @@ TEST_P(NapTest, APressMadeAtOnceIsDoneOnce) {
 }
 
 constexpr double night = 9 * 3600;
-const Nap naps[] = {{"AMinute", 60, 0},
-                    {"AMinuteAndATenth", 61.3, 0.1},
-                    {"AMinuteAndASecond", 62.7, 1},
-                    {"ANight", night, 0},
-                    {"ANightAndATenth", night, 0.1},
-                    {"ANightAndASecond", night, 1},
-                    {"ANightWithARestart", night, 1, 300, 6, true},
-                    {"AMomentInSilence", 20, 0, 300, 6, false, false},
-                    {"AMinuteInSilence", 60, 0, 300, 6, false, false},
-                    {"ANightInSilence", night, 0, 300, 6, false, false},
-                    {"AMinuteFarAway", 60, 0.1, 1000, 9},
-                    {"ANightFarAway", night, 1, 1000, 9},
-                    {"ANightAndThreeSeconds", night, 3, 300, 9}};
-INSTANTIATE_TEST_SUITE_P(Sleep, NapTest, testing::ValuesIn(naps),
-                         [](const auto& nap) { return std::string(nap.param.name); });
+const Standby standbys[] = {{"AMinute", 60, 0},
+                            {"AMinuteAndATenth", 61.3, 0.1},
+                            {"AMinuteAndASecond", 62.7, 1},
+                            {"ANight", night, 0},
+                            {"ANightAndATenth", night, 0.1},
+                            {"ANightAndASecond", night, 1},
+                            {"ANightWithARestart", night, 1, 300, 6, true},
+                            {"AMomentWithAnUnnoticedDisconnect", 20, 0, 300, 6, false, false},
+                            {"AMinuteWithAnUnnoticedDisconnect", 60, 0, 300, 6, false, false},
+                            {"ANightWithAnUnnoticedDisconnect", night, 0, 300, 6, false, false},
+                            {"AMinuteOnASlowConnection", 60, 0.1, 1000, 9},
+                            {"ANightOnASlowConnection", night, 1, 1000, 9},
+                            {"ANightAndThreeSeconds", night, 3, 300, 9}};
+INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
+                         [](const auto& standby) { return std::string(standby.param.name); });
 
 // For three days
-TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
+TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
   useSlowConnection(300);
   enter("anna");
   const std::uint32_t before = toUnsigned(runtime::member(saved(), "bonuses"));
@@ -199,7 +199,7 @@ TEST_F(SleepTest, EachMorningBringsItsBonusOnce) {
   }
 }
 
-TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
+TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
   useSlowConnection(300);
   enter("anna");
   sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
@@ -218,7 +218,7 @@ TEST_F(SleepTest, WhoPlaysPastTheDaysEndSeesTheNext) {
 }
 
 // A subscription continues with the next month. Without one, the client doesn't ask again.
-TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
+TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
   client->loop.clock.advance(0.9);  // too little to be corrected
   for (const bool is_subscribed : {true, false}) {
     change([&](server::Player& player) {
@@ -239,7 +239,7 @@ TEST_F(SleepTest, WhoPlaysPastTheEndOfHisVipSeesWhatHeHas) {
   }
 }
 
-TEST_F(SleepTest, WhoLooksOnSeesNoTimeThatIsOver) {
+TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
   LoginData& login = *client->session->login;
   const auto soon = [&] { return client->loop.clock.now() + 2; };
   const runtime::Container& home = top();
@@ -278,7 +278,7 @@ TEST_F(SleepTest, WhoLooksOnSeesNoTimeThatIsOver) {
   EXPECT_TRUE(std::isfinite(login.next_day_time));
 }
 
-TEST_F(SleepTest, WhoWaitsForTheEndOfHisBanIsLetIn) {
+TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
   change([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
   leave();
   device = &start("ruth");
@@ -299,14 +299,14 @@ TEST_F(SleepTest, WhoWaitsForTheEndOfHisBanIsLetIn) {
 }
 
 // The session has been running since last week.
-TEST_F(SleepTest, WhoPlaysOnSeesTheEventThatHasBegun) {
+TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
   client->requests.renewWhenFree();
   EXPECT_TRUE(until([&] { return client->session->login->weeklyevent.has_value(); }));
 }
 
-TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
+TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   useSlowConnection(300);
   enter("anna");
   const std::string tag = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
@@ -352,22 +352,22 @@ TEST_F(SleepTest, TheMorningShowsWhatTheClanHasSaid) {
 
 // On the home screen and in a lesson, where nothing else is renewed, whether the client notices the lost
 // connection or not
-TEST_F(SleepTest, TheClockIsRightAfterTenNaps) {
+TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
   useSlowConnection(300);
   enter("anna");
   for (const char* lesson : {"", "a lesson"}) {
     client->frame.tutorial = lesson;
-    for (int nap = 0; nap < 10; ++nap) {
-      sleep(7 + 33 * nap / 9., nap % 2);
+    for (int standby = 0; standby < 10; ++standby) {
+      sleep(7 + 33 * standby / 9., standby % 2);
       connection->restore();
       wait(600);
-      EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << nap << lesson;
+      EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << standby << lesson;
     }
   }
   client->frame.tutorial = "";
 }
 
-TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
+TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
   useSlowConnection(100);
   enter("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
@@ -406,7 +406,7 @@ TEST_F(SleepTest, ClosesNothingThatHeReadsOrTypes) {
   }
 }
 
-TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
+TEST_F(StandbyTest, RenewalWaitsUntilTheFingerIsLifted) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
@@ -427,7 +427,7 @@ TEST_F(SleepTest, TakesNoControlOutFromUnderAFinger) {
 
 // The player was told that there is no answer, and retries. But the purchase succeeded, as the renewal has
 // shown.
-TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
+TEST_F(StandbyTest, PurchaseRepeatedAfterARenewalIsPaidOnce) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
@@ -448,7 +448,7 @@ TEST_F(SleepTest, WhatHePressesAgainAfterARenewalIsPaidOnce) {
   EXPECT_EQ(user().softCurrency(), left);
 }
 
-TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
+TEST_F(StandbyTest, RenewalReusesTheListOfPrices) {
   useSlowConnection(0);
   enter("anna");
   const GameSession& session = *client->session;
@@ -462,7 +462,7 @@ TEST_F(SleepTest, KeepsNoOldPricesForEachTimeThatTheLineBreaks) {
 }
 
 // On a slow connection, players notice each round trip.
-TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
+TEST_F(StandbyTest, TheFirstTapTakesFewRoundTrips) {
   useSlowConnection(800);
   const auto roundTrips = [this] {
     const double pressed = clock->milliseconds();
@@ -473,15 +473,15 @@ TEST_F(SleepTest, TheFirstPressWaitsForNothingElse) {
   };
   enter("anna");
   EXPECT_LT(roundTrips(), 2) << "after the login";
-  struct Nap {
+  struct Standby {
     double seconds, round_trips;
   };
   // First the client reconnects, and after a minute the server also needs a new login.
-  for (const Nap& nap : {Nap{20, 2}, Nap{600, 4}}) {
+  for (const Standby& standby : {Standby{20, 2}, Standby{600, 4}}) {
     wait(1000);
-    sleep(nap.seconds);
+    sleep(standby.seconds);
     connection->restore();
-    EXPECT_LT(roundTrips(), nap.round_trips + 0.5) << nap.seconds;
+    EXPECT_LT(roundTrips(), standby.round_trips + 0.5) << standby.seconds;
   }
 }
 

@@ -7,12 +7,12 @@
 
 namespace lobby {
 
-struct BadLineFixture : LobbyFixture {
+struct BadConnectionFixture : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
   std::vector<runtime::RecordPtr> answers;
 
-  BadLineFixture() {
+  BadConnectionFixture() {
     server.reset();
     newPlayersAre = "rich";
     startServer();

@@ -12,11 +12,11 @@ namespace {
 
 using runtime::member, runtime::toText;
 
-struct RestingDuelsTest : LobbyFixture {
+struct SuspendedDuelsTest : LobbyFixture {
   static constexpr int enough = 50;  // duels to win one by random taps
   runtime::Random random{7};
 
-  RestingDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
+  SuspendedDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
 
   // Starts the game on one of Anna's devices, which all use the same account.
   Device& enter(const std::string& name) {
@@ -85,7 +85,7 @@ struct RestingDuelsTest : LobbyFixture {
   }
 };
 
-TEST_F(RestingDuelsTest, AreEndedInTheMorning) {
+TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   Device& phone = enter("phone");
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < enough; ++duels) {
@@ -102,7 +102,7 @@ TEST_F(RestingDuelsTest, AreEndedInTheMorning) {
   EXPECT_EQ(victories, 1);
 }
 
-TEST_F(RestingDuelsTest, CountAsHeHasSeenThemThoughTheGameIsKilled) {
+TEST_F(SuspendedDuelsTest, ShownResultCountsThoughTheGameIsKilled) {
   for (int i = 0; i < 4; ++i) {
     Device& phone = enter("phone");
     fight(phone);
@@ -114,7 +114,7 @@ TEST_F(RestingDuelsTest, CountAsHeHasSeenThemThoughTheGameIsKilled) {
   }
 }
 
-TEST_F(RestingDuelsTest, AreCalledOffTwiceIfTheGameIsKilled) {
+TEST_F(SuspendedDuelsTest, KillingTheGameOnlyLosesTheThirdDuel) {
   const std::pair<const char*, const char*> cases[] = {
       {"NOT_STARTED",
        "The game was closed during your duel, so it has been called off: nobody has won or lost."},
@@ -142,7 +142,7 @@ TEST_F(RestingDuelsTest, AreCalledOffTwiceIfTheGameIsKilled) {
   }
 }
 
-TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
+TEST_F(SuspendedDuelsTest, DuelContinuesThoughAnotherDeviceIsResumed) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
   Device& phone = enter("phone");
@@ -163,7 +163,7 @@ TEST_F(RestingDuelsTest, GoOnThoughHeLooksAtAnotherDevice) {
 }
 
 // Even in its first second
-TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
+TEST_F(SuspendedDuelsTest, RaidContinuesThoughAnotherDeviceIsResumed) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
   Device& phone = enter("phone");
@@ -177,7 +177,7 @@ TEST_F(RestingDuelsTest, AndRaidsGoOnThoughHeLooksAtAnotherDevice) {
 }
 
 // The phone is put away during a duel.
-TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
+TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
   Device& phone = enter("phone");
@@ -203,7 +203,7 @@ TEST_F(RestingDuelsTest, KeepNoOtherDeviceOut) {
 }
 
 // The server is updated, or loses its power. Duels still end as the player sees them end.
-struct RestartedServerTest : RestingDuelsTest, testing::WithParamInterface<const char*> {
+struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<const char*> {
   void restart() {
     const auto copyTo = [&](const std::filesystem::path& to, const std::filesystem::path& from) {
       for (const char* file : {"server.db", "server.db-wal"}) {
@@ -224,7 +224,7 @@ struct RestartedServerTest : RestingDuelsTest, testing::WithParamInterface<const
 INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", "killed"),
                          [](const auto& info) { return info.param; });
 
-TEST_P(RestartedServerTest, KeepsADuelThatRuns) {
+TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < enough; ++duels) {
     Device& phone = enter("phone");
@@ -241,7 +241,7 @@ TEST_P(RestartedServerTest, KeepsADuelThatRuns) {
   EXPECT_EQ(victories, 1);
 }
 
-TEST_P(RestartedServerTest, KeepsADuelThatRests) {
+TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
   Device& phone = enter("phone");
   fight(phone);
   playHalf(phone);
@@ -254,7 +254,7 @@ TEST_P(RestartedServerTest, KeepsADuelThatRests) {
   EXPECT_THAT(endOf(phone), fits(seen));
 }
 
-TEST_P(RestartedServerTest, KeepsWhatHeHasSeen) {
+TEST_P(RestartedServerTest, ShownResultSurvivesAServerRestart) {
   for (int i = 0; i < 4; ++i) {
     Device& phone = enter("phone");
     fight(phone);
