@@ -37,16 +37,16 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
   buy();
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
-  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "that was another one";
+  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "this is another purchase";
 
   // The purchase also arrives if the player does something else.
   actWithLateAnswer([&] { buy(); });
   const InventoryCard* card = user().cards().begin()->second.get();
-  EXPECT_EQ(user().hardCurrency(), emeralds) << "nobody has applied these answers";
+  EXPECT_EQ(user().hardCurrency(), emeralds) << "the late answers aren't applied yet";
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return answers.size() == 5; }));
   EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
-  EXPECT_EQ(user().cards().begin()->second.get(), card) << "views show it";
+  EXPECT_EQ(user().cards().begin()->second.get(), card) << "views keep pointers to it";
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
@@ -89,7 +89,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   wait(300);
   client->requests.renew();
   wait(300);
-  EXPECT_FALSE(bonus.stage()) << "it was his";
+  EXPECT_FALSE(bonus.stage()) << "it was received already";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
@@ -109,7 +109,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
   client->battles.end({.retreat = true});
   wait(100);
-  EXPECT_EQ(shown.text(), std::to_string(price)) << "the next one";
+  EXPECT_EQ(shown.text(), std::to_string(price)) << "the next run has its price";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedMeanwhile) {
@@ -179,7 +179,7 @@ TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
     const Record rooms = roomsThere();
     wait(spoken == std::string("en") ? 2000 : 0);  // in the run's first room, or while it loads
     EXPECT_TRUE(restartShowsOffer(spoken));
-    EXPECT_FALSE(restartShowsOffer()) << "he knows";
+    EXPECT_FALSE(restartShowsOffer()) << "the notice is shown once";
     enterDungeon();
     EXPECT_EQ(roomsThere(), rooms);
     EXPECT_EQ(paidRuns(), before + 1);
@@ -188,7 +188,7 @@ TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
     EXPECT_EQ(paidRuns(), before + 2);
     client->battles.end({.retreat = true});
     wait(100);
-    EXPECT_FALSE(restartShowsOffer()) << "he has left it";
+    EXPECT_FALSE(restartShowsOffer()) << "the run was left by retreating";
   }
 }
 
@@ -291,7 +291,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   actWithLateAnswer(report);
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   EXPECT_FALSE(answers[0]);
-  ASSERT_TRUE(answers[1]) << "by itself";
+  ASSERT_TRUE(answers[1]) << "repeated automatically";
   EXPECT_EQ(coinsThere(), there + reward);
 
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -301,7 +301,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   wait(300);
   press(*device, "GOT IT");
   ASSERT_EQ(answers.size(), 4u);
-  EXPECT_TRUE(answers[3]) << "it came while the notice stood there";
+  EXPECT_TRUE(answers[3]) << "it arrived while the notice was open";
 
   wait(6000);  // the next battle takes a while
   server.reset();
@@ -329,7 +329,7 @@ struct FullDiskTest : BadConnectionTest {
     });
     ASSERT_TRUE(until([&] { return answers.size() == 2; }));
     EXPECT_FALSE(answers[0]);
-    ASSERT_TRUE(answers[1]) << "by itself";
+    ASSERT_TRUE(answers[1]) << "repeated automatically";
     client->requests.applyTotals(*answers[1]);
     EXPECT_EQ(user().softCurrency(), coins + reward);
   }
@@ -378,7 +378,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   ask("time.sync", Record::object());
   wait(300);
-  ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "he waits, and makes the window smaller";
+  ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "the dialog waits for the answer";
   device->application->stage.resize(480, 320);
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
   const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center();
@@ -412,7 +412,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   }
   EXPECT_FALSE(client->frame.modalDialog());
   EXPECT_EQ(answers.size(), 1u);
-  EXPECT_TRUE(touched({5, 5})) << "and then all does again";
+  EXPECT_TRUE(touched({5, 5})) << "everything responds again";
 }
 
 TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {

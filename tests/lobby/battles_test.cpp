@@ -79,7 +79,7 @@ struct BattlesTest : DelayedAnswers {
 TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   for (int i = 0; i < 2; ++i) {
     play(BattleKind::PRACTICE);
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle stands";
+    ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle is shown";
     EXPECT_EQ(device.application->frameRate, 60);
     device.application->stage.key(runtime::keyBack, true);  // asks whether to retreat
     client.battles.stop();
@@ -87,7 +87,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
     EXPECT_TRUE(until([&] { return !moduleIsOpen(); }));
     EXPECT_EQ(device.application->frameRate, 30);
   }
-  EXPECT_THAT(ends, testing::IsEmpty()) << "whoever stops a battle wants to hear nothing of it";
+  EXPECT_THAT(ends, testing::IsEmpty()) << "a stopped battle doesn't report its end";
 }
 
 TEST_F(BattlesTest, battleEndsWithTheSession) {
@@ -221,7 +221,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
     player->client->matchmaking.search();
     ASSERT_TRUE(until([&] { return search.running(); }));
     player->application->stage.setActive(false);
-    EXPECT_EQ(search.running(), player == &device) << "on a desktop another window may lie above it";
+    EXPECT_EQ(search.running(), player == &device) << "only phones stop the search";
     search.cancel();
   }
   EXPECT_TRUE(until([&] {
@@ -401,7 +401,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
-  EXPECT_FALSE(client.session->user.hasBonusHP()) << "it was for one duel";
+  EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus is for one duel";
   EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
@@ -425,7 +425,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   awaitDuelEnd();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
-  EXPECT_EQ(client.session->user.softCurrency(), coins) << "he hasn't made a move";
+  EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
 
   // A result that arrives now is shown after this one.
   const std::string player = client.session->user.qvuid();
@@ -490,7 +490,7 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
     EXPECT_TRUE(until([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
     EXPECT_TRUE(until([&] {
       return findText(device->application->stage, "The duel didn't take place: nobody has won or lost.");
-    })) << "he is told";
+    })) << "the player is notified";
     EXPECT_EQ(device->client->session->user.stats.duels_played, 0u);
     EXPECT_EQ(device->client->session->user.softCurrency(), coins);
   }
@@ -523,7 +523,7 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   press(device, "CHALLENGE\nOF LUCK");
   client.battles.end({.retreat = true});
   wait(100);
-  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "it hadn't begun";
+  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "the battle hadn't begun";
   press(device, "CHALLENGE\nOF LUCK");
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
@@ -601,7 +601,7 @@ TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   press(*anna, "CREATE");
   wait(100);
   EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
-  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!")) << "his own";
+  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!")) << "not for the player's own offer";
   press(*boris,
         boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
@@ -610,7 +610,7 @@ TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   server.reset();
   startServer();
   EXPECT_EQ(server->game().duels.betOf(anna->client->session->user.qvuid()), 10000u)
-      << "nor can she spend it after a restart";
+      << "the bet is still reserved after a restart";
   wait(500);
   retreat(*boris);
   EXPECT_TRUE(until([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
@@ -659,7 +659,7 @@ TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
   press(*boris, "CREATE");
   EXPECT_TRUE(until([&] {
     return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible;
-  })) << "the room is heard again";
+  })) << "the room is subscribed again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
 
@@ -735,7 +735,7 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
   const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));  // of the hired hero
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
-      << "the server has counted the same units";
+      << "the server has used the same units";
 }
 
 // The loot is shown once the server answers again.
@@ -770,7 +770,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
     wait(80);
     return !client.frame.isOpen(loot);
   };
-  EXPECT_FALSE(close()) << "that tap was meant for what lay there before";
+  EXPECT_FALSE(close()) << "a tap right after the opening is ignored";
   EXPECT_TRUE(close());
 }
 

@@ -51,22 +51,23 @@ TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
   press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   EXPECT_TRUE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "the deck is full";
   const runtime::TextField& units = screen.textField("wg_title.lbl_deck_units");
-  EXPECT_TRUE(until([&] { return units.style().color >> 16 > 0xF0; })) << "its number shines, not fades";
+  EXPECT_TRUE(until([&] { return units.style().color >> 16 > 0xF0; })) << "the number of cards flashes";
   anna.client->session->user.currentDeck().setCardsNumber("c_red_knight", 0);
   press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   const std::string changed = anna.client->session->user.currentDeck().serialize();
   EXPECT_NE(changed, before);
-  EXPECT_EQ(saved()["deck1"], before) << "only leaving saves";
+  EXPECT_EQ(saved()["deck1"], before) << "the deck is only saved when it is left";
 
   server.reset();
   press(anna, screen.btn_back);
   Dialog_Process& notice = anna.client->dialogs.get<Dialog_Process>();
-  ASSERT_TRUE(until([&] { return notice.stage() && notice.btn_close.visible; })) << "he is told";
+  ASSERT_TRUE(until([&] { return notice.stage() && notice.btn_close.visible; })) << "the player is notified";
   startServer();
   press(anna, notice.btn_close);
   EXPECT_EQ(anna.client->frame.screen(), &screen);
   EXPECT_THAT(reports("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
-  EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "it is still to be saved";
+  EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null())
+      << "the changes aren't saved yet";
   for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
     press(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
     wait(200);
@@ -149,7 +150,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   press(anna, forge.btn_catalyst_slot);
   EXPECT_NE(chance.text(), alone);
   press(anna, forge.btn_catalyst_slot);
-  EXPECT_EQ(chance.text(), alone) << "he has taken it back";
+  EXPECT_EQ(chance.text(), alone) << "the catalyst was removed";
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
   press(anna, forge.btn_upgrade);
   ASSERT_TRUE(until([&] { return user.stats.card_upgrade_attempts > attempts; }));

@@ -111,7 +111,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   const OffsetCoord enemyCell{static_cast<int>(enemy.x), static_cast<int>(enemy.y)};
   const std::uint32_t honor = user.honor();
   tapCell(anna, enemyCell);
-  EXPECT_EQ(user.honor(), honor) << "nothing is offered yet";
+  EXPECT_EQ(user.honor(), honor) << "no action is selected yet";
   EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_BUFF]->enabled()) << "she has no friends";
   go(anna, "WEAKEN");
   tapCell(anna, enemyCell);
@@ -135,9 +135,8 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   const runtime::Sound* before = music();
   EXPECT_NE(before, nullptr);
   endTurn();
-  EXPECT_TRUE(until([&] { return reads(anna, "0/1"); }))
-      << "whoever stays there goes on with what has happened";
-  EXPECT_EQ(music(), before) << "and the music isn't begun anew";
+  EXPECT_TRUE(until([&] { return reads(anna, "0/1"); })) << "the open battlefield shows the last turn";
+  EXPECT_EQ(music(), before) << "the music continues";
   EXPECT_EQ(std::ranges::count(reports("anna"), "VisitClanwar"), 1);
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
@@ -230,7 +229,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_EQ(anna.client->session->user.activeClanWar, id);
   EXPECT_FALSE(vera.client->session->user.activeClanWar);
   go(vera, "WARS");
-  EXPECT_TRUE(reads(vera, "WATCH...")) << "although she has been in the hall all the time";
+  EXPECT_TRUE(reads(vera, "WATCH...")) << "the open hall is updated";
 
   anna.client->navigator.showClanWar(id);
   wait(50);
@@ -239,7 +238,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   tapCell(anna, {static_cast<int>(target.x), static_cast<int>(target.y)});
   go(anna, "OK");
   EXPECT_GT(fetch(anna, id)->players[1].debuff(), 0u);
-  EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "that is hers to know";
+  EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "hidden from the opponent";
 
   endTurn();
   EXPECT_TRUE(until([&] { return reads(otto, "0/1"); }));
@@ -261,9 +260,9 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   wait(50);
   EXPECT_TRUE(reads(otto, "PLAY..."));
   endTurn();
-  EXPECT_TRUE(until([&] { return reads(vera, "1/2"); })) << "who watches goes on, too";
+  EXPECT_TRUE(until([&] { return reads(vera, "1/2"); })) << "the spectator's view continues, too";
   for (int i = 0; i < 6; ++i) endTurn();
-  EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list follows the war's end, too";
+  EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
   wait(50);  // now her client knows the treasury's changes
 }

@@ -105,10 +105,11 @@ TEST_F(ClansTest, MembersBuildTogether) {
   go(otto, "BACK");
   otto->client->server.Request("time.sync", Record::object(), [](const auto&) {});
   wait(50);
-  EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR)) << "wherever he is";
+  EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR))
+      << "the clan is updated on any screen";
   otto->client->navigator.showClanHall();
   wait(150);
-  EXPECT_FALSE(findButton(otto->application->stage, "BUILD")) << "that is for the leader";
+  EXPECT_FALSE(findButton(otto->application->stage, "BUILD")) << "only the leader can build";
 
   const User& user = otto->client->session->user;
   const auto& card = dynamic_cast<const InventoryUnitCard&>(*user.inventoryCard("c_red_musketer"));
@@ -134,7 +135,7 @@ TEST_F(ClansTest, MembersLeaveOrAreExpelled) {
   go(otto, "LEAVE...");
   go(otto, "YES");
   go(otto, "OK");
-  EXPECT_FALSE(otto->client->session->user.activeClanWarRegistration) << "the next clan's war is another";
+  EXPECT_FALSE(otto->client->session->user.activeClanWarRegistration) << "the next clan has other wars";
   EXPECT_FALSE(otto->client->session->user.clanTag);
   EXPECT_TRUE(shows(otto, "asset_dlg_lobby"));
 

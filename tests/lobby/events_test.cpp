@@ -105,12 +105,12 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
 
   touch();
   EXPECT_EQ(left, 1);
-  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25))) << "the attempt is spent";
+  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25))) << "the attempt was used up";
   pass(27);
   serverIsSilentUntil = clock->milliseconds() + 3000;
   answer(true);
   pass(2.9);
-  EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "he has answered in time";
+  EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "the answer was in time";
   ASSERT_TRUE(until([&] { return riddle.displayObject("wg_tooltip").visible; }));
   expectSameLogin(client());  // the prize is booked, but not shown yet
   pass(2.6);
@@ -145,7 +145,7 @@ TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   server.reset();
   goblins.touched({}, [&] { ++left; });
   closeFailure();
-  EXPECT_EQ(left, 0) << "he can be asked again";
+  EXPECT_EQ(left, 0) << "the goblin can be asked again";
   client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time);
   goblins.touched({}, [&] { ++left; });
   closeFailure();
@@ -195,7 +195,7 @@ TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
   server.reset();
   click(screen.btn_gamble);
   closeFailure();
-  EXPECT_TRUE(screen.btn_gamble.visible) << "he can ask for the lost answer";
+  EXPECT_TRUE(screen.btn_gamble.visible) << "the lost answer can be requested again";
   client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time);
   user().resetWeeklyEventCooldown(0);
   client().navigator.showWarlock();

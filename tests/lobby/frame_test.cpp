@@ -78,7 +78,7 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   frame.closeModalDialog(above);
   pass(3);
   EXPECT_EQ(frame.modalDialog(), nullptr);
-  EXPECT_EQ(closed, 2) << "everybody who waits for its end is called";
+  EXPECT_EQ(closed, 2) << "all callbacks for its end are called";
   frame.showModalDialog(timed);
   pass(2);
   EXPECT_EQ(frame.modalDialog(), &timed);
@@ -133,7 +133,7 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
   gui::Button& no = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_no;
   no.visible = false;
   back();
-  EXPECT_THAT(answers, IsEmpty()) << "he can't press it himself";
+  EXPECT_THAT(answers, IsEmpty()) << "the hidden button can't be clicked, either";
   no.visible = true;
   back();
   EXPECT_THAT(answers, ElementsAre(false));
@@ -159,7 +159,7 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
 
 TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
   Panel_LobbyTop& panel = enter().screens.get<Panel_LobbyTop>();
-  EXPECT_FALSE(panel.hit({120, 150})) << "beneath its slanting edge lies the screen";
+  EXPECT_FALSE(panel.hit({120, 150})) << "the area below its slanting edge belongs to the screen";
   press(*device, panel.globalMatrix() * runtime::Point{16, 150});
   EXPECT_TRUE(until([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
@@ -348,7 +348,7 @@ TEST_F(FrameTest, AnotherPlayerIsShownWithTheirClanOrSkippedIfUnknown) {
   EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
   EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty());
   EXPECT_FALSE(dialog.btn_clan_kick.visible);
-  EXPECT_EQ(client->session->cached_users.at(qvuid)->softCurrency(), 0) << "that is nobody's business";
+  EXPECT_EQ(client->session->cached_users.at(qvuid)->softCurrency(), 0) << "balances of others are private";
   click(dialog.btn_close);
   EXPECT_EQ(closed, 2);
   server.reset();

@@ -162,7 +162,7 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   EXPECT_EQ(
       numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text()),
       client->session->server_vars.earnedCoins(victory, GetParam().rank, true, true))
-      << "what VIP would give";
+      << "the amount with VIP";
 }
 
 INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,

@@ -106,9 +106,8 @@ TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheServer) {
   disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheServer);
 }
 
-INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(), [](const auto& pressed) {
-  return pressed.param ? "AfterThePress" : "BeforeThePress";
-});
+INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(),
+                         [](const auto& pressed) { return pressed.param ? "AfterTheTap" : "BeforeTheTap"; });
 
 // The end of a lesson is only reported after a restart of the game. Until then the server's record doesn't
 // contain it.
@@ -161,7 +160,7 @@ TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
     }
     closeUnheard();
     if (!isHeard) {
-      ASSERT_TRUE(until(isTold)) << "first what he has got";
+      ASSERT_TRUE(until(isTold)) << "first the reward is shown";
       press(*device, "OK");
       wait(100);
     }
@@ -218,7 +217,7 @@ TEST_F(LessonFixture, EachAccountHasItsOwnLesson) {
   changeTo(1);
   EXPECT_EQ(user().qvuid(), "ga@g1");
   EXPECT_EQ(client->frame.tutorial, "tut_complex");
-  EXPECT_EQ(client->tutorial.steps_done(), 4) << "on the way back to the deck";
+  EXPECT_EQ(client->tutorial.steps_done(), 4) << "the lesson leads back to the deck";
 }
 
 // What a lesson points at

@@ -126,7 +126,7 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
   press(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
   EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
   EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "2 049")
-      << "with his rank and VIP";
+      << "including the bonuses for rank and VIP";
   press(client->screens.get<Screen_Mine>().btn_back);
 
   // Chests: one is open, one needs keys.

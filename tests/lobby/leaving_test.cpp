@@ -113,7 +113,7 @@ TEST_P(FightTest, RecordedResultIsTheOneThatWasShown) {
       const gui::Symbol* box = client->frame.modalDialog();
       return box && box->name == told;
     })) << system
-        << ": nobody has named what it brought";
+        << ": the reward wasn't shown";
     leave();
   }
 }
@@ -164,14 +164,14 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     device->application->stage.setActive(true);
     ASSERT_TRUE(
         until([&] { return failureIsShown() || (!client->battles.running() && !client->frame.locked); }));
-    EXPECT_FALSE(failureIsShown()) << "that the server doesn't answer";
+    EXPECT_FALSE(failureIsShown()) << "there is no message about a missing answer";
     EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
     wait(100);
     while (client->frame.modalDialog())
       client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
     client->frame.backTo(client->screens.get<Screen_Lobby>());
     EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsOnServer(); }))
-        << "and what the day brings";
+        << "including the daily bonus";
   }
 }
 
@@ -209,7 +209,7 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   touch({32, 33});
   wait(100);
   touch({32, 31});
-  EXPECT_FALSE(saved().contains("worldmap")) << "he goes on";
+  EXPECT_FALSE(saved().contains("worldmap")) << "not reported while the player explores";
   wait(400);
   EXPECT_TRUE(saved().contains("worldmap"));
   EXPECT_EQ(user().explorationPoints(), points - 2);
@@ -294,7 +294,7 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
       wait(500);
     }
     touch({32, 33});
-    EXPECT_EQ(user().explorationPoints(), points - !sleeps) << "he sees at once that it is explored";
+    EXPECT_EQ(user().explorationPoints(), points - !sleeps) << "a resumed phone knows the explored cell";
     wait(400);
     touch({32, 33});
     wait(200);

@@ -93,7 +93,7 @@ struct LobbyFixture : testing::Test {
       next.init(server::findOperation("users.fetch_own_data")
                     ->run({server->game(), player, {{"given_up", Record::array()}}}));
     });
-    EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and his next login";
+    EXPECT_EQ(known(*client.session), known(next)) << "the lobby of " << player << " and the next login";
   }
   void startServer() {
     server = std::make_unique<server::GameServer>(

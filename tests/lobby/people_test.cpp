@@ -89,7 +89,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   turn();
   stage.release(finger);
   wait(60);
-  EXPECT_FALSE(findButton(stage, "YES")) << "he has moved the list";
+  EXPECT_FALSE(findButton(stage, "YES")) << "the finger has scrolled the list";
   click(anna, unban);
   wait(60);
   press(anna, "YES");
@@ -98,7 +98,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
   EXPECT_TRUE(reads(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
-      << "with what he has said before";
+      << "including earlier messages";
 }
 
 // Each line scrolls the list, which may still be scrolling to the one before.
@@ -170,7 +170,7 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   client.server.Command("mail", "delete", {{"id", other.id}}, [](const auto&) {});
   wait(50);
   click(ben, client.dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
-  EXPECT_TRUE(other.deleted) << "it was gone already";
+  EXPECT_TRUE(other.deleted) << "it was deleted already";
   press(ben, "OK");
   wait(100);
   const std::size_t letters = client.session->mailbox.entries->size();
@@ -224,7 +224,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
   Device& vera = enter("vera", "Android", file("vkontakte.json"));
-  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible) << "in all networks";
+  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible) << "offered in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
   wait(100);
   press(anna, "CHOOSE");

@@ -39,8 +39,9 @@ struct Offer {
 };
 const Offer offers[] = {
     {"a place for chests", [](Client& client) { client.navigator.showTrophies({}); }, "btn_purchase"},
-    {"a chest", [](Client& client) { client.navigator.showTrophies({}); }, "btn_collect"},
-    {"a mine", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); }, "btn_collect"},
+    {"opening a chest", [](Client& client) { client.navigator.showTrophies({}); }, "btn_collect"},
+    {"collecting from a mine", [](Client& client) { client.navigator.showMine(BuildingType::GOLDMINE); },
+     "btn_collect"},
     {"a building", [](Client& client) { client.navigator.showBuilding(BuildingType::WAREHOUSE, {}); },
      "btn_upgrade"},
     {"the forge", [](Client& client) { showCardUpgrade(client, "c_red_musketer", {}); }, "btn_upgrade"},
@@ -85,7 +86,7 @@ const Offer offers[] = {
     {"raids", [](Client& client) { client.navigator.searchRaid(); }, "btn_select"},
     {"the arena", [](Client& client) { client.navigator.showArena(); }, "btn_makebet"},
     {"the warlock", [](Client& client) { client.navigator.showWarlock(); }, "btn_gamble"},
-    {"letters", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", "btn_accept"},
+    {"mail", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", "btn_accept"},
     {"a quest", [](Client& client) { client.navigator.showQuestTracker("daily_duel_victories"); }, ""},
     {"the secret chest", [](Client& client) { client.navigator.showSecretChest(); }, "btn_open"},
     {"the daily bonus", [](Client& client) { showDailyBonus(client, client.done([] {})); }, "btn_take"},
@@ -125,7 +126,7 @@ TEST_P(OffersTest, OfferAfterALostAnswerIsThatOfANewLogin) {
     for (const auto& [resource, amount] : balances()) {
       if (amount >= before.at(resource)) continue;
       const std::string taken = core::FormatPrice(before.at(resource) - amount);
-      EXPECT_THAT(shown, testing::HasSubstr(taken)) << "so many " << resource;
+      EXPECT_THAT(shown, testing::HasSubstr(taken)) << "the shown price in " << resource;
     }
   }
 
@@ -156,7 +157,7 @@ TEST_P(OffersTest, OfferCanBeTakenAfterAnotherAnswerWasLost) {
   ASSERT_TRUE(until(isDone));
   known.insert(last());
   take();
-  EXPECT_TRUE(until(isDone)) << "what does it cost?";
+  EXPECT_TRUE(until(isDone)) << "the offer wasn't taken";
   wait(300);
 }
 
@@ -187,11 +188,11 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::uint32_t coins = balances()[ResourceType::COINS];
   press("btn_upgrade");
   wait(300);
-  EXPECT_EQ(balances()[ResourceType::COINS], coins) << "he hasn't agreed to that";
+  EXPECT_EQ(balances()[ResourceType::COINS], coins) << "the new price wasn't confirmed";
   EXPECT_NE(forge.textField("btn_upgrade.lbl_price_value").text(), said);
   EXPECT_TRUE(forge.btn_upgrade.visible);
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
-      << "what he has put down stays";
+      << "the catalyst stays selected";
   press("btn_upgrade");
   ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
   EXPECT_EQ(core::FormatPrice(coins - balances()[ResourceType::COINS]),
@@ -220,7 +221,7 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
     return coins - balances()[ResourceType::COINS];
   };
   EXPECT_EQ(paidForUpgrade([](Record& warehouse) { warehouse["L"] = 3; }), 0u)
-      << "upgraded on another device";
+      << "rejected, since it was upgraded on another device";
   const std::uint32_t before = shown;
   EXPECT_EQ(paidForUpgrade([](Record&) {}), shown);
   EXPECT_GT(shown, before);
@@ -295,7 +296,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   EXPECT_EQ(&top(), &list);
   EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Accepted]");
-  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new one waits";
+  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "there is new mail";
   press("btn_close");
   client->navigator.showMailbox();
   wait(100);
@@ -426,7 +427,7 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   EXPECT_EQ(user().softCurrency(), coins);
   play("tut_complex", {15});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
-  EXPECT_EQ(user().softCurrency(), coins) << "each thing once";
+  EXPECT_EQ(user().softCurrency(), coins) << "each item was paid once";
 }
 
 TEST_P(LessonsTest, LessonLeadsBackFromTheHomeScreen) {
@@ -469,7 +470,7 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
   EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
   press("btn_close");
   wait(100);
-  EXPECT_TRUE(isHome()) << "it is told once";
+  EXPECT_TRUE(isHome()) << "the payment is shown once";
 }
 
 // Its dialog would cover what the lesson points at, and the lesson would block the dialog's buttons.
@@ -485,7 +486,7 @@ TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   EXPECT_TRUE(isHome());
   LobbyFixture::press(*device, client->tutorial.spot()->center());
   wait(100);
-  EXPECT_TRUE(client->frame.modalDialog()) << "the site is open";
+  EXPECT_TRUE(client->frame.modalDialog()) << "the building site's dialog is open";
   client->navigator.endTutorials();
   wait(100);
   press("btn_close");
@@ -531,7 +532,8 @@ TEST_F(RenewalTest, RefilledListStaysOnItsPage) {
   press("btn_back");
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
-  EXPECT_GT(mine.first_miner_row_for_tutorial->getBounds(nullptr).y, first) << "a visit begins at the top";
+  EXPECT_GT(mine.first_miner_row_for_tutorial->getBounds(nullptr).y, first)
+      << "reopened lists start at the top";
 }
 
 }  // namespace

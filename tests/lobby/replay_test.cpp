@@ -36,7 +36,8 @@ TEST_F(ReplayTest, MissingValuesOfTheServersRecordAreAdded) {
   EXPECT_EQ((*ready)["p2_init_skills"], "");
   EXPECT_EQ((*ready)["log_debug"], Record::array({{{"a", 1}}, {{"b", 2}}}));
   EXPECT_EQ((*ready)["session_uuid"], "id");
-  EXPECT_EQ(*parseAndPrepareDuelForReplay(items, "id", ready->dump()), *ready) << "once is enough";
+  EXPECT_EQ(*parseAndPrepareDuelForReplay(items, "id", ready->dump()), *ready)
+      << "a prepared record doesn't change again";
   duel.erase("log_debug");
   EXPECT_EQ((*prepare())["log_debug"], Record::array());
   duel["log_debug"] = "";

@@ -50,7 +50,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
 
   press(device, "9.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "he has to answer";
+  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the store's dialog needs input";
   wait(100);
   press(device, "NO");
   wait(100);
@@ -109,7 +109,8 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsForCardsOwnedInBlack) {
   client.frame.refill();
   wait(2);
   for (const auto& channel : device.application->mixer.playing())
-    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3")) << "only the first opening sounds";
+    EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
+        << "only the first opening has a sound";
   client.frame.closeScreen(client.screens.get<Screen_Booster>());
   const Dialog_CollectedResources& told = client.dialogs.get<Dialog_CollectedResources>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(told); }));
@@ -173,8 +174,9 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
     wait(100);
-    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both are his at once";
-    EXPECT_EQ(std::ranges::count(reports("anna"), "TotalHardPurchased"), 2) << "though he hasn't read it yet";
+    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both are delivered at once";
+    EXPECT_EQ(std::ranges::count(reports("anna"), "TotalHardPurchased"), 2)
+        << "reported before the dialogs are closed";
     press(*device, "OK");
     wait(100);
   }
@@ -209,7 +211,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   press(device, "BACK");
   wait(300);
   EXPECT_EQ(left, 1);
-  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>()) << "what he wanted";
+  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>()) << "the purchase that lacked coins";
 }
 
 TEST_F(ShopPlay, ClosedStoreIsReported) {
@@ -340,7 +342,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   }
   leave();
   clock->advance(29 * 86400e3);
-  EXPECT_TRUE(user(enter()).vipAccountActive()) << "he has paid for it";
+  EXPECT_TRUE(user(enter()).vipAccountActive()) << "the paid month isn't over";
   leave();
   clock->advance(2 * 86400e3);
   EXPECT_FALSE(user(enter()).vipAccountActive());

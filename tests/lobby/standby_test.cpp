@@ -178,11 +178,11 @@ TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
     sleep(24 * 3600);
     connection->restore();
     wait(600);
-    EXPECT_FALSE(client->frame.modalDialog()) << "at home, and not before";
+    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus only opens on the home screen";
     device->application->stage.press({640, 5});
     client->frame.leaveScreen();
     wait(50);
-    EXPECT_FALSE(client->frame.modalDialog()) << "he presses something";
+    EXPECT_FALSE(client->frame.modalDialog()) << "not while a finger is down";
     device->application->stage.release({640, 5});
     ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; }));
     wait(100);
@@ -195,7 +195,7 @@ TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
     wait(100);
     connection->restore();
     wait(600);
-    EXPECT_TRUE(isHome()) << "once a day";
+    EXPECT_TRUE(isHome()) << "the bonus is offered once a day";
   }
 }
 
@@ -210,7 +210,7 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
   const gui::Symbol* quest = client->frame.modalDialog();
   ASSERT_TRUE(quest);
   for (int i = 0; i < 900; ++i) turn(100);
-  EXPECT_EQ(client->frame.modalDialog(), quest) << "he reads it";
+  EXPECT_EQ(client->frame.modalDialog(), quest) << "an open dialog stays open";
   EXPECT_NEAR(client->session->login->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
   client->frame.closeModalDialog(*client->frame.modalDialog());
   EXPECT_TRUE(
@@ -248,7 +248,7 @@ TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
   wait(100);
   EXPECT_NE(&top(), &home);
   wait(200);
-  EXPECT_EQ(&top(), &home) << "they have gone";
+  EXPECT_EQ(&top(), &home) << "the goblins have left";
 
   client->navigator.showTrophies({});
   wait(100);
@@ -262,7 +262,7 @@ TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
     if (chest && chest->timer_end_time) chest->timer_end_time = soon();
   }
   wait(400);
-  EXPECT_EQ(&top(), &chests) << "it can be opened";
+  EXPECT_EQ(&top(), &chests) << "the chest can be opened";
   press("btn_back");
 
   login.next_firstvictoryreward_time = soon();
@@ -318,7 +318,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   };
   say(user().qvuid(), "Good evening!");
   wait(200);
-  EXPECT_FALSE(client->session->unread_chat_message) << "he knows what he has said";
+  EXPECT_FALSE(client->session->unread_chat_message) << "the player's own message is not news";
   Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
   const auto read = [&] {
     client->navigator.showChat();
@@ -347,7 +347,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   sleep(20);
   connection->restore();
   wait(600);
-  EXPECT_FALSE(client->session->unread_chat_message) << "nobody has said anything";
+  EXPECT_FALSE(client->session->unread_chat_message) << "there was no new message";
 }
 
 // On the home screen and in a lesson, where nothing else is renewed, whether the client notices the lost
@@ -371,12 +371,12 @@ TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
   useSlowConnection(100);
   enter("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
-      {"letters", [](Navigator& go) { go.showMailbox(); }},
+      {"mail", [](Navigator& go) { go.showMailbox(); }},
       {"the chat", [](Navigator& go) { go.showChat(); }},
       {"the ranking", [](Navigator& go) { go.showRanking(); }},
       {"settings", [](Navigator& go) { go.showSettings(); }},
       {"a player", [&](Navigator& go) { go.fetchAndShowPlayerLookup(user().qvuid(), {}); }},
-      {"his clan", [](Navigator& go) { go.showClanManagement(); }},
+      {"the player's clan", [](Navigator& go) { go.showClanManagement(); }},
       {"another clan", [](Navigator& go) { go.fetchAndShowClanInfo("WOLVES"); }},
       {"wars", [](Navigator& go) { go.showClanWarsList(); }},
       {"the deck", [](Navigator& go) { go.showDeck(DeckCategory(1), {}); }},
@@ -457,8 +457,8 @@ TEST_F(StandbyTest, RenewalReusesTheListOfPrices) {
   connection->cut();
   wait(100);
   connection->restore();
-  ASSERT_TRUE(until([&] { return session.login->SESSION_DATA_RAW != before; })) << "it is renewed";
-  EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views point at it";
+  ASSERT_TRUE(until([&] { return session.login->SESSION_DATA_RAW != before; })) << "the session is renewed";
+  EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views keep pointers to it";
 }
 
 // On a slow connection, players notice each round trip.

@@ -36,7 +36,7 @@ TEST_F(StartTest, startWaitsForTheServer) {
   startServer();
   EXPECT_TRUE(until([&] { return anna.isIn(); }));
   turn();
-  EXPECT_TRUE(first.expired()) << "nobody sees the preloader's pictures any more";
+  EXPECT_TRUE(first.expired()) << "the preloader's pictures are released";
 }
 
 TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
@@ -46,7 +46,7 @@ TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   const char* delay = "The server can't be reached. The game keeps trying.";
   EXPECT_TRUE(until([&] { return findText(anna.application->stage, delay) != nullptr; }));
   EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
-  EXPECT_FALSE(findText(anna.application->stage, delay)) << "it has answered";
+  EXPECT_FALSE(findText(anna.application->stage, delay)) << "the server has answered";
   press(anna, "OK");
   EXPECT_FALSE(until([&] { return anna.isIn(); }));
   EXPECT_TRUE(findButton(anna.application->stage, "OK"));
@@ -85,7 +85,7 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
   restartWith(networkSecrets);
   EXPECT_TRUE(until([&] { return phone.isIn(); }));
-  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new game of the device itself";
+  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
 // Such as by a double click on the icon, on a phone and a tablet, or in a second window while the first one
@@ -192,7 +192,8 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   Launcher& launcher = phone.client->launcher;
   ASSERT_EQ(launcher.accounts().size(), 4u);
-  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "Google comes before the device itself";
+  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1")
+      << "Google's account is preferred to the device's own";
   const std::weak_ptr<GameSession> first = phone.client->session;
 
   std::optional<bool> changed;
@@ -226,7 +227,7 @@ TEST_F(StartTest, startContinuesWithoutANetworkThatDoesntAnswer) {
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
   ASSERT_TRUE(until([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
-  EXPECT_TRUE(isForgotten) << "or the next start would begin there";
+  EXPECT_TRUE(isForgotten) << "otherwise the next start would use this account";
   EXPECT_EQ(phone.client->session->user.qvuid(), player);
   EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
 }

@@ -154,12 +154,12 @@ TEST_F(SuspendedDuelsTest, DuelContinuesThoughAnotherDeviceIsResumed) {
   ASSERT_NE(seen, "");
   ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
-  EXPECT_TRUE(awaitConflict(tablet)) << "it doesn't come back by itself";
+  EXPECT_TRUE(awaitConflict(tablet)) << "it doesn't reconnect by itself";
   EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
 
   Device& again = enter("tablet");
   EXPECT_TRUE(again.isIn());
-  EXPECT_TRUE(awaitConflict(phone)) << "a fresh start takes over";
+  EXPECT_TRUE(awaitConflict(phone)) << "a restarted game takes over";
 }
 
 // Even in its first second

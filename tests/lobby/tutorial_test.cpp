@@ -109,7 +109,7 @@ void TutorialTest::learn() {
   EXPECT_EQ(client.frame.tutorial, "tut_fd");
   EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
   press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
-  EXPECT_FALSE(client.frame.modalDialog()) << "only one thing can be pressed";
+  EXPECT_FALSE(client.frame.modalDialog()) << "lessons block other buttons";
 
   const std::uint32_t coins = client.session->user.softCurrency();
   playFirstDuel();
@@ -126,7 +126,7 @@ void TutorialTest::learn() {
   const User& user = client.session->user;
   EXPECT_TRUE(user.hasAnyUpgradedUnits() && user.hasAnyFusedUnits());
   EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"))
-      << "enough is left for the gold mine";
+      << "enough coins are left for the gold mine";
   using platform::MainFunnelStages;
   EXPECT_EQ(MainFunnelStages::name(client.options.main_funnel_stage), "TUTCX_58");
 }

@@ -133,7 +133,7 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   EXPECT_TRUE(mapIsShown());
   EXPECT_FALSE(client.frame.modalDialog());
   click(cell);
-  EXPECT_TRUE(until([&] { return !mapIsShown() || client.frame.modalDialog(); })) << "there is something";
+  EXPECT_TRUE(until([&] { return !mapIsShown() || client.frame.modalDialog(); })) << "the encounter begins";
   if (client.battles.running()) retreat(device);
 }
 
@@ -174,7 +174,7 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
   client.navigator.showWorldMap(false);
-  EXPECT_TRUE(mapIsShown()) << "the way back to it";
+  EXPECT_TRUE(mapIsShown()) << "the open map is shown again";
   EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
   click(screen.btn_back);
   pass(1);
@@ -205,7 +205,7 @@ TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   EXPECT_TRUE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
   closeFailure();
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()))
-      << "he could never leave it";
+      << "the loading screen has no button to leave it";
 }
 
 TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
@@ -219,7 +219,7 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   serverIsSilentUntil = 0;
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   closeFinds();
-  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "nothing was refused";
+  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request was rejected";
   const std::uint32_t rich = user().softCurrency();
   touch(north);
   pass(1);
@@ -242,7 +242,7 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   touch(south);
   EXPECT_GT(screen.expts_flash, 0);
   click(screen.btn_back);
-  EXPECT_FALSE(mapIsShown()) << "there is nothing to tell the server";
+  EXPECT_FALSE(mapIsShown()) << "nothing has to be saved";
 }
 
 TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
@@ -254,7 +254,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   enter();
   client.requests.renew();  // the tap waits for that, and isn't needed again
   touch(north);
-  ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "they fight";
+  ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // Nobody taps anything. The board fills up, and so near the castle a boss has less health than the player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
@@ -367,12 +367,12 @@ TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
   const std::string id = user().currentDeck().allUnitCardIds().front();
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
-  EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "he brings what he trained";
+  EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "the player's upgrades count";
   unit.setLevel(0);  // the server doesn't know of it
 
   const std::uint32_t health = strongest.players[0].hp;
   user().setBonusHP();
-  EXPECT_EQ(bossAt(1).players[0].hp, health + 1) << "the library's";
+  EXPECT_EQ(bossAt(1).players[0].hp, health + 1) << "the library's bonus health";
 }
 
 }  // namespace

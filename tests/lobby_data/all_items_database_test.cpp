@@ -57,10 +57,10 @@ TEST(AllItemsDatabase, matchesTheFileOfTheCards) {
   }
   for (const bridge::UnitEntry& card : items.cards_database->units) {
     const bool isPlayed = !card.skillName[0].empty();  // heroes of the dungeon aren't
-    EXPECT_EQ(items.find(card.id) != nullptr, isPlayed) << "who may own " << card.id << "?";
+    EXPECT_EQ(items.find(card.id) != nullptr, isPlayed) << "can players own " << card.id << "?";
   }
   for (const bridge::SpecialEntry& card : items.cards_database->specials)
-    EXPECT_TRUE(items.find(card.id)) << "who may own " << card.id << "?";
+    EXPECT_TRUE(items.find(card.id)) << "can players own " << card.id << "?";
 }
 
 // A mistyped number breaks the balance of a family of cards. The test names the cards that differ from most
@@ -89,7 +89,7 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
 
 TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
   const AllItemsDatabase items(cardDatabase());
-  EXPECT_FALSE(items.find("d_green_stench")) << "only a skill brings it to the board";
+  EXPECT_FALSE(items.find("d_green_stench")) << "only a skill puts it on the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));
 
   const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");

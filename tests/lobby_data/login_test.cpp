@@ -52,7 +52,7 @@ void expectAllToBeSet(const std::string& names, const Values&... values) {
   const auto check = [&list]<class Value>(const Value& value) {
     std::string name;
     std::getline(list >> std::ws, name, ',');
-    EXPECT_FALSE(value == Value()) << name << ": the rich player has none";
+    EXPECT_FALSE(value == Value()) << name << ": not set by the rich player's login";
   };
   (check(values), ...);
 }

@@ -92,7 +92,7 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   EXPECT_EQ(variables.UnitCardUpgradeChance(3, true), 43u);
   EXPECT_EQ(variables.SupportCardUpgradePrice(5, 3), 36u);
   EXPECT_EQ(variables.SupportCardUpgradeChance(0), 30u);
-  EXPECT_EQ(variables.SupportCardUpgradeChance(4), 1u) << "never none";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(4), 1u) << "at least 1%";
   EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(5, 2), 45u);
   EXPECT_EQ(variables.CardDowngradeChance(1, 1), 7u);
   EXPECT_EQ(variables.CardDowngradeChance(9, 9), 0u);

@@ -162,7 +162,7 @@ TEST(Clan, isRenewedInPlaceOrNotAtAll) {
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(clan->softcurrency, 2u);
-  EXPECT_EQ(clan->members->size(), 5u) << "the search told nothing about them";
+  EXPECT_EQ(clan->members->size(), 5u) << "the search result doesn't contain them";
   EXPECT_EQ(shop->level(), 0u);
 
   const Record broken[] = {
@@ -220,7 +220,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   EXPECT_EQ((*clanWar.map_raw)["width"], 6);
   ClanWarPlayer& player = clanWar.players[0];
   EXPECT_TRUE(player.dead()) << "at first the present is shown";
-  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "he is meant no more";
+  EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "dead players aren't found";
   EXPECT_EQ(player.act, 5u);
 
   player.setTime(1.25);
@@ -231,7 +231,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   const auto [q, r, s] = player.position();
   EXPECT_TRUE(q == 2 && r > 0 && r < 1 && std::abs(q + r + s) < 1e-9);
   for (const double t : {2., 99.5, std::nan("")}) player.setTime(t);
-  EXPECT_EQ(player.hp(), 10u) << "no number is the start";
+  EXPECT_EQ(player.hp(), 10u) << "NaN shows the start";
 
   EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "it hasn't begun";
   EXPECT_EQ(clanWar.nextTurnIsMs(1130), 70);
@@ -239,7 +239,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
 
   Record begun = war();
   begun["snapshot"]["history"] = "";
-  EXPECT_EQ(ClanWar(begun).players.at(0).state().x, 2u) << "in its first turn it has none";
+  EXPECT_EQ(ClanWar(begun).players.at(0).state().x, 2u) << "a war has no history in its first turn";
 
   const auto id = ClanWarId::parse(clanWar.id);
   EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");

@@ -60,7 +60,7 @@ TEST_F(Player, emptyRecordGivesTheDefaultItems) {
   EXPECT_EQ(user->lastLoginTimeMS(), 5000);
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
   EXPECT_EQ(user->clanTag, "");
-  EXPECT_FALSE(user->isDonator()) << "flags are only for oneself";
+  EXPECT_FALSE(user->isDonator()) << "only the player's own login has flags";
   user->extractFlags({{"flags", 0xC5}});
   EXPECT_TRUE(user->isDonator());
   EXPECT_EQ(user->cohort(), 1u);
@@ -78,7 +78,7 @@ TEST_F(Player, itemsAreReadFromTheRecord) {
   EXPECT_THAT(logged, HasSubstr("unknown item 'c_new_card'"));
 
   const auto* pirate = dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_pirate"));
-  EXPECT_THAT(pirate->corners_grind, ElementsAre(3, 3, 0, 3)) << "of 5 1 0 1";
+  EXPECT_THAT(pirate->corners_grind, ElementsAre(3, 3, 0, 3)) << "for the corners 5 1 0 1";
   EXPECT_EQ(pirate->cornersPower(), 16u);
   EXPECT_EQ(pirate->rankValue(), 2 * (64 + 16 + 16));
   EXPECT_EQ(pirate->limit_bonus, 2u);
@@ -139,12 +139,12 @@ TEST_F(Player, totalsCountAsEarnedOrSpent) {
   EXPECT_EQ(user->stats.chestkeys_earned, 2u);
   user->decreaseSoftCurrency(60);
   user->increaseFreeSoftCurrency(1);
-  EXPECT_EQ(user->softCurrency(), 41u) << "what was free went first";
+  EXPECT_EQ(user->softCurrency(), 41u) << "free coins are spent first";
   user->decreaseSoftCurrency(1000);
   EXPECT_EQ(user->softCurrency(), 0u);
 
   user->adjustSoftCurrency(4000000000u);
-  EXPECT_EQ(user->softCurrency(), 4000000000u) << "a very large gain is none the less a gain";
+  EXPECT_EQ(user->softCurrency(), 4000000000u) << "a very large gain is still a gain";
   user->increaseFreeSoftCurrency(4000000000u);
   EXPECT_EQ(user->softCurrency(), ~0u);
 
@@ -183,7 +183,7 @@ TEST_F(Player, explorationPointsRegenerate) {
   clock.advance(1000);
   EXPECT_EQ(user->explorationPoints(), 8u);
   user->consumeExplorationPoints(1);
-  EXPECT_EQ(user->nextExplorationPointRegenTime(), 200) << "what has passed isn't lost";
+  EXPECT_EQ(user->nextExplorationPointRegenTime(), 200) << "the elapsed time isn't lost";
   user->consumeExplorationPoints(100);
   EXPECT_EQ(user->explorationPoints(), 0u);
 
@@ -195,13 +195,13 @@ TEST_F(Player, explorationPointsRegenerate) {
 
   session.server_vars.EXPLORATION_POINTS_REGEN_SEC = 0;
   user->consumeExplorationPoints(3);
-  EXPECT_EQ(user->explorationPoints(), 10u) << "no waiting";
+  EXPECT_EQ(user->explorationPoints(), 10u) << "points return at once";
 }
 
 TEST_F(Player, bonusDaysExtendVipOnce) {
   login({{"vip_bonus_days", 3}});
   user->adjustVipStatus(clock.now() - 10);
-  EXPECT_TRUE(user->vipAccountActive()) << "before anybody asks when it ends, too";
+  EXPECT_TRUE(user->vipAccountActive()) << "even before its end is requested";
   EXPECT_EQ(user->vipEndsTime(), clock.now() - 10 + 3 * 86400);
   EXPECT_EQ(user->vipBonusDays(), 0u);
   clock.advance(4 * 86400);
@@ -234,7 +234,7 @@ TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
   EXPECT_EQ(user->whitePortalShardRegenTimer(), 50);
   clock.advance(290);
   EXPECT_TRUE(user->whitePortalSealReady());
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), 60) << "it counts on";
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), 60) << "the timer continues";
   user->speedupWhitePortalSeal();
   EXPECT_EQ(user->whitePortalShardRegenTimer(), 0);
   EXPECT_TRUE(user->whitePortalSealReady());
@@ -288,7 +288,8 @@ TEST_F(Player, lastSpecialCardLeavesTheDecks) {
   EXPECT_THROW(user->decreaseCardAmount("sp_red_smash"), runtime::AssertionError);
 
   user->putInventorySpecialCard(special("sp_red_smash")).amount = 4;
-  EXPECT_EQ(user->putInventorySpecialCard(special("sp_red_smash"), true).amount, 1u) << "a black one lasts";
+  EXPECT_EQ(user->putInventorySpecialCard(special("sp_red_smash"), true).amount, 1u)
+      << "there is only one black card";
 }
 
 TEST_F(Player, recipesNeedTheirCardsAndALab) {
@@ -301,11 +302,11 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "no lab";
   user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "takes three";
+  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three golden cards";
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
   smash.amount = 3;
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the other one isn't known";
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the other recipe isn't known";
   user->appendFuse2Recipe("c_red_cerberus");
   EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
 
@@ -334,7 +335,7 @@ TEST_F(Player, unreceivedAchievementsAndPassedLessonsAreKnown) {
   user->inventoryCard("c_red_monk")->setLevel(4);
   EXPECT_EQ(user->evalClanWarPowers(), powers) << "the league doesn't admit its tier";
   user->inventoryCard("c_red_musketer")->setLevel(4);
-  EXPECT_EQ(user->evalClanWarPowers()[0], powers[0] + 4 * 5) << "one corner, five copies";
+  EXPECT_EQ(user->evalClanWarPowers()[0], powers[0] + 4 * 5) << "one corner of five copies grew by 4";
 }
 
 TEST_F(Player, decksCountTheirCards) {
@@ -345,7 +346,7 @@ TEST_F(Player, decksCountTheirCards) {
   EXPECT_EQ(deck.unit_cards_num(), 22u);
   EXPECT_THAT(deck.allSupportCardIds(), IsEmpty());
   EXPECT_THROW(deck.reinit("c_red_monk:2;"), runtime::AssertionError);
-  EXPECT_EQ(deck.unit_cards_num(), 22u) << "and stays as it was";
+  EXPECT_EQ(deck.unit_cards_num(), 22u) << "the deck stays unchanged";
   deck.appendCard("c_nobody", 1);
   EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError);
 
@@ -355,7 +356,7 @@ TEST_F(Player, decksCountTheirCards) {
   EXPECT_EQ(counts[0][0].count, 2);
   EXPECT_THAT(grinds[0].at("c_red_pirate"), ElementsAre(2, 2, 0, 2));
   EXPECT_EQ(grinds[3].at("w_red_hatchet")[0], 3);
-  EXPECT_EQ(counts[2].size(), 2u) << "what nobody owns stands with the special cards";
+  EXPECT_EQ(counts[2].size(), 2u) << "cards that players can't own are listed with the special cards";
   EXPECT_THAT(grinds[2], IsEmpty());
 }
 

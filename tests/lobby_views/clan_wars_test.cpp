@@ -51,7 +51,7 @@ TEST_F(ClanWarViews, ListShowsEachKindOfSlot) {
     EXPECT_EQ(slot.textField("lbl_name").text(), name);
     EXPECT_EQ(slot.button("btn_action").text(), action);
     EXPECT_EQ(slot.displayObject("wg_register_exclamation").visible, !id.has_value());
-    EXPECT_GT(slot.x, first) << "alone it stands in the middle";
+    EXPECT_GT(slot.x, first) << "a single slot is centered";
   }
   for (const char* unreadable : {"007", "+3", "a@b", "WOLVES@1@2@BEARS@3@4@moon@8@1"}) {
     EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(unreadable));
@@ -74,7 +74,7 @@ TEST_F(ClanWarViews, OnlyRemainingActionsAreEnabled) {
   EXPECT_FALSE(strengthen->touchable);
   EXPECT_LT(strengthen->alpha, 0.5);
   screen.setState(ClanWar::CLANWAR_STATE_DEBUFF);
-  EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "pressed again";
+  EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty());
   EXPECT_EQ(rewardOf(*weaken), "+5");
   screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);
@@ -85,7 +85,7 @@ TEST_F(ClanWarViews, OnlyRemainingActionsAreEnabled) {
   for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
     EXPECT_TRUE(screen.displayObject("wg_history").visible);
-    EXPECT_FALSE(screen.displayObject("wg_actions").visible) << "who watches can do nothing";
+    EXPECT_FALSE(screen.displayObject("wg_actions").visible) << "spectators have no actions";
   }
   screen.update(7, 7, {});
   EXPECT_TRUE(screen.displayObject("wg_clan1.wg_damage").visible);

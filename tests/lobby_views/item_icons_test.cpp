@@ -38,7 +38,7 @@ TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   EXPECT_EQ(get(nullptr), first);
   EXPECT_NE(get(nullptr, false, 90), first);
   const auto broken = get(nullptr, false, 90.5);
-  EXPECT_NE(get(nullptr, false, 90.5), broken) << "only whole sizes are found again";
+  EXPECT_NE(get(nullptr, false, 90.5), broken) << "only icons with whole sizes are reused";
   const auto ofOwned = get(&owned);
   EXPECT_NE(get(&owned), ofOwned);
   EXPECT_NE(get(nullptr), ofOwned);
@@ -78,7 +78,7 @@ TEST_F(Icons, iconsOfOtherItemsAreTheirSymbols) {
   InventoryBuildingSKU house{"bld_house"};
   house.icon_symbol = "house";
   const auto building = std::dynamic_pointer_cast<Symbol>(icons.getIcon(house, 10, 10));
-  EXPECT_EQ(sizeOf(*building), (runtime::Point{90, 60})) << "as large as it is";
+  EXPECT_EQ(sizeOf(*building), (runtime::Point{90, 60})) << "in its own size";
   EXPECT_FALSE(building->displayObject("lbl_title").visible);
 
   InventoryElixirSKU elixir{"elixir_1"};

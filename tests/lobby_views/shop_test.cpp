@@ -67,7 +67,7 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   EXPECT_EQ(shown(), 1);
   shop.packs_category = {};
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), 1) << "it is open already";
+  EXPECT_EQ(shown(), 1) << "the category is open already";
   shop.resetCategory();
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
   EXPECT_EQ(shown(), 0);

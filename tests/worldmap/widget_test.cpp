@@ -53,7 +53,7 @@ struct MapView : OwnSettings, GuiFixture {
     };
     widget->idle_clicked = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
-    EXPECT_EQ(tap(shownAt(32, 31)), "") << "he can't see the map yet";
+    EXPECT_EQ(tap(shownAt(32, 31)), "") << "the map isn't visible yet";
     awaitPictures(*widget);
   }
   void note(const std::string& what, int x, int y) {
@@ -128,7 +128,7 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
   put(33, 31, boss);
   const Point face = shownAt(33, 31) - Point{0, 85};
-  EXPECT_EQ(tap(face), "") << "nobody has been there yet";
+  EXPECT_EQ(tap(face), "") << "the cell behind the boss is unexplored";
   put(33, 30, land);
   EXPECT_EQ(tap(face), "touch 33 31;");
   EXPECT_EQ(tap(shownAt(33, 30) - Point{0, 20}), "");
@@ -146,7 +146,7 @@ TEST_F(MapView, distinguishesATapFromADrag) {
   lastTarget.reset();
   widget->gotoCenter();
   drag({cell, cell + Point{31, 0}, cell});
-  EXPECT_EQ(heard, "") << "it went too far, though it came back";
+  EXPECT_EQ(heard, "") << "it went too far, even though it returned";
   drag({{100, 100}, {300, 150}});
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
   drag({cell, {-5, 300}, cell});
@@ -195,7 +195,7 @@ TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
       most = std::max(most, std::abs(int(anew[i] >> shift & 255) - int(dragged[i] >> shift & 255)));
     }
   }
-  EXPECT_LE(most, 3) << "but for rounding";
+  EXPECT_LE(most, 3) << "except for rounding errors";
 }
 
 TEST_F(MapView, onlyPositionAndChancesOutliveTheMap) {
@@ -286,7 +286,7 @@ TEST_F(WarView, mapOnlyScrollsToPlayersOutOfSight) {
   }
   widget->reveal({7, 8});
   press({400, 300});
-  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "he was in sight";
+  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "the player was already visible";
   widget->reveal({0, 0});
   press({80, 108});
   EXPECT_EQ(clicked, core::OffsetCoord());

@@ -61,7 +61,7 @@ TEST_F(World, sameSeedGeneratesTheSameMap) {
   other.fillup(0, {}, {});
   std::vector<std::uint32_t> first(other.full_storage().begin(), other.full_storage().end());
   other.fillup(65536, {}, {});
-  EXPECT_TRUE(std::ranges::equal(first, other.full_storage())) << "seed 0 has a land of its own, too";
+  EXPECT_TRUE(std::ranges::equal(first, other.full_storage())) << "seed 0 generates its own map, too";
 }
 
 TEST_F(World, storedCellsReplaceGeneratedOnes) {

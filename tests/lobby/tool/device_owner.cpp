@@ -91,7 +91,7 @@ std::string DeviceOwner::deviceFolder() const { return homeOf(*device_->applicat
 void DeviceOwner::createBen() {
   openServer();
   start("ben", "Android", answersOf("facebook_ben"));
-  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben doesn't come in");
+  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben can't log in");
   devices.clear();
 }
 
@@ -115,14 +115,14 @@ void DeviceOwner::openServer() {
 }
 
 void DeviceOwner::restartServer() {
-  note("--- the server is started anew");
+  note("--- the server restarts");
   server.reset();
   for (std::size_t i = below(200); i > 0; --i) turn(100);
   openServer();
 }
 
 void DeviceOwner::stallLine() {
-  note("--- the server is silent for " + std::to_string(static_cast<int>(habits_.silence)) + " s");
+  note("--- the server doesn't answer for " + std::to_string(static_cast<int>(habits_.silence)) + " s");
   serverIsSilentUntil = clock->milliseconds() + habits_.silence * 1000;
   lineWasStalled_ = true;
 }
@@ -130,7 +130,7 @@ void DeviceOwner::stallLine() {
 void DeviceOwner::checkLogs() {
   for (const auto& device : devices) {
     for (const std::string& line : device->log) {
-      if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby says: " + line);
+      if (!lineWasCut_ && !isSaid(lobbyMaySay, line)) throw Fault("the lobby has logged: " + line);
     }
     device->log.clear();
   }
@@ -142,7 +142,7 @@ void DeviceOwner::checkLogs() {
     // With outdated data, due to a bad connection or an expulsion, clients may request what isn't possible
     // any more.
     if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
-      throw Fault("the server says: " + line);
+      throw Fault("the server has logged: " + line);
     }
   }
   serverLog.clear();
@@ -188,14 +188,14 @@ void DeviceOwner::logIn(std::string home) {
   // Only with two games in all: of three, the first could win, because it reconnects if the server has ended
   // its session before notifying it.
   if (devices.size() == 1 && chance(habits_.hurry)) {
-    note("and a second time at once");
+    note("a second game starts right away");
     wait(static_cast<int>(below(15)));
     startGame(home);
     keepOneOfTwo();
   }
   device_->application->random.seed(random_());
   if (habits_.watch) habits_.watch(*device_->application);
-  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in");
+  if (!until([&] { return device_->isIn(); })) throw Fault("the player can't log in");
   settle();
   compareWithMemory();
 }
@@ -230,7 +230,7 @@ void DeviceOwner::settle() {
     if (!stage.isInputBlocked() && !controlsOf(client(), 1).empty()) return;
     turn(i < 20 ? 10 : 50);
   }
-  if (server) throw Fault("nothing answers any more: " + placeOf(client()));
+  if (server) throw Fault("no control responds any more: " + placeOf(client()));
 }
 
 // Leaving
@@ -238,7 +238,7 @@ void DeviceOwner::settle() {
 // Requests that seemed to fail may have been carried out. A player who continues gets their results, so wait
 // for them.
 void DeviceOwner::catchUp() {
-  note("--- the line is good again");
+  note("--- the server answers again");
   serverIsSilentUntil = 0;
   for (int i = 0; i < 300; ++i) turn(50);  // the lobby checks for purchases for so long
   client().requests.giveUp();
@@ -250,7 +250,7 @@ void DeviceOwner::catchUp() {
     }
     return !client().frame.locked && !client().requests.catchUp();
   });
-  if (!hears) throw Fault("the server never hears of all that has happened");
+  if (!hears) throw Fault("the server doesn't receive all reports");
 }
 
 void DeviceOwner::logOut() {
@@ -258,7 +258,7 @@ void DeviceOwner::logOut() {
   for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
   const bool isPatient = habits_.stalls == 0 || chance(0.7);
   if (habits_.stalls > 0 && isPatient) catchUp();
-  note("--- he closes the game");
+  note("--- the player closes the game");
   const std::shared_ptr<GameSession> session = client().session;
   constexpr double day = 24 * 3600, soon = 120;  // seconds; quests are paid when a day begins
   const double left = session->login->next_day_time - client().loop.clock.now();
@@ -306,7 +306,8 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
     device_->application->stage.setActive(false);
     for (std::size_t i = below(4); i > 0; --i) turn(10);
   }
-  note(placeOf(client()) + (isKilled ? ": --- the device ends the game" : ": --- he closes the game"));
+  note(placeOf(client()) +
+       (isKilled ? ": --- the system ends the game" : ": --- the player closes the game"));
   // While a request is pending, the server may have done more than the client knows.
   isKnown &= isLineGood() && !client().frame.locked && client().requests.trySettle();
   const std::shared_ptr<GameSession> session = client().session;
@@ -337,7 +338,8 @@ void DeviceOwner::wake(Device& device) {
 
 void DeviceOwner::standBy(double seconds) {
   hands_.letGo();
-  note(placeOf(client()) + ": --- the device sleeps for " + std::to_string(static_cast<int>(seconds)) + " s");
+  note(placeOf(client()) + ": --- the device is on standby for " + std::to_string(static_cast<int>(seconds)) +
+       " s");
   fallAsleep(*device_);
   for (double left = seconds, step = 0; left > 0; left -= step) {
     step = std::min(left, left > 3600 ? 30 : left > 60 ? 5 : 0.1);
@@ -358,7 +360,7 @@ void DeviceOwner::keepOneOfTwo() {
   const auto over = [&] {
     return std::find_if(first, devices.end(), [](const auto& device) { return hasSessionConflict(*device); });
   };
-  if (!until([&] { return over() != devices.end(); })) throw Fault("two games run");
+  if (!until([&] { return over() != devices.end(); })) throw Fault("two games run for the same player");
   Device& lost = **over();
   close(lost);
   drop(lost);
@@ -367,7 +369,7 @@ void DeviceOwner::keepOneOfTwo() {
 
 // Of two windows of the same player one always ends: the first, unless it was just about to reconnect.
 void DeviceOwner::openTwice() {
-  note("--- he opens the game a second time");
+  note("--- the player starts the game a second time");
   Device& first = *device_;
   const std::string player = playerId();
   memory_.forgetAll();  // the current holdings weren't recorded
@@ -386,7 +388,7 @@ void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
     until([this] { return client().requests.trySettle(); });  // or reports would be sent much later
-  note(placeOf(client()) + ": --- he puts the device away and takes the other one");
+  note(placeOf(client()) + ": --- the player puts the device away and takes the other one");
   Device& first = *device_;
   const bool isKnown = holdingsAreSettled();
   fallAsleep(first);
@@ -394,10 +396,10 @@ void DeviceOwner::takeOtherDevice() {
   asleep_ = &first;
   const std::string own = kind_ + "_" + system_;
   const bool isTablet = homeOf(*first.application).filename() != own;
-  note("--- he starts the game there");
+  note("--- the game starts there");
   take(startGame(isTablet ? own : own + "_tablet"));
   device_->application->random.seed(random_());
-  if (!until([&] { return device_->isIn(); })) throw Fault("he doesn't come in on his other device");
+  if (!until([&] { return device_->isIn(); })) throw Fault("the player can't log in on the other device");
   settle();
   compareWithMemory();
 }
@@ -407,7 +409,7 @@ void DeviceOwner::lookAtOldDevice() {
   Device &old = *std::exchange(asleep_, nullptr), &now = *device_;
   const auto isSame = [&] { return old.client->session->user.qvuid() == playerId(); };
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
-  note(placeOf(client()) + ": --- he looks at the device that he has put away");
+  note(placeOf(client()) + ": --- the player looks at the other device again");
   wait(500);  // changing the device takes some seconds
   if (!isSame()) return drop(old);
   // The old device may still have to save the deck.
@@ -415,10 +417,9 @@ void DeviceOwner::lookAtOldDevice() {
   if (!fights && !editsDeck && holdingsAreSettled()) memory_.rememberHoldings(*client().session, false);
   wake(old);
   if (!until([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
-    throw Fault("he plays on both devices");
+    throw Fault("the game runs on both devices");
   if (!isSame()) return drop(old);  // the account was being changed there
-  if (fights && hasSessionConflict(now))
-    throw Fault("he has looked at his other device, and his duel is over");
+  if (fights && hasSessionConflict(now)) throw Fault("looking at the other device has ended the duel");
   Device& lost = hasSessionConflict(old) ? old : now;
   take(hasSessionConflict(old) ? now : old);
   close(lost);

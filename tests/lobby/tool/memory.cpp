@@ -96,27 +96,28 @@ std::string Memory::missing(GameSession& session, const Record& record) const {
   const auto& [owned, result, explored] = found->second;
   if (result) {
     const Record now = progressOf(session);
-    const std::string counted = " counts so: " + now.dump() + ", and before it " + result->before.dump();
+    const std::string counted =
+        " has changed the values to: " + now.dump() + ", from " + result->before.dump();
     const bool is_won = now["duels won"] > result->before["duels won"];
     if (result->was_duel && is_won != result->was_won)
-      return (result->was_won ? "a duel that he has won" : "a duel that he has lost") + counted;
+      return (result->was_won ? "a duel that was won" : "a duel that was lost") + counted;
     const auto& values = now.items();
     const bool brought = std::any_of(values.begin(), values.end(), [&](const auto& value) {
       return value.value() > result->before[value.key()];
     });
-    if (result->was_won && !brought) return "a battle that he has won" + counted;
+    if (result->was_won && !brought) return "a battle that was won" + counted;
   }
   if (owned) {
     Record now = holdingsOf(session);
     if (!owned->things.contains("deck")) forgetDeck(now);
     if (owned->all ? now != owned->things : !holdsAll(now, owned->things)) {
-      return "the server remembers otherwise: " + Record::diff(owned->things, now).dump() + ", before " +
+      return "the new session has other values: " + Record::diff(owned->things, now).dump() + ", before " +
              Record::diff(now, owned->things).dump();
     }
   }
   const Places stored = exploredPlaces(record);
   const auto lost = std::ranges::count_if(explored, [&](auto place) { return !stored.contains(place); });
-  if (lost > 0) return std::to_string(lost) + " fields that he has explored lie in fog again";
+  if (lost > 0) return std::to_string(lost) + " explored cells are covered by fog again";
   return "";
 }
 

@@ -83,7 +83,7 @@ void RandomPlayer::playOn() {
 }
 
 void RandomPlayer::goHome() {
-  note("--- he wants to go home");
+  note("--- the player returns to the home screen");
   hands_.letGo();
   const Screen& home = client().screens.get<Screen_Lobby>();
   for (int i = 0; i < 100; ++i) {
@@ -106,7 +106,7 @@ void RandomPlayer::goHome() {
     }
     press(*way);
   }
-  throw Fault("there is no way home: " + placeOf(client()));
+  throw Fault("the home screen can't be reached: " + placeOf(client()));
 }
 
 // In the lobby
@@ -124,7 +124,7 @@ void RandomPlayer::act() {
     return press({spot ? spot->center() : Point{640, 650}, "the lesson's arrow", "a lesson"});
   }
   if (client().frame.tutorialRuns() && !client().frame.modalDialog() && chance(0.1)) {
-    note("skips the lesson");
+    note("the player skips the lesson");
     return client().tutorial.skip();
   }
   if (system_ == "Android" && chance(0.05)) {
@@ -139,7 +139,7 @@ void RandomPlayer::act() {
     return stage.resize(width, height);
   }
   if (chance(0.002)) {
-    note("--- he does something else for some minutes");
+    note("--- the player is away for some minutes");
     for (std::size_t quarters = below(1200); quarters > 0; --quarters) turn(250);
     return;
   }
@@ -165,7 +165,7 @@ void RandomPlayer::press(const Control& control) {
   if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
-  note("and once more");
+  note("and again");
   turn(double(below(400)));
   hands_.tapAgain();
 }
@@ -183,7 +183,7 @@ void RandomPlayer::swipe() {
   if (client().battles.running() || !client().requests.trySettle())
     return;  // late results open boxes by themselves
   if (chance(0.2)) {
-    note(hands_.restThumb() ? "a thumb rests on the edge" : "no thumb rests there any more");
+    note(hands_.restThumb() ? "a thumb is put on the edge" : "the thumb is lifted");
     return;
   }
   const std::vector<Control> all = controlsOf(client());
@@ -215,7 +215,7 @@ void RandomPlayer::openAnything() {
     return client.items.find<InventoryUnitCardSKU>(ids.at(below(ids.size())));
   };
   const std::pair<const char*, std::function<void()>> views[] = {
-      {"a card of his",
+      {"an owned card",
        [&] {
          const InventoryCard& his = card();
          go.showCardInfo({.sku = &his.sku(), .item = &his});
@@ -241,12 +241,12 @@ void RandomPlayer::openAnything() {
        }},
       {"the treasury", [&] { go.showClanTreasury({}); }},
       {"the clan's shop", [&] { go.showClanShop(ClanShopItemType(below(4)), {}); }},
-      {"his clan", [&] { go.showClanManagement(); }},
+      {"the player's clan", [&] { go.showClanManagement(); }},
       {"the wars",
        [&] {
          if (client.session->user_clan()) go.showClanWarsList();
        }},
-      {"the war's field",
+      {"the battlefield of the war",
        [&] {
          if (user.activeClanWar) go.showClanWar(*user.activeClanWar);
        }},
@@ -256,7 +256,7 @@ void RandomPlayer::openAnything() {
          if (!wars.empty()) go.fetchAndShowClanWarInfo(wars.substr(0, wars.find(';')), true);
        }}};
   const auto& [name, open] = views[below(std::size(views))];
-  note(placeOf(client) + ": he is led to " + name);
+  note(placeOf(client) + ": opens " + name);
   open();
 }
 
@@ -269,7 +269,7 @@ void RandomPlayer::seekBattle() {
   const std::size_t way = below(std::size(ways));
   goHome();  // leaving the deck saves it
   if (client().frame.tutorialRuns()) return;
-  note(std::string("--- he looks for ") + ways[way]);
+  note(std::string("--- the player looks for ") + ways[way]);
   if (way == 0) {
     client().matchmaking.search();
     settle();
@@ -296,7 +296,7 @@ void RandomPlayer::fight() {
 
 // Taps at random on the player's cards and the board until a box shows the result.
 void RandomPlayer::playBoard() {
-  note("--- he fights");
+  note("--- the player fights");
   constexpr int longest = 6000;  // taps
   runtime::Stage& stage = device_->application->stage;
   const auto [width, height] = std::pair(stage.stageWidth(), stage.stageHeight());
@@ -320,7 +320,7 @@ void RandomPlayer::playBoard() {
     if (was_restarted) catchUp();  // otherwise this duel still runs in the next battle
     return settle();
   }
-  note("--- the board says " + result);
+  note("--- the board shows " + result);
   if (isLineGood() && !client().frame.tutorialRuns())
     memory_.sawResult(*client().session, was_duel, result == bestResult);
   for (std::size_t i = below(80); i > 0; --i) turn(100);  // the box closes by itself after a while
@@ -343,11 +343,11 @@ void RandomPlayer::swipeOverBoard() {
   const int heard = receivedMoves(), run_out = turnsRunOut();
   wait(20);
   if (heard != receivedMoves() || run_out != turnsRunOut() || !isLineGood()) return;
-  note("--- he swipes over the board");
+  note("--- the player swipes over the board");
   for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
   wait(1);
   if (heard != receivedMoves() && run_out == turnsRunOut())
-    throw Fault("a swipe has played a card or passed his turn");
+    throw Fault("a swipe has played a card or passed the turn");
 }
 
 void RandomPlayer::endBattle() {
@@ -399,7 +399,7 @@ void RandomPlayer::sleepAtHome() {
   lookOn();
   if (!isSure || client().frame.tutorialRuns()) return;
   if (const std::string says = homeText(client()); says != said) {
-    throw Fault("after its sleep the game says\n" + said + "and after a login\n" + says);
+    throw Fault("after standby the home screen shows\n" + said + "and after a login it shows\n" + says);
   }
 }
 
@@ -421,7 +421,7 @@ bool RandomPlayer::homeStays() const {
 
 void RandomPlayer::cutLine() {
   const bool comesBack = chance(0.5);
-  note(comesBack ? "--- the server is away for a moment" : "--- the server is away");
+  note(comesBack ? "--- the server stops for a moment" : "--- the server stops");
   lineWasCut_ = true;
   server.reset();
   for (std::size_t i = below(6); i > 0; --i) {
@@ -433,7 +433,7 @@ void RandomPlayer::cutLine() {
 }
 
 void RandomPlayer::lockDatabase() {
-  note("--- another program holds the database");
+  note("--- another program locks the database");
   lineWasStalled_ = true;
   server->database.setBusyTimeout(0);
   server::Database other((folder / "server.db").string());
@@ -443,7 +443,7 @@ void RandomPlayer::lockDatabase() {
       wait(200);  // the database must be unlocked before a change of the account can end
     }
   });
-  note("--- it lets go");
+  note("--- the database is unlocked");
 }
 
 // The player is expelled while disconnected for a moment.
@@ -457,12 +457,12 @@ void RandomPlayer::expel() {
   };
   change([&](auto&, auto&) { wasExpelled_ = true; });
   if (!wasExpelled_) return;
-  note("--- he is expelled from his clan");
+  note("--- the player is expelled from the clan");
   openServer();
   try {
     change([&](auto& he, auto&) { server::leaveClan(server->game(), he, "MEMBER_KICK"); });
   } catch (const server::Refusal&) {
-    note("but he fights in its war");
+    note("but stays, because of its war");
   }
 }
 
