@@ -447,7 +447,7 @@ TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
 INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
                          [](const auto& arrives) { return arrives.param ? "Answer" : "Request"; });
 
-// The server hears late of a payment, since the store was slow or the connection bad.
+// The server learns of payments late, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
   void book(const char* product) {
     const std::string player = user().qvuid();
