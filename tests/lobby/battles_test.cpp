@@ -32,7 +32,7 @@ using testing::HasSubstr, testing::Not;
 
 // The server's answers to a player can be held back.
 struct DelayedAnswers : LobbyFixture {
-  // Until `releaseAnswers`
+  // They are sent by `releaseAnswers`.
   void holdAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
                                                                                     std::string answer) {
@@ -443,7 +443,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
 
-// Even if the old server has received moves that it couldn't forward any more
+// Even if the old server couldn't forward all moves that it had received
 TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
@@ -733,7 +733,8 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
-  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));  // of the hired hero
+  // The hired hero belongs to air.
+  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
       << "the server has used the same units";
 }

@@ -49,7 +49,7 @@ struct ClanWarsPlay : LobbyFixture {
                                Viewport(*device.application).scale());
     wait(100);
   }
-  void tapAnyCell(Device& device) {  // taps all until a dialog opens
+  void tapAnyCell(Device& device) {  // taps all cells until a dialog opens
     for (int i = 0; i < mapSize * mapSize && !device.client->frame.modalDialog(); ++i) {
       tapCell(device, {i % mapSize, i / mapSize});
     }

@@ -130,7 +130,8 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
 
 // BACK ends the game on the home screen, but not right after another BACK.
 TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
-  const auto endsTheGame = [&] {  // otherwise the next turn ends it, with another exit code
+  // Returns whether BACK ends the game. Otherwise the next turn ends it, with another exit code.
+  const auto endsTheGame = [&] {
     stage().key(runtime::keyBack, true);
     turn();
     runtime::Application& application = *device->application;

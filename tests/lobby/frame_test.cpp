@@ -60,7 +60,7 @@ TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
   EXPECT_EQ(happened.back(), "gone already");
 }
 
-// It times out while another dialog opens above it, and then asks to be closed in every frame.
+// The dialog times out while another one opens above it, and then asks to be closed in every frame.
 TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   Frame& frame = enter().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
@@ -281,7 +281,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
 }
 
 TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
-  checksNextLogin = false;  // the server doesn't know of it
+  checksNextLogin = false;  // the server doesn't know of this reward
   enter();
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
@@ -307,7 +307,7 @@ TEST_F(FrameTest, EarnedAchievementsPayOnce) {
   };
   User& user = client->session->user;
   const std::uint32_t emeralds = user.hardCurrency();
-  client->frame.closeModalDialog(*client->frame.modalDialog());  // the daily bonus
+  client->frame.closeModalDialog(*client->frame.modalDialog());  // closes the daily bonus
   client->navigator.showAchievements(user);
   EXPECT_EQ(rewards(), "5 15 --- ");
   click(dialog.button("wg_row1.btn_collect"));
@@ -352,7 +352,7 @@ TEST_F(FrameTest, AnotherPlayerIsShownWithTheirClanOrSkippedIfUnknown) {
   click(dialog.btn_close);
   EXPECT_EQ(closed, 2);
   server.reset();
-  look(qvuid);  // cached by now
+  look(qvuid);  // answered from the cache
   EXPECT_TRUE(client->frame.isOpen(dialog));
 }
 

@@ -220,7 +220,7 @@ TEST_F(LessonFixture, EachAccountHasItsOwnLesson) {
   EXPECT_EQ(client->tutorial.steps_done(), 4) << "the lesson leads back to the deck";
 }
 
-// What a lesson points at
+// Controls that lessons point at
 
 TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   enterLesson("anna", "tut_complex");

@@ -45,7 +45,7 @@ struct LeavingTest : BadConnectionFixture {
     ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
     turn();
   }
-  void touch(core::OffsetCoord cell) {  // with the castle in the middle
+  void touch(core::OffsetCoord cell) {  // the castle must be in the middle of the display
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
@@ -312,7 +312,7 @@ TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   client->matchmaking.search();
   ASSERT_TRUE(until([&] { return client->opponent.running(); }));
   device->client.reset();
-  device->application->network.finish(50);  // what the program does last
+  device->application->network.finish(50);  // as the program does when it ends
   leave();
   wait(10);
   EXPECT_FALSE(server->sessions.online(seeker));

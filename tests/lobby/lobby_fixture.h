@@ -42,8 +42,8 @@ struct LobbyFixture : testing::Test {
   const Port port;
   std::unique_ptr<Connection> connection;  // from the devices to the server; null: they connect directly
   std::string newPlayersAre = "new";
-  bool hasDailyBonus = true;       // for rich players; its dialog would cover the views under test
-  std::string language = "en";     // for devices that start later
+  bool hasDailyBonus = true;    // whether rich players get one; its dialog would cover the views under test
+  std::string language = "en";  // for devices that start later
   double serverIsSilentUntil = 0;  // milliseconds on the clock; until then requests aren't answered
   bool checksNextLogin = true;     // at the end, compares each session with what a new login would return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;

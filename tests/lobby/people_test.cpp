@@ -239,7 +239,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
 
   press(anna, "OK");
 
-  // He can work in one of her mines, but not in two.
+  // Ben can work in one of Anna's mines, but not in two.
   const auto offer = [&](const char* mine, const char* slot) {
     client.navigator.showMine(mine);
     wait(100);

@@ -309,7 +309,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   EXPECT_THAT(age(), testing::EndsWith("M"));
 }
 
-// The lobby's clock may be behind that of the server, which renews the data.
+// The lobby's clock may be behind the server's, from which the renewed data come.
 TEST_F(RenewalTest, RenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
   server.reset();

@@ -47,7 +47,7 @@ struct StandbyTest : ViewsFixture {
 
 struct Standby {
   const char* name;
-  double seconds, connection_delay;  // of standby, and from its end until the connection returns
+  double seconds, connection_delay;  // duration of the standby, and from its end until the connection returns
   double round_trip = 300;
   // From the connection's return until the views are right, including a second for totals that count up
   double until_right = 6;
@@ -97,7 +97,7 @@ TEST_P(StandbyCasesTest, EachViewShowsTheSameAsAfterANewLogin) {
   standBy(GetParam().seconds);
 
   std::vector<std::string> shown;
-  std::vector<bool> was_home;  // views that no longer apply were closed
+  std::vector<bool> was_home;  // false if a view stays open; those that no longer apply are closed
   for (const auto& phone : devices) {
     lookAt(*phone);
     EXPECT_FALSE(failureIsShown());

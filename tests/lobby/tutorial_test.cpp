@@ -61,7 +61,7 @@ struct TutorialTest : LobbyFixture {
     pass(1);
     press(onStage(dialog.btn_close));
   }
-  // With the prices of server.json. The missions are left by retreating, which counts, too.
+  // Pays the prices of server.json, and leaves the missions by retreating, which counts, too.
   void playLongLesson() {
     unsigned missions = 0;
     for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
@@ -97,7 +97,8 @@ void TutorialTest::playFirstDuel() {
     pass(hasFingers ? 0.6 : 3);  // hasty, or reads each tip
     if (!hasFingers && client.tutorial.steps_done() != step) continue;
     read.insert(step);
-    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);  // asks for a long press
+    // Step 4 asks for a long press.
+    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);
   }
   if (!hasFingers) {
     EXPECT_THAT(read, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15)) << "10 is a pause";
@@ -149,7 +150,7 @@ struct PlainServerTest : TutorialTest {
         if (!message.contains("data")) continue;
         Record& data = message["data"];
         if (data.value("__error", "") == "unknown_request") data.erase("__noncritical");
-        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // from a lesson
+        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // a lesson's reward
         for (const Record all = data; const auto& [name, value] : all.items()) {
           if (all.contains("rating_gain") && !runtime::holds(results, name)) data.erase(name);
         }

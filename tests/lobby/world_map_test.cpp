@@ -76,7 +76,7 @@ struct WorldMapTest : WithAdverts {
       pass(1);
     }
   }
-  void touch(OffsetCoord cell) {  // with the castle in the middle
+  void touch(OffsetCoord cell) {  // the castle must be in the middle of the display
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     click(middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device.application).scale());
@@ -112,7 +112,7 @@ TEST_F(WorldMapTest, mapKeepsWhatWasFoundAndTaken) {
   touch(north);
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
-  touch(south);  // which may contain something
+  touch(south);  // this cell may contain something
   pass(1);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
@@ -252,7 +252,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // the tap waits for that, and isn't needed again
+  client.requests.renew();  // the next tap waits for it, and needn't be repeated
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // Nobody taps anything. The board fills up, and so near the castle a boss has less health than the player.
@@ -291,7 +291,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   server::Game& game = server->game();
   game.change([&] {
     const std::string id = user().qvuid();
-    game.clan("WOLVES")->add(id);  // whose fountain can revive bosses
+    game.clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
     game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", 2}});
   });
   client.requests.renew();
@@ -368,7 +368,7 @@ TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
   EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "the player's upgrades count";
-  unit.setLevel(0);  // the server doesn't know of it
+  unit.setLevel(0);  // the server doesn't know of the upgrade
 
   const std::uint32_t health = strongest.players[0].hp;
   user().setBonusHP();

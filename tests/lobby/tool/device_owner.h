@@ -23,7 +23,7 @@ struct Habits {
   double locks = 0.001;     // another program locks the database
   double closings = 0.003;  // the game is closed at any moment; 20 times as often in battles and lessons
   double sleeps = 0;        // the device is on standby on the home screen, for minutes or hours
-  double naps = 0;          // the same at any moment, for seconds or hours
+  double naps = 0;          // the device is on standby at any moment, for seconds or hours
   double tablets = 0;       // the player continues on another device, and returns later
   double expulsions = 0.002;
   double swipes = 0;    // on a phone: the player swipes, or rests a thumb on the display
@@ -43,11 +43,11 @@ class DeviceOwner : protected LobbyFixture {
 
   // Playing, on the current device
   void setPlayer(const std::string& kind, const std::string& system);
-  void logIn(std::string home = {});  // folder of the device; "": that of the player's first one
+  void logIn(std::string home = {});  // the device's folder; "": that of the player's first device
   void logOut();                      // after all reports were sent
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
-  std::string deviceFolder() const;  // of the current device
+  std::string deviceFolder() const;
   std::string playerId() const { return client().session->user.qvuid(); }
   void settle();             // waits until controls respond again
   void compareWithMemory();  // throws if the session lacks something that was shown before
@@ -69,7 +69,7 @@ class DeviceOwner : protected LobbyFixture {
   void catchUp();        // waits for late results
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
-  int receivedMoves() const { return receivedMoves_; }  // in duels, by the server
+  int receivedMoves() const { return receivedMoves_; }  // moves of duels that have reached the server
   int turnsRunOut() const { return turnsRunOut_; }
 
   void note(const std::string& what);

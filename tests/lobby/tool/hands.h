@@ -17,7 +17,7 @@ class Hands {
   void take(Client& client, bool is_clumsy);  // uses this client from now on; only fingers can be clumsy
   double frame() const { return frame_; }     // its duration in milliseconds; some phones are slow
 
-  void tap(runtime::Point place);  // waits until taps there aren't ignored
+  void tap(runtime::Point place);  // waits until taps in this place aren't ignored
   void tapAgain();                 // at once, in the same place
   void swipe(runtime::Point from);
   bool restThumb();  // puts a thumb on the display's edge, or lifts it; true if it rests now

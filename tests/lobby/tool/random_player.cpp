@@ -48,7 +48,8 @@ void RandomPlayer::visit() {
 }
 
 void RandomPlayer::playOn() {
-  memory_.forgetAllButMap(playerId());  // the account may have changed without a comparison
+  // After a change of the account, its remembered holdings no longer apply once it is played.
+  memory_.forgetAllButMap(playerId());
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
@@ -57,7 +58,7 @@ void RandomPlayer::playOn() {
   // Only if the server wasn't restarted: otherwise the first game could reconnect after the second, which
   // would then end.
   if (isLineGood() && !hasOtherDevice() && chance(0.002)) {
-    settle();  // the account may just be changing
+    settle();  // a change of the account may be running
     if (!client().battles.running()) openTwice();
     return;
   }
@@ -74,7 +75,7 @@ void RandomPlayer::playOn() {
   act();
   if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
   if (randomlyCloses()) {
-    for (std::size_t i = below(60); i > 0; --i) turn(10);  // during animations, loading or requests
+    for (std::size_t i = below(60); i > 0; --i) turn(10);  // closes during animations, loading, requests
     return leaveSuddenly(!client().battles.running());
   }
   moveMouse();
@@ -274,7 +275,7 @@ void RandomPlayer::seekBattle() {
     client().matchmaking.search();
     settle();
     for (const Control& control : controlsOf(client())) {
-      if (control.name.starts_with("btn_no")) press(control);  // without golden cards
+      if (control.name.starts_with("btn_no")) press(control);  // plays without golden cards
     }
     until([this] { return client().battles.running(); });
   }

@@ -18,7 +18,7 @@ struct Control {
   runtime::Point middle;
   std::string name, place;
 };
-std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // that a tap would reach
+std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // controls that a tap would reach
 
 // All texts and controls of the home screen, except for remaining times and the prices for skipping them
 std::string homeText(Client& client);
