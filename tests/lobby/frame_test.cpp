@@ -10,6 +10,7 @@
 #include "lobby/rewards.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby_fixture.h"
 
@@ -318,6 +319,24 @@ TEST_F(FrameTest, EarnedAchievementsPayOnce) {
   click(dialog.btn_close);
   client->navigator.showAchievements(user);
   EXPECT_EQ(rewards(), "--- 15 --- ");
+}
+
+TEST_F(FrameTest, NewAchievementsOnlyRefillTheirOpenList) {
+  enter("Android");
+  const auto earn = [&](std::uint32_t achievements) {
+    client->session->latest_server_achmask = achievements;
+    pass(0.1);
+  };
+  client->navigator.showAchievements(client->session->user);
+  const auto& dialog = client->dialogs.get<Dialog_Achievements>();
+  earn(0b1);
+  EXPECT_TRUE(dialog.button("wg_row1.btn_collect").enabled());
+  client->frame.closeModalDialog(*client->frame.modalDialog());
+
+  const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
+  showSpecialCards(*client, booster, {client->items.special_cards.front()});
+  earn(0b1001);  // for the number of boosters
+  EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
 }
 
 // Other players

@@ -81,7 +81,8 @@ void Achievements::takeOver() {
           AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
     }
   }
-  client_.frame.refill();  // the list of achievements may be open
+  // Only this list, since a refill would end the opening of the booster that has earned the achievement.
+  if (client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>()) client_.frame.refill();
 }
 
 void Achievements::popup(unsigned bit) {
