@@ -17,7 +17,7 @@ inline constexpr const char* WATER = "water";
 inline constexpr const char* AIR = "air";
 inline constexpr const char* FIRE = "fire";
 inline constexpr const char* EARTH = "earth";
-inline constexpr const char* CURSE = "curse";  // the look of special cards
+inline constexpr const char* CURSE = "curse";  // shown as the element of special cards
 }  // namespace Element
 
 struct CardInfo {

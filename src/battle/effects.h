@@ -1,5 +1,5 @@
-// All visual effects of a battle. Effects change no rule: code that must wait for one passes a Done, which is
-// called at the effect's decisive moment, even if nothing is drawn.
+// All visual effects of a battle. A rule that has to wait for an effect passes a Done. It is called at the
+// effect's decisive moment, such as an impact, even if nothing is drawn.
 #pragma once
 
 #include <functional>
@@ -59,8 +59,8 @@ struct Blow {
   bool isCrit = false;
   double speedMult = 1;
   runtime::Rgb glow = 0;  // of an arrow; 0: no glow
-  // Only one of them is set, and called at the impact. A melee hit calls `callback` when the blade has been
-  // drawn back.
+  // Only one of these is set. It is called at the impact, except that `callback` waits until the blade of a
+  // melee hit has been drawn back.
   Done saveCallback{};  // set if the hit is blocked: no burst is shown
   Done callback{};
 };

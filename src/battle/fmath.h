@@ -31,7 +31,8 @@ class FMath {
   static runtime::Rgb RGB2HEX(double r, double g, double b);    // fractions are truncated
   static int Dist(double x1, double y1, double x2, double y2);  // truncated to an integer
 
-  // Grids (halves are rounded up) and the isometric view. The last value of a Space is the height.
+  // Coordinates on grids, where halves are rounded up, and in the isometric view. The last value of a Space
+  // is the height.
   using Space = std::array<double, 3>;
   static double RoundTo(double value, double step);
   static runtime::Point Snap2Grid(double x, double y, double snapSizeX = 1, double snapSizeY = 1);
@@ -53,7 +54,7 @@ class AngleTable {
  public:
   AngleTable(int numDigits, double (*mathFunc)(double));
   double at(double radians) const;
-  // Faster versions for angles that aren't negative, or are within one turn
+  // Faster versions: atPositive for angles from 0 up, atNormalized for less than one turn in either direction
   double atPositive(double radians) const;
   double atNormalized(double radians) const;
   double atNormalizedPositive(double radians) const { return entry(radians); }

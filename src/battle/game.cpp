@@ -63,7 +63,7 @@ struct Game::Parts {
   Taps taps;
   SoundManager sounds;
   runtime::Rest rest;
-  std::map<std::string, runtime::TexturePtr> pictures;  // the lobby's pictures that have been shown
+  std::map<std::string, runtime::TexturePtr> pictures;  // cached textures of the lobby's pictures
 };
 
 Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session)
@@ -176,7 +176,8 @@ void Game::ClearAll(bool restarting) {
   destroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
-  guard_->alive = false;  // first: the objects that are removed below may hold the last copy of a Done
+  // This must come first, otherwise an error is reported for each pending Done that is destroyed below.
+  guard_->alive = false;
   lobby.Close();
   parts_->rest.end();
 
@@ -206,8 +207,8 @@ void Game::ClearAll(bool restarting) {
   removeFromParent();
 }
 
-// Releases the objects of the previous battle at the end of the turn. They include the button that restarts
-// it, whose code is still running.
+// Releases the objects of the previous battle at the end of the loop iteration, not at once: they include the
+// restart button, whose code is still running.
 void Game::ReleasePreviousBattle() {
   application.release(std::shared_ptr<Mode>(std::move(mode)));
   CACHE.pools.clear();
@@ -238,7 +239,7 @@ void Game::Update() {
   const double now = application.clock->milliseconds();
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {
-    constexpr double shortest = 0.001, longest = 0.25;  // after a standby, the scene continues where it was
+    constexpr double shortest = 0.001, longest = 0.25;  // limits the step after a pause, such as a standby
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
     scene.UpdateWind(seconds, parts_->rest.calmFor());
     scene.Update(seconds * gamespeed);
@@ -362,7 +363,7 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
   const auto part = atlas ? atlas->get(name) : nullptr;
   if (!part || part->mipmaps()) return part;
-  // An atlas is decoded as a whole. Single textures are only decoded when they are shown.
+  // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole.
   return pictureOf(session, name) ? GetBitmapData(name) : part;
 }
 

@@ -57,8 +57,8 @@ class Game : public runtime::Container {
   Game(runtime::Application& application, bridge::LobbyConnection& lobby, const bridge::Session& session);
   ~Game() override;
 
-  // Life cycle. The constructor calls Init; restarting a replay calls Init and Start again. Whatever else a
-  // teardown ends can still be called until the end of the loop's turn, and does nothing.
+  // Life cycle. The constructor calls Init; restarting a replay calls Init and Start again. After a teardown,
+  // the battle's objects can still be called until the end of the loop iteration; the calls do nothing.
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
@@ -102,7 +102,7 @@ class Game : public runtime::Container {
   runtime::Events events;               // sends the EVENT_* below
 
   User& side(int team) { return team == 0 ? user : enemy; }
-  int TakeRank(int team);  // the next rank; both modules of a duel give the same ranks to the same cards
+  int TakeRank(int team);  // returns a new card's `rank`, which is the same in both modules of a duel
 
   // The mode
   std::string current;  // the running mode's name, such as bridge::mode::PVP
@@ -111,7 +111,7 @@ class Game : public runtime::Container {
   bool isTutorial() const;
   bool versusAI() const;
   runtime::RecordPtr dungeonConfig;  // from the session, or drawn at random; null outside the dungeon
-  std::string environmentID;         // its surroundings: "fire", "water", "earth", "air" or "dungeon"
+  std::string environmentID;         // the board's surroundings: "fire", "water", "earth", "air" or "dungeon"
 
   // The developers' harness, in which another module on this machine is the opponent
   bool inConnectEmulationMode = false;  // also true in a restarted replay, without any harness
@@ -125,8 +125,8 @@ class Game : public runtime::Container {
     keep(entity);
     return entity.get();
   }
-  // Frees an entity at the end of this turn. Only for entities that nothing else refers to, such as a closed
-  // window.
+  // Frees an entity at the end of the loop iteration. Only for entities that nothing else refers to, such as
+  // a closed window.
   void discard(Entity& entity);
 
   // Takes the oldest idle object from the pool, or creates one, then calls `initialiser` and the object's
@@ -145,9 +145,8 @@ class Game : public runtime::Container {
   // Time. Pending calls are cancelled when the battle ends.
   double gamespeed = 1;  // speed of the scene; 1 is normal
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
-  void next(std::function<void()> call) {
-    calls_.inNextTurn(std::move(call));
-  }  // in the next turn of the loop
+  // Calls in the next loop iteration
+  void next(std::function<void()> call) { calls_.inNextTurn(std::move(call)); }
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
   const std::shared_ptr<Done::Guard>& guard() const { return guard_; }
 

@@ -8,7 +8,7 @@ namespace battle {
 class Game;
 class Mode;
 
-// For Game::current; null if the mode has no controller.
+// Creates the controller for Game::current. Returns null if this mode has none.
 std::unique_ptr<Mode> CreateMode(Game& game);
 
 }  // namespace battle

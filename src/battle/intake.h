@@ -15,7 +15,8 @@ namespace battle {
 
 class Intake {
  public:
-  explicit Intake(std::string source) : source_(std::move(source)) {}  // "session", "map l1_morv_5x5"
+  // `source` is named in error messages, such as "map l1_morv_5x5".
+  explicit Intake(std::string source) : source_(std::move(source)) {}
 
   int inRange(const std::string& key, std::int64_t value, int least, int most) const;
   int whole(const std::string& key, const std::string& text, int least, int most) const;

@@ -41,7 +41,7 @@ class Lobby {
   bool isEmulation() const { return commands_->isEmulation(); }
 
   void Open() { isOpen_ = true; }
-  void Close() {  // at the teardown
+  void Close() {  // called at the teardown
     isOpen_ = false;
     callbacks_.revoke();
   }

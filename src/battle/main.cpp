@@ -150,12 +150,12 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   FillDeck(user, mine, "my_cards", pictures);
   FillDeck(enemy, others, "enemy_cards", pictures);
-  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // hands may hold more than the decks
+  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // may contain cards not in the decks
     for (const std::string& id : *hand) {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
-  if (game_->current == bridge::mode::REFEREE) return Start();  // never drawn
+  if (game_->current == bridge::mode::REFEREE) return Start();  // never drawn, so it needs no card atlases
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;

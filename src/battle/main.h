@@ -19,7 +19,7 @@ struct Deal;
 
 class Main {
  public:
-  // Sends its first command in the next turn of the loop. Stores loaded files in `assets` for later battles.
+  // Sends its first command in the next loop iteration. Stores loaded files in `assets` for later battles.
   Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
        const bridge::Session& session, bridge::BattleAssets& assets);
   ~Main();

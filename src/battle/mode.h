@@ -80,11 +80,11 @@ class Mode {
 
   // Skills and special cards
   virtual void GiveSkill(CardObjectUnit& unit) = 0;  // if there is one for the unit's name
-  virtual void EndSkill(CardObject& card) = 0;  // the card leaves; a skill that still has to act stays active
+  virtual void EndSkill(CardObject& card) = 0;  // ends a leaving card's skill, unless it still has to act
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
   virtual void AddSavedSkill(Skill& skill) = 0;  // the skill acts in the end step, even if its card is gone
   virtual void KeepAlive(
-      std::shared_ptr<Skill> skill) = 0;  // for callbacks to a skill that has left its card
+      std::shared_ptr<Skill> skill) = 0;  // a skill that has left its card may still be called back
 
   // Events from the lobby, and the end of the battle
   virtual void ServerNotify(const bridge::Event& event) = 0;

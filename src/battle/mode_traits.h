@@ -17,7 +17,7 @@ enum ModeTrait : unsigned {
   NEW_CARDS = 1 << 5,              // played cards are replaced from the deck
   ASSISTS = 1 << 6,                // neighbouring units of one side are linked
   RESOLVES_AFTER_DEFEAT = 1 << 7,  // the board is resolved again when a defeated unit is gone
-  ENEMY_WINS_TIES = 1 << 8,        // the winning corner is reduced by the beaten one
+  ENEMY_WINS_TIES = 1 << 8,        // side 1 wins ties; its winning corner is reduced by the beaten one
   UNITS_ONLY = 1 << 9,             // hands contain only units
   COVERED_UNITS = 1 << 10,         // the opponent's units are placed face down
   REDIRECTABLE_CARDS = 1 << 11,    // moving cards accept a new destination

@@ -7,7 +7,7 @@
 
 namespace battle {
 
-static constexpr double together = 30;  // milliseconds
+static constexpr double together = 30;  // milliseconds in which a sound isn't started again
 
 // Returns "card_fly", "card_fly.1", "card_fly.2" and so on in turn, so that frequent sounds vary.
 runtime::SoundPtr SoundManager::nextTake(const std::string& name, Played& played) const {

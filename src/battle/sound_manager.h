@@ -16,8 +16,8 @@ class SoundManager {
   explicit SoundManager(Game& game) : game_(game) {}
   ~SoundManager() { Clear(); }
 
-  // While sounds are off, it plays at volume 0. If the same sound starts several times at once, it is only
-  // played once, because more would only be louder.
+  // While sounds are off, new ones play at volume 0, so that switching them on makes them audible. If the
+  // same sound starts several times at once, it is only played once, because more would only be louder.
   void PlaySound(const std::string& name, double volume = 1);
   void SwitchSoundVolume(bool on);  // applies to all sounds that are playing
   void Clear();                     // stops all sounds

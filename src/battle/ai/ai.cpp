@@ -58,7 +58,7 @@ void AI::Move(const Placement& move) {
                                [this, move, target] { SafeUseCard(move, target); });
 }
 
-// The milliseconds that a human would take, depending on the time limit for a turn.
+// A pause in milliseconds that looks human. It depends on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const int shortest = 2000;
@@ -71,8 +71,8 @@ int AI::thinkingTime(bool hasIdea) const {
                                                : random.RandomInt(to, from);
 }
 
-// During the pause the card may have left the hand, its target may have left the board, or another unit may
-// have taken the cell.
+// Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
+// the hand, and the card in the target cell may have changed.
 void AI::SafeUseCard(Placement move, const CardObject* target) {
   Mode& mode = *game_.mode;
   if (mode.isEnded) return;
@@ -80,7 +80,7 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
   if (!isInHand || move.targetCell->childCard != target) {
     auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
     if (isInHand && !unit) return StupidMove();
-    if (game_.user.health <= 0) return mode.NextTurn();  // which ends the battle
+    if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle
 
     const Situation now = mind_->look();
     move = now.placeAnywhere(unit);

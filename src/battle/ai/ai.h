@@ -21,9 +21,9 @@ class AI {
 
   bool isFakePlayer = false;  // a bot, which poses as a human player
   bool canSandEmote = false;  // can answer the player's next emote
-  bool isDisabled = false;    // a tool plays side 1 itself
+  bool isDisabled = false;    // set by tests and tools that play side 1 themselves
 
-  void Init();        // at the start of the first turn
+  void Init();        // called at the start of the first turn
   void StartSolve();  // chooses one move and plays it
   void StupidMove();  // plays any unit on any cell that accepts it
   void AnswerToEmote(int emote);
@@ -39,7 +39,7 @@ class AI {
   std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
   runtime::DelayedCall move_;
-  bool isSolving_ = false;   // a move is due, but an emote comes first
+  bool isSolving_ = false;   // a move is due once the pending emote has been shown
   bool isFirstTurn_ = true;  // the computer hasn't played yet
 };
 

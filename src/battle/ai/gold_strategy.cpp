@@ -1,5 +1,5 @@
-// Chooses a golden card and its target. Except for antimagic, nothing else checks whether the computer's
-// target is allowed.
+// Chooses a golden card and its target. The rules in this file must only choose allowed targets: for the
+// computer's moves, the mode checks antimagic, but no other condition of the card.
 #include <algorithm>
 
 #include "battle/ai/strategies.h"
@@ -16,7 +16,7 @@ namespace {
 using Units = std::vector<CardObjectUnit*>;
 using Cells = std::vector<CardCell*>;
 
-// Conditions and measures for the rules
+// Helper functions for the rules below
 
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
@@ -39,7 +39,7 @@ Cells cellsOf(const Units& units) {
   return cells;
 }
 
-// The units with the greatest measure, if it is at least `least`
+// Returns the units for which `measure` is greatest, or none if it is below `least` for all of them.
 template <class Measure>
 Units greatest(Units units, Measure measure, int least = 0) {
   for (const auto* unit : units) least = std::max(least, measure(*unit));
@@ -51,7 +51,7 @@ bool touches(const CardObjectUnit& unit, int side) {
   return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
 }
 
-// Whether any acceptable neighbour of this side fulfils the condition.
+// Whether the condition is true for any neighbour of this side that a golden card can target.
 template <class Condition>
 bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
   return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& other) {
@@ -94,7 +94,7 @@ Cells forStrongest(const Situation& now) {
   return cells;
 }
 
-// The strongest unit whose copy would be safe in each empty cell beside it
+// The strongest unit whose copy would be safe in every empty cell next to it
 Cells forClone(const Situation& now) {
   int highest = -1;
   for (const CardObjectUnit* unit : now.ownUnits) {
@@ -113,7 +113,7 @@ Cells forClone(const Situation& now) {
   }));
 }
 
-// The strongest spells that weaken a unit of the computer, if that matters in the unit's fight
+// The strongest spells that weaken a unit of the computer, unless it has opponents and beats them all
 Cells forEvaporate(const Situation& now) {
   Cells cells;
   for (const CardObjectUnit* unit : now.ownUnits) {
@@ -136,8 +136,8 @@ Cells forEvaporate(const Situation& now) {
   return cells;
 }
 
-// The unit with the most open sides among those that tie with an opponent. The first unit with an open side
-// is a candidate, too, unless one that ties comes before it.
+// The unit with the most open sides. Candidates are the units that tie with an opponent and, if none of these
+// comes before it, the first unit with an open side.
 Cells forBerserk(const Situation& now) {
   Units units;
   for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -152,7 +152,8 @@ Cells forBerserk(const Situation& now) {
   return mostOpen == units.end() || openSides(**mostOpen) == 0 ? Cells{} : Cells{(*mostOpen)->parentCell};
 }
 
-// Opponents that a unit of the computer beats after their two corners in this direction are swapped
+// Opponents that a unit of the computer would beat after their left and right corners were swapped
+// (`oneDirection` 1), or the upper and lower ones (0)
 Cells forSwap(const Situation& now, int oneDirection) {
   Cells cells;
   for (const CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -169,8 +170,8 @@ Cells forSwap(const Situation& now, int oneDirection) {
 Cells forMirror(const Situation& now) { return forSwap(now, 1); }
 Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
 
-// Voodoo makes an opponent change sides. Chooses opponents that their former neighbours then can't beat,
-// otherwise the strongest that has no neighbours of its side.
+// Voodoo makes an opponent change sides. Chooses the opponents that their former neighbours couldn't beat
+// then. If there are none, chooses the strongest opponent without neighbours of its own side.
 Cells forVoodoo(const Situation& now) {
   const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
@@ -186,7 +187,8 @@ Cells forVoodoo(const Situation& now) {
                           powerOf));
 }
 
-// Banish makes a unit of the computer change sides. Chooses those that all their former neighbours then beat.
+// Banish makes a unit of the computer change sides. Chooses units that all their former neighbours would then
+// beat, and that have no opponent next to them.
 Cells forBanish(const Situation& now) {
   return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
@@ -210,8 +212,8 @@ Cells forCloack(const Situation& now) {
   return best;
 }
 
-// A weakened unit that wins its fight without the spells, otherwise the one with the most empty cells around
-// it
+// Weakened units that would beat all their opponents without the spells. If there are none, weakened units
+// without opponents, if no other unit has more empty cells around it.
 Cells forAntimagic(const Situation& now) {
   const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
   const Units winners = acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
@@ -234,11 +236,13 @@ Cells forOffering(const Situation& now) {
   return cells;
 }
 
-// Suicide also destroys the unit that hits this one, so it is best where many can attack.
+// A unit marked with suicide takes its attacker with it, so the best target is the one that can be attacked
+// from the most sides.
 Cells forSuicide(const Situation& now) { return cellsOf(greatest(acceptable(now.ownUnits), emptySidesOf)); }
 
-// Sacrifice gives a unit for health when little is left. Chooses units with nothing left to do, otherwise
-// those with the most weak corners.
+// Sacrifice destroys a unit to restore a point of health, so it is only played when 2 or less are left.
+// Chooses units enclosed by others of their side that are at least as strong; if there are none, those with
+// the most weak corners.
 Cells forSacrifice(const Situation& now) {
   if (now.game.enemy.health > 2) return {};
   const Units idle = acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
@@ -275,7 +279,7 @@ std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& c
   return rule == std::end(rules) ? Cells{} : rule->targets(now);
 }
 
-// Tries one random card. If it finds no target, the others aren't tried.
+// Tries only one golden card, chosen at random, even if it has no worthwhile target.
 Placement TryToUseGold(const Situation& now) {
   CardObject* card = now.pick(now.handGold);
   if (!card) return {};

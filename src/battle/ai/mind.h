@@ -9,7 +9,8 @@ namespace battle {
 
 class Mind {
  public:
-  // Created when the battle starts: the more health the computer has then, the bolder it plays
+  // Create this at the start of the battle: the more health the computer has at that time, the more often it
+  // attacks and plays golden cards and spells.
   explicit Mind(Game& game);
 
   // The card and cell for this phase; both are null if no strategy finds a move.

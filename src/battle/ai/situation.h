@@ -20,7 +20,8 @@ struct Situation {
 
   // Cells, by descending id
   std::vector<CardCell*> emptyUnitsCells, emptySpellsCells;
-  std::vector<CardCell*> safeCells, dangerCells;  // empty unit cells away from and beside the player's units
+  // Empty unit cells: dangerCells are next to a unit of the player, safeCells aren't
+  std::vector<CardCell*> safeCells, dangerCells;
   std::vector<CardObjectUnit*> ownUnits, playerUnits;  // on the board, in the order of their cells
   // The computer's hand, newest card first
   std::vector<CardObjectUnit*> handUnits;
@@ -54,7 +55,7 @@ int emptySides(const CardCell& cell);  // number of neighbouring cells without a
 // of other elements subtract their power.
 Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell);
 
-bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit can do no harm, or is null
+bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit is null, immune or frozen
 bool IsDangerousCard(const CardObjectUnit* unit);
 
 }  // namespace battle

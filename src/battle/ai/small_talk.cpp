@@ -13,7 +13,8 @@ namespace battle {
 
 namespace {
 
-constexpr double talkative = 0.25, occasion = 0.15;  // probabilities
+// Probabilities that a bot comments in a battle at all, and that it uses an occasion
+constexpr double talkative = 0.25, occasion = 0.15;
 constexpr int commentsMax = 2;
 
 }  // namespace

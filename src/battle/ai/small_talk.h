@@ -25,10 +25,10 @@ class SmallTalk {
 
   Game& game_;
   const std::function<void()> shown_;
-  const bool isTalkative_;  // in this battle
+  const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool onlyHello_ = false, anyEmote_ = false;  // the pending emote is an answer: a greeting, or any emote
+  bool onlyHello_ = false, anyEmote_ = false;  // the pending answer must be a greeting, or can be any emote
   int comment_ = 0;
   runtime::DelayedCall hello_, emote_;
 };

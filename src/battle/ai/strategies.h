@@ -1,4 +1,5 @@
-// The strategies by which the computer finds a move. Parts of the move that a strategy doesn't find are null.
+// The strategies that choose the computer's moves. If the card or the cell of the returned move is null, the
+// strategy has found no move.
 #pragma once
 
 #include "battle/ai/situation.h"
@@ -10,15 +11,16 @@ using Strategy = Placement (*)(const Situation& now);
 // Units
 Placement TryToDefend(const Situation& now);  // places a unit where it is least exposed
 Placement TryToAssist(const Situation& now);  // places a unit next to a threatened unit of its side
-Placement TryToAttack(const Situation& now);  // places a unit that beats all neighbours, maybe after a spell
-Placement TryToExchange(const Situation& now);  // places a unit where it beats others, at any risk
+// Places a unit that beats all neighbours, or first plays a spell that it needs for this
+Placement TryToAttack(const Situation& now);
+Placement TryToExchange(const Situation& now);  // places a unit to beat as many as possible, at any risk
 Placement DiscardWeakest(const Situation& now);
 Placement PlaceAnyUnit(const Situation& now);  // on any cell that accepts it
 
 // Support cards
 Placement TryToUseDebuff(const Situation& now);
 Placement TryToUseWeapon(const Situation& now);
-// A spell that weakens `target` so far that a new unit in the cell beats it with `myCorner`
+// Finds a spell that weakens `target` enough for a unit placed in the cell to beat it with `myCorner`
 Placement GetDebuffForAttack(const Situation& now, const CardCell& cellForMyCard,
                              const std::string& myElement, int myCorner, const Neighbour& target);
 

@@ -11,14 +11,14 @@ namespace {
 
 int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
 
-// A unit in the hand that can hold a cell, and its best corner there.
+// A unit in the hand that can defend a cell, and its best corner there.
 struct DefendData {
   CardCell* cell;
   CardObjectUnit* unit;
   int corner;
 };
 
-// Finds the units that can hold a cell: `holds` must be true for each corner that faces a neighbouring cell.
+// Finds the units that can defend a cell: `holds` must be true for each corner that faces another cell.
 template <class Holds>
 std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCell*>& cells, Holds holds) {
   std::vector<DefendData> found;
@@ -67,8 +67,8 @@ std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCel
   return GetDefendData(now, besideOwn.empty() ? alone : besideOwn, altMethod);
 }
 
-// Chooses the best corner in the cells with the fewest neighbouring cells; beside the player's units, in
-// those that the computer's units support least.
+// Prefers cells with few neighbouring cells, then the unit with the best corner. Next to the player's units,
+// it also prefers the cells that the computer's units support least.
 Placement leastExposed(const std::vector<DefendData>& data) {
   Placement best;
   int connections = 4, support = std::numeric_limits<int>::max(), corner = 0;
@@ -97,7 +97,7 @@ std::vector<CardCell*> leastDangerous(const Situation& now) {
   return besideOwn.empty() ? alone : besideOwn;
 }
 
-// An empty cell beside the threatened unit that isn't itself surrounded by danger
+// An empty cell next to the threatened unit that isn't itself surrounded by dangerous units
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
@@ -132,8 +132,8 @@ Placement strongestAttack(const Situation& now, FindAttack find) {
   return best.move;
 }
 
-// The attack only counts if it beats all opponents. The first of them decides whether the unit is played now,
-// or first a spell that weakens what the unit can't beat.
+// Only attacks if the unit can beat every opponent, if necessary after a spell. The first opponent decides
+// what is played now: the unit, or the spell that it needs to beat this opponent.
 Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);

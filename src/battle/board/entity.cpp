@@ -39,7 +39,7 @@ bool Entity::HitTest(int mx, int my) const {
   if (!isMorvShape) return true;
 
   // The point is in the diamond if the triangles between it and the four sides don't cover more than the
-  // diamond. The numbers are integers, because their rounding shapes the ragged edge.
+  // diamond. Distances are truncated on purpose, since this determines the exact, ragged edge.
   constexpr int half = Game::MORV_SIZE / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
   constexpr std::int64_t side = 254;

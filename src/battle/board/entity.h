@@ -16,22 +16,22 @@ class Entity : public runtime::Container {
   explicit Entity(Game& game, double x = 0, double y = 0);
 
   Game& game;
-  // By order of creation, so it differs between the two modules of a duel; for cells the index in
-  // Grid::points
+  // Entities are numbered in order of creation, so ids differ between the two modules of a duel. A cell's id
+  // is its index in Grid::points.
   int id;
   std::string toString() const;  // such as "CardObjectUnit_17"
 
-  bool isCollidable = false;  // taps can hit it
+  bool isCollidable = false;  // takes part in hit-testing
   bool isSelectable = false, isSelected = false;
   void Select() { isSelected = true; }
   void Deselect() { isSelected = false; }
-  bool isMorvShape = false;  // taps hit a diamond of MORV_SIZE instead of the bounds
+  bool isMorvShape = false;  // hit-testing uses a diamond of MORV_SIZE instead of the bounds
   bool isRemoved = false;
   bool notForDebugRender = false;
   bool pausable = true;
 
   bool isUpdatable() const { return updatable_; }
-  void setUpdatable(bool updatable);  // the scene calls Update in every frame
+  void setUpdatable(bool updatable);  // whether the scene calls Update in every frame
 
   // Called by the scene
   virtual void Added();

@@ -15,7 +15,7 @@ struct CellData {
   int type = 0;  // 0 a unit cell, 1 a support cell
   int team = 0;
   std::string element;     // required of a unit that is placed here; empty: any
-  std::string encounters;  // in a dungeon: a character for each enemy class that may stand here
+  std::string encounters;  // in a dungeon: one character for each enemy class that can appear here
 };
 
 // An object in a dungeon room, as its map describes it.
@@ -23,7 +23,7 @@ struct RoomObject {
   enum Kind { tile, chest, key, boss, trigger, trap };
   Kind kind = tile;
   int x = 0, y = 0;
-  int type = 0;  // alignment of a tile's picture; 97: an exit
+  int type = 0;  // for tiles: how the picture is aligned; 97: an exit
   std::string name;
   double scaleX = 1, scaleY = 1, rotation = 0;  // degrees
   std::string light, properties;
@@ -42,8 +42,8 @@ class Grid {
   void Create(const std::string& altMapName = "");
   void Destroy();
 
-  // Unit cells first, then support cells, each in the document's order. The index in this list is the cell's
-  // id, which moves and replays use.
+  // Unit cells first, then support cells, both in the order of the map's file. A cell's id is its index in
+  // this list; moves and replays refer to it.
   std::vector<CellData> points;
   // Indices into `points` by side of the room: bottom, right, top, left
   std::array<std::vector<int>, 4> startPoints;

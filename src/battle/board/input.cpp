@@ -45,7 +45,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
   isOurs_ = isOurs_ && event.isDown;
   if (!isOurs_ || mouseDown) return;
-  mouseDown = mousePressed = true;  // also when a pressed pointer returns from outside
+  mouseDown = mousePressed = true;  // also when the pointer returns to the stage while pressed
   mouseUp = false;
 }
 

@@ -46,7 +46,7 @@ class Input {
   bool check(int code) const;
   bool pressed(int code) const;  // since the end of the last frame; a negative code stands for any key
   bool released(int code) const;
-  // Named groups of keys. The overloads below are true if any key of the group fulfils them.
+  // Named groups of keys. The overloads below return true if any key of the group matches.
   void define(const std::string& name, std::vector<int> keys) { groups_[name] = std::move(keys); }
   const std::vector<int>& keys(const std::string& name) { return groups_[name]; }
   bool check(const std::string& group) const { return any(group, &Input::check); }
@@ -83,7 +83,7 @@ class PlayerInput {
  private:
   Game& game_;
   bool hasMoved(runtime::Point place) const;
-  bool isPinch() const;  // whether any finger has moved, even if others haven't
+  bool isPinch() const;  // true if any finger has moved since the press began
 
   runtime::Point previous_, start_;
   std::map<int, runtime::Point> touches_;  // positions when the press began

@@ -24,7 +24,7 @@ class Scene : public runtime::Container {
   void Create();  // creates the layers
   void Destroy();
   void Update(double seconds);
-  void UpdateWind(double seconds, double idleMilliseconds);  // since the last activity
+  void UpdateWind(double seconds, double idleMilliseconds);  // `idleMilliseconds`: since the last activity
 
   // Entities. Without a container they are added on top of the world. During a teardown nothing is added.
   template <class T>
@@ -39,8 +39,8 @@ class Scene : public runtime::Container {
   // Layers of the world, from back to front
   runtime::Container* groundContainer = nullptr;  // for modes that draw the ground below the board
   runtime::Container* cellsContainer = nullptr;
-  runtime::Container* cardsContainer = nullptr;  // contains the next two
-  runtime::Container* unitsContainer = nullptr;  // every card on the board
+  runtime::Container* cardsContainer = nullptr;  // parent of the next two layers
+  runtime::Container* unitsContainer = nullptr;  // played cards of every kind, including spells
   runtime::Container* spellsContainer = nullptr;
   runtime::Container* containerLights = nullptr;
   runtime::Container* CONTAINER_EFFECTS = nullptr;
@@ -71,12 +71,12 @@ class Scene : public runtime::Container {
   runtime::Point cornerOf(int team) const;
   void StageResized();
 
-  Entity* lastClickedEntity = nullptr;  // under the last press or release, or selected in the hand
+  Entity* lastClickedEntity = nullptr;  // the entity under the last press or release, or the selected card
 
   // Shared pulses for blinking objects
   double tick = 0;                 // rises from 0 to 1 in a second, then falls back
   double cardMarkerGlowAlpha = 1;  // falls from 1 to 0, then rests for 300 frames
-  double wind = 1;                 // moves the haze; drops to 0 while nobody plays
+  double wind = 1;                 // speed of the haze; drops to 0 while nobody plays
   bool isPaused = false;
 
  private:

@@ -45,7 +45,7 @@ void Surroundings::Resize(const Game& game) {
   if (background->numChildren() == 0) return;
   runtime::DisplayObject& picture = background->childAt(0);
   picture.setScale(1);
-  constexpr double size = 1.25;  // relative to the screen, so that panning never shows the picture's edge
+  constexpr double size = 1.25;  // larger than the screen, so that panning never shows the picture's edge
   picture.setScale(size * std::max(game.screenHeight / picture.height(), game.screenWidth / picture.width()));
   picture.x = (game.screenWidth - picture.width()) / 2;
   picture.y = (game.screenHeight - picture.height()) / 2;

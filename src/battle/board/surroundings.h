@@ -14,7 +14,7 @@ struct Surroundings {
 
   void Create(Game& game, runtime::Container& world);
   void Resize(const Game& game);
-  void Follow(runtime::Point focus);  // for large boards: centres the particles on `focus`
+  void Follow(runtime::Point focus);  // for boards that can't be panned: centres the particles on `focus`
   void Pan(int panX, int panY, int width, int height);
 };
 

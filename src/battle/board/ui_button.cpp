@@ -69,11 +69,11 @@ void UIButton::Update(double seconds) {
     setScale(std::max(baseScale_, scaleX - seconds));
     restedSeconds_ = 0;
   }
-  if (!isPressed || std::exchange(isNew_, false)) return;  // the press came at the end of this frame's time
+  if (!isPressed || std::exchange(isNew_, false)) return;  // this frame's time passed before the press
   pressedSeconds_ += seconds;
   restedSeconds_ += seconds;
   if (restedSeconds_ < longPress) return;
-  isPressed = delayedCallback == nullptr;  // a button without a long press waits for its release
+  isPressed = delayedCallback == nullptr;  // without a long press, it stays pressed until released
   restedSeconds_ = 0;
   hasCalledLong_ = !isPressed;
   if (const auto call = delayedCallback) call();

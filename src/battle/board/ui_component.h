@@ -1,4 +1,4 @@
-// A part of the battle's interface that may hold other parts.
+// A part of the battle's interface that can contain other parts.
 #pragma once
 
 #include <string>
@@ -15,14 +15,14 @@ class UIComponent : public Entity {
  public:
   explicit UIComponent(Game& game, double x = 0, double y = 0);
 
-  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // here by default
+  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // null: this one
   void Remove(UIComponent* component);
   void Removed() override;  // also removes the parts it contains
   bool isOfInterface() const override { return true; }
 
  protected:
-  void Disown(UIComponent* component);  // the part stays in the scene, but no longer belongs here
-  bool discardsParts = false;           // frees the parts, too: nothing else may refer to them
+  void Disown(UIComponent* component);  // keeps it in the scene when this component is removed
+  bool discardsParts = false;           // its removal also frees the parts, so nothing else may refer to them
 
   // Adds a text in the battle's font to this component, or to a container in it. In a box of fixed size,
   // `size` is an upper limit.
@@ -35,7 +35,8 @@ class UIComponent : public Entity {
   std::vector<UIComponent*> components_;
 };
 
-// Opened and closed by its type, see GUI. Each window class defines how it behaves with other windows:
+// Windows are opened and closed by type, see GUI. Each class defines how it behaves together with other
+// windows.
 class Window : public UIComponent {
  public:
   explicit Window(Game& game) : UIComponent(game) { discardsParts = true; }

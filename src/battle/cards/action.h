@@ -1,4 +1,4 @@
-// Words that mark cards. Most markers are left by the special card with the same word in its id.
+// Marker words for CardObject::SetAction. Most are set by the special card that has the same word in its id.
 #pragma once
 
 #include <string>

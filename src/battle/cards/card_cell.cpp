@@ -94,7 +94,7 @@ void CardCell::FindNeighbours() {
 void CardCell::UpdateState() {
   if (!neighboursKnown_) FindNeighbours();
 
-  // Uses the direction between the cells, because cards may be shaking or still moving.
+  // Takes the directions from the cells, because the cards may be shaking or still moving.
   influencePlayer.fill(0);
   influenceEnemy.fill(0);
   influencedByPlayer = influencedByEnemy = false;

@@ -32,7 +32,7 @@ class CardCell : public Entity {
   // The cell's neighbourhood, updated by UpdateState. Support cells have none.
   std::array<CardCell*, 4> connections{};
   int connectionsCount = 0;
-  // By direction: the corner with which a neighbour of this side faces the cell
+  // By direction: the corner that a neighbouring unit of the player or the enemy turns towards this cell
   std::array<int, 4> influencePlayer{}, influenceEnemy{};
   bool influencedByPlayer = false, influencedByEnemy = false;
   std::map<std::string, int> debuffs;  // element -> power of a spell within reach
@@ -40,8 +40,8 @@ class CardCell : public Entity {
   bool debuffed = false;
   void UpdateState();
 
-  // The light of a cell in which the selected card can be placed. It is in front of all cells, so that they
-  // needn't be redrawn.
+  // Adds the light that shows where the selected card can be placed. It is drawn in front of all cells, so
+  // that they needn't be redrawn.
   void AddLight();
   void Glow(bool on);
   bool isGlowed() const { return glowing_; }
@@ -64,7 +64,7 @@ class CardCell : public Entity {
 void LayCells(Game& game, const std::string& mapName = "");
 
 CardObjectUnit* unitOn(const CardCell* cell);  // null if there is no unit or no cell
-// Whether they are neighbours, or one is within reach of a spell in the other
+// Whether the cells are neighbours, or one is within reach of a spell in the other
 bool withinReach(const CardCell& one, const CardCell& other);
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// How the running battle shows a card.
+// Card faces with the colours and pictures of the running battle.
 #pragma once
 
 #include "battle/card_info.h"

@@ -45,7 +45,7 @@ class CardObject : public UIButton {
   Corners grinds{};  // upgrades, in the same form
   int level = 1;     // 1 + the highest upgrade
   int team;          // 0: the player's card, 1: the opponent's
-  int rank;  // order of creation, counted from the side that moves first: the same in both modules of a duel
+  int rank;  // order of creation, starting with the side that moves first: the same in both modules of a duel
   bool isSkilled = false;
   bool isClone = false;  // a copy; its isSkilled doesn't depend on the owner's skills
   std::shared_ptr<Skill> skill;
@@ -62,8 +62,8 @@ class CardObject : public UIButton {
   int hitPoints = 1;
   int damage = 1;  // a unit attacks only while this is above 0
   bool isDestroyed = false;
-  bool isShowing = false;    // the card is face up, even if it is the opponent's
-  bool isReplacing = false;  // the card moves to another layer: the next Added or Removed doesn't reset it
+  bool isShowing = false;           // the card is face up, even if it is the opponent's
+  bool isReplacing = false;         // the card is only changing layers, so Added and Removed don't reset it
   bool isPreparedToRemove = false;  // about to leave the board
   bool isTargeted = false;          // a skill has chosen it, so other skills ignore it
   bool canShowDescription = true, canShowHint = true;

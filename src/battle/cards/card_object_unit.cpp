@@ -30,7 +30,8 @@ void CardObjectUnit::Removed() {
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();
-  if (assistCallback_) game.next([this] { LinkNext(); });  // because its chains don't call back any more
+  // Completes a pending Assist, because the removed chains no longer call back.
+  if (assistCallback_) game.next([this] { LinkNext(); });
   armed_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
   game.mode->UnitRemoved();
@@ -155,7 +156,7 @@ void CardObjectUnit::Destroy() {
   } else if (!isAutodefeated_ || alwaysCheckResults_) {
     game.mode->CheckComparingResults(this);
   }
-  game.scene.Remove(this);  // the resolution waits for this, too
+  game.scene.Remove(this);  // this also lets a waiting resolution finish
 }
 
 void CardObjectUnit::Update(double seconds) {

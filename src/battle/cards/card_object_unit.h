@@ -17,11 +17,12 @@ class CardObjectUnit : public UnitFigure {
   // Corners. Changes are added to the current values; taking one back subtracts exactly what it added.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
                     const Corners* separated = nullptr);
-  // Raises the corners for one resolution. Call EndRaises before the corners are copied or the unit leaves.
+  // Raises the corners until the comparison or the end step of the current resolution. Call EndRaises before
+  // copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);
   void EndRaises(Until until = Until::endStep);  // endStep also ends the raises until the comparison
-  void CacheParams(const Corners& corners);      // corners for the next time it is added to the scene
+  void CacheParams(const Corners& corners);      // corners to set when the unit is next added to the scene
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
   int GetPower(bool onlybase = false) const;  // the sum of all corners
@@ -37,7 +38,7 @@ class CardObjectUnit : public UnitFigure {
   bool canHitOwner = true;  // its destruction changes its side's health
   bool canLooseAssistsOnTakingHit = true;
   std::string instigatorElement;  // the attacker's element, which its burst shows
-  // Called when the unit is hit, for mines
+  // Called when the unit is hit. Used by mines and the special card "suicide".
   std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
 
   // Spells
@@ -76,14 +77,14 @@ class CardObjectUnit : public UnitFigure {
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
 
-  void SwapCorners(int one, int other, Done callback);  // opposite ones; their values change places
+  void SwapCorners(int one, int other, Done callback);  // swaps the values of two opposite corners
 
   void SetGlobalEffect(GlobalEffect* effect);
   void RemoveGlobalEffect(GlobalEffect* effect = nullptr);
 
   // Looks
   void CreateSkilledImages() override;
-  void ShowParams(bool visible);  // while hidden, no effects show changes either
+  void ShowParams(bool visible);  // while they are hidden, changes aren't animated either
   bool areParamsShown() const { return face && face->values.visible; }
 
   void Removed() override;

@@ -228,7 +228,8 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
-    const bool rises = specialName == Action::TOXIN;  // the values don't show it if all corners were equal
+    // Removing toxin raises the corners, removing berserk lowers them, even if all values are 0.
+    const bool rises = specialName == Action::TOXIN;
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();

@@ -1,4 +1,4 @@
-// Which cards may go where.
+// Checks where a card can be played.
 #pragma once
 
 namespace battle {
@@ -7,8 +7,7 @@ class CardCell;
 class CardObject;
 class Entity;
 
-// By the player's rules: the cell in which a tap on `entity` would play the card; null if it isn't allowed
-// there.
+// Returns the cell in which a tap on `entity` would play the card, or null if the rules don't allow it.
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity);
 // Checks only the card's kind, and whether the cell is free or occupied as needed.
 bool Fits(const CardObject& card, const CardCell* cell);

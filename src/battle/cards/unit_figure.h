@@ -1,5 +1,5 @@
-// A unit's figure on the board: it can be placed, glow, turn over, shake and fall. What fights do to its
-// corners is up to the subclass.
+// A unit's figure on the board: it can be placed, glow, turn over, shake and fall. Its subclasses implement
+// corners and fights.
 #pragma once
 
 #include "battle/cards/card_object.h"

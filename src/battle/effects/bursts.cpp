@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 struct BurstLook {
-  const char* pieces;  // the burst ends with the last of them
+  const char* pieces;  // preset name; the burst ends with its last particle
   const char* dust;
   const char* sound;
 };

@@ -1,4 +1,4 @@
-// Effects that show a skill or an ailment on a unit of the dungeon while it lasts.
+// Effects that show a skill or a status effect on a unit of the dungeon while it lasts.
 #include <array>
 #include <cmath>
 
@@ -76,13 +76,13 @@ class Aura : public HeldEffect {
   EffectUse emitter_;
 };
 
-// Faint copies of the assassin flicker on both sides of him, one after another.
+// Faint copies of the assassin flicker on both sides, one after another.
 class FaintCopies : public Aura {
  public:
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double pause = 0.045, spin = -5;  // `pause` is every third frame of 60
+    constexpr double pause = 0.045, spin = -5;  // `pause`: every third frame at 60 frames per second
     Aura::Update(seconds);
     if (IRecycle* dust = emitter_.get()) dust->rotation += spin * seconds;
     time_ += seconds;

@@ -19,7 +19,7 @@ void Strike(Game& game, Point at, bool isCrit) {
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
 }
 
-// Flies straight to its end, and arrives when at most two steps are left.
+// An arrow that flies straight to `end`. It hits as soon as at most two steps are left.
 class FlyingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -190,7 +190,8 @@ class RisingWords : public EffectBase {
     const auto style = runtime::TextField::Style::centered(30, 600, 120);
     text_->setStyle(style);
     text_->setText(text);
-    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbours
+    // The width is limited so that the text hardly covers neighbouring cells.
+    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;
     text_->shrinkToFit(widest / size / look->scale, style.boxHeight);
     text_->setScale(size);
     text_->setPosition({-style.boxWidth / 2 * size, -style.boxHeight / 2 * size});

@@ -1,4 +1,4 @@
-// What heroes and bosses of the dungeon shoot, and the flashes in which they change.
+// Skill effects of the dungeon's heroes and bosses: flashes, arrows, ice, teleports and transformations.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -52,7 +52,7 @@ EffectUse PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {})
                      std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
 
-// Lightning from a unit that was killed by a single blow
+// Lightning above a unit that a single blow has killed
 class DeadlyBlow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -72,12 +72,12 @@ class DeadlyBlow : public EffectBase {
   }
 };
 
-// Flies on past its target, in steps that don't depend on the frame rate.
+// An arrow that flies on past its target, in steps that don't depend on the frame rate.
 class PiercingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Point way;  // direction, of length 1
+  Point way;  // direction, normalized
   std::function<void(Point at)> onStep;
 
   void Update(double seconds) override {
@@ -270,7 +270,7 @@ class Teleport : public EffectBase {
   bool declines_ = false;
 };
 
-// A circle of light grows brighter for two seconds. At its peak a unit is transformed, or rises again.
+// A circle of light grows brighter for two seconds. At its peak, a unit is transformed or resurrected.
 class Transformation : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -318,7 +318,7 @@ class Transformation : public EffectBase {
   bool declines_ = false;
 };
 
-// A skill charge flies from the hero to the boss who has stolen it.
+// A skill charge flies from the hero to the boss that has stolen it.
 class StolenCharge : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -1,4 +1,4 @@
-// The base of all effects, which are taken from a pool, shown in a layer of the scene and returned.
+// The base of all effects. They are taken from a pool, shown in a layer of the scene, and returned after use.
 #pragma once
 
 #include <string>
@@ -18,7 +18,7 @@ class EffectBase : public IRecycle {
  public:
   explicit EffectBase(Game& game) : IRecycle(game) { touchable = false; }
 
-  // Set for each use. Everything else that a use changes is reset.
+  // Set these for each use. Setup resets rotation, scale and colours; subclasses reset the rest in Start.
   runtime::Container* layer = nullptr;  // null: the world
   Done callback;
 
@@ -42,7 +42,7 @@ class EffectBase : public IRecycle {
   // Plays from its start at each use. Without pictures it takes the same time as a clip of `frames` frames.
   runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30, bool loop = false);
 
-  // For emitters and other effects that end with this one
+  // Registers an emitter or another effect that ends together with this one
   EffectUse Own(EffectUse part) { return parts_.emplace_back(part); }
   void MoveParts(Point to);
 

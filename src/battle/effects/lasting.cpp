@@ -53,7 +53,7 @@ class Counter : public HeldEffect {
   runtime::TextField* count_ = nullptr;
 };
 
-// The sign on a unit that gathers its strength.
+// The sign on a unit that is preparing a ritual.
 class RitualSign : public Counter {
  public:
   using Counter::Counter;
@@ -156,7 +156,7 @@ class ThawingIce : public Counter {
   runtime::Image* flake_ = nullptr;
 };
 
-// Shows 1 until it has absorbed a hit.
+// Shows 1 until the shield has absorbed a hit.
 class EnergyShield : public Counter {
  public:
   using Counter::Counter;

@@ -1,4 +1,4 @@
-// Blood that streams from one card to another, which drinks it.
+// Blood that streams from a card to the one that drains it.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -101,7 +101,7 @@ class LifeDrain : public EffectBase {
  private:
   struct Streak {
     runtime::Image* image;
-    int life, speed;  // in updates; in units per update
+    int life, speed;  // life in updates, speed in units per update
   };
 
   void Restart(Streak& streak) {

@@ -10,7 +10,7 @@ namespace battle {
 
 namespace {
 
-// A chain that closes, then raises the corners of its own card. Each unit of a pair has one.
+// An assist chain that closes, then raises the corners of `cardOwner`. Each unit of a pair has its own chain.
 class AssistChain : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;

@@ -1,4 +1,4 @@
-// Effects that mark a card while something acts on it, or show that this begins.
+// Effects that mark a card: for weapons, ice, the titan's targets, mines, ghosts, special cards and copies.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -129,7 +129,7 @@ class MineSign : public EffectBase {
   double standing_ = 0;  // seconds
 };
 
-// Hovers over a unit that stays on the board after its defeat, while the unit itself pulses.
+// A ghost that hovers over a unit that stays on the board after its defeat. The unit itself pulses.
 class Ghost : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -13,7 +13,7 @@ namespace battle {
 namespace {
 
 constexpr double framesPerSecond = 60;
-constexpr double viewMargin = 1.05;  // factor for the size of the view, for particles that leave it
+constexpr double viewMargin = 1.05;  // enlarges the view, so that particles only disappear outside of it
 
 int degrees(Point way) { return static_cast<int>(std::atan2(way.y, way.x) * FMath::DEG); }
 
@@ -130,10 +130,9 @@ void ParticleEmitter::Spawn(Particle& particle) {
 }
 
 void ParticleEmitter::Update(double seconds) {
-  if (!preset->autoDestroy && !game.application.draws()) return;  // an endless emitter that is never drawn
+  if (!preset->autoDestroy && !game.application.draws()) return;  // endless emitters only matter if drawn
   if (!preset->isBlown) return Advance(seconds);
-  // Haze covers most of the view. To save redraws, it only moves 20 times a second, then by all steps at
-  // once.
+  // Haze covers most of the view. To save redraws, it moves only 20 times a second, then catches up.
   constexpr double pace = 0.045, wide = 3;
   waited_ += seconds;
   blown_ += seconds * game.scene.wind;

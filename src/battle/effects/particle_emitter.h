@@ -21,15 +21,15 @@ struct Spawn {
   Range x, y;
 };
 
-// Describes the particles of an emitter. Each particle draws its own values from the ranges. Times are in
-// frames of 1/60 s. Directions are in degrees: 0 is right, 90 is down.
+// Describes the particles of an emitter. Each particle gets its own random values from the ranges. Times are
+// in frames of 1/60 s. Directions are in degrees: 0 is right, 90 is down.
 struct EmitterPreset {
   std::string_view name;
 
   // Pictures. A name that ends in "_" stands for several: each particle shows one of them, or plays all as a
   // clip.
   std::string_view picture;
-  int clipFrames = 0;  // plays the pictures as a clip; if they are missing, for this many frames
+  int clipFrames = 0;  // above 0: plays the pictures as a clip; its length if the pictures are missing
   int animationSpeed = 30;
   runtime::BlendMode blend = runtime::BlendMode::inherit;
   double opacity = 1;  // of all particles together
@@ -92,8 +92,8 @@ class ParticleEmitter : public EffectBase {
 
   double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }
   int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
-  void InitParticle(Particle& particle);  // sets what a particle keeps while the emitter runs
-  void Spawn(Particle& particle);         // sets what is drawn again for each of its lives
+  void InitParticle(Particle& particle);  // sets the values that a particle keeps while the emitter runs
+  void Spawn(Particle& particle);         // starts a new life of the particle, with new random values
   void Advance(double seconds);
   void Step(Particle& particle, double seconds, Point moved);
 

@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 struct RewardLook {
-  const char* picture;  // a name that ends in "_" is a spinning clip
+  const char* picture;  // a name that ends in "_" stands for a spinning clip
   double size;
   const char* star;  // glows behind it
   const char* flash;
@@ -41,7 +41,7 @@ class Reward : public EffectBase {
   using EffectBase::EffectBase;
 
   const RewardLook* look = nullptr;  // effects are pooled separately for each look
-  int num = 0;                       // only the first (0) of a drop sparkles
+  int num = 0;                       // index in the drop; only the first (0) sparkles
   int team = 0;
   const CardObject* hero = nullptr;  // null: the reward flies to the corner of `team`
 

@@ -1,4 +1,4 @@
-// Effects of single cards on the board. The cards' rules wait for them.
+// Visual effects for the skills of single cards. Most have a completion callback that the skill waits for.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -113,7 +113,7 @@ class Beam : public EffectBase {
     beam_->pivotX = 0;
   }
   void Start() override {
-    life_ = 60;  // in updates, if no frame takes longer than 1/30 s
+    life_ = 60;  // decreases by 1 per frame, or faster if frames take longer than 1/30 s
     rotation = angleTo(position(), end);
     beam_->scaleX = 1;
     if (const double length = beam_->width(); length > 0) {
@@ -128,7 +128,7 @@ class Beam : public EffectBase {
   int life_ = 0;
 };
 
-// Leaves the view at the top, then comes down on its target.
+// A rocket that leaves the view at the top, then comes down on its target.
 class Rocket : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -63,7 +63,7 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
 
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   const auto next = static_cast<unsigned>(game_.mode->turn + 1);
-  answer(true);  // the mode continues with that turn
+  answer(true);  // the mode starts the next turn in this call
   SendToPeer({.event = "enemy_skip", .turn = next});
 }
 

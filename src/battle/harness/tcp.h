@@ -30,7 +30,7 @@ class TCP {
       std::function<void(const std::vector<std::string>&)> moved);
 
   bool Connected() const { return client_.connected(); }
-  void Send(const std::string& text);  // a move without an event is not sent
+  void Send(const std::string& text);  // drops messages whose first field, the event, is "null"
 
  private:
   void Arrived(const std::string& bytes);

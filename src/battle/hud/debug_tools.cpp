@@ -58,7 +58,7 @@ void DebugButton::SetLabel(const std::string& label) {
 void DebugTools::Added() {
   UIComponent::Added();
   GUI& gui = game.gui;
-  double lower = 500;  // buttons whose owner the mode doesn't have are placed here, below the others
+  double lower = 500;  // y of the next button whose owner the mode doesn't have; these are below the others
   const auto add = [&](UIComponent* owner, runtime::Point place, runtime::PicturePtr picture,
                        const char* label, double size, std::function<void()> press) {
     if (!owner && place.x != edge) place = {edge, std::exchange(lower, lower + 35)};

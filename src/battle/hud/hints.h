@@ -23,7 +23,7 @@ class UIHint : public UIComponent {
 
   // The content is built again for each target: lines from top to bottom, each with texts and pictures side
   // by side.
-  void Clear(double width);  // `width` limits the paragraphs
+  void Clear(double width);  // removes the content; `width` is the maximum for paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   void AddPicture(runtime::Container& line, const std::string& name, double scale);

@@ -1,5 +1,5 @@
-// The base of message box, emote window and card descriptions: a panel in the middle of a darkened screen,
-// which receives all touches.
+// The base of the message box, the emote window and the card descriptions: a panel in the middle of a
+// darkened screen. It receives all touches.
 #pragma once
 
 #include "battle/board/ui_button.h"
@@ -31,7 +31,7 @@ class PanelWindow : public Window {
   }
   UIButton* AddCloseButton(std::function<void()> close, double y = 222, const char* word = TextBank::CLOSE);
 
-  void FlyOut();  // then closes the window
+  void FlyOut();  // the panel flies out, then the window closes
   bool isLeaving() const { return isLeaving_; }
   virtual void Settled() {}  // called when the panel has stopped moving
 

@@ -34,7 +34,7 @@ struct UIHealthBar::Column {
     runtime::Image* filled;
     runtime::Image* frame;
   };
-  std::vector<Piece> pieces;  // lowest first
+  std::vector<Piece> pieces;  // from bottom to top
   runtime::Container* layer = nullptr;
   runtime::TextField* number = nullptr;
   runtime::Image* glow = nullptr;
@@ -169,7 +169,7 @@ void UIPlayerName::Added() {
   if (team_ != 0) scaleX = -1;
   const auto field = game.texture("hud_element_name_field");
   if (field) {
-    // On phones with a notch, one column of the strip's pixels is stretched to the edge of the screen.
+    // On phones with a notch, the strip is extended to the edge of the screen by stretching its first column.
     const runtime::Rectangle column{0, 0, 1, field->height()};
     extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
   }

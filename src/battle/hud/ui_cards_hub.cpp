@@ -110,7 +110,7 @@ void UICardsHub::SelectCard(CardObject* card) {
   if (team != 0) return;
   if (card) {
     game.sounds.PlaySound("card_select");
-    SelectionFrameVisibility(true);  // also outside the player's turn
+    SelectionFrameVisibility(true);  // cards can also be selected outside the player's turn
   }
   if (!card) card = list.front();
   if (!card->isCollidable) {

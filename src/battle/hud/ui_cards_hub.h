@@ -41,7 +41,7 @@ class UICardsHub : public UIComponent, public CardHand {
   void Block(bool supportsOnly = false);
   void Unlock(bool unitsOnly = false, int singleID = -1);
   void UpdateCardsPositions();
-  void PullOutCards();  // takes the cards out; PullInCard adds them in a new drawing order
+  void PullOutCards();  // hides all cards, so that PullInCard can show them in a new drawing order
   void PullInCard(CardObject* card);
   void SelectionFrameVisibility(bool visible);
 

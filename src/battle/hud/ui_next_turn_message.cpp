@@ -27,7 +27,7 @@ UINextTurnMessage::UINextTurnMessage(Game& game, double x, double y) : UICompone
 
 void UINextTurnMessage::Added() {
   UIComponent::Added();
-  // The band is transparent, so that the board behind it stays visible.
+  // The band is translucent, so that the board behind it stays visible.
   auto& band = make<runtime::Image>(game.texture("pixel_black_alpha")).center();
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(bandHeight);

@@ -51,7 +51,7 @@ void WindowPlask::Added() {
       .setPosition({-plaskWidth / 2, -plaskHeight / 2});
 
   AddButtons();
-  // The end of a battle is unexpected, so a tap may still be meant for the board.
+  // A battle may end while the player is still tapping the board, so the buttons appear after a delay.
   if (const int delay = settings.useAutoclosing ? 600 : settings.buttonsBlockDelay; delay > 0) {
     ShowButtons(false);
     buttonsDelay_ = runtime::DelayedCall(game.timers, delay, [this] { ShowButtons(true); });

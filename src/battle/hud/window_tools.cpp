@@ -209,7 +209,7 @@ void WindowTools::Ask(const std::string& name, const char* titleType, const char
 }
 
 void WindowTools::Surrender() {
-  if (button("Exit")) return AskToExit();  // a replay can't be lost
+  if (button("Exit")) return AskToExit();  // only in replays, where there is nothing to surrender
   if (!button("Surrender") || button("Surrender")->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
   const auto question =
