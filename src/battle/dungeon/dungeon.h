@@ -33,7 +33,7 @@ struct DungeonStat {
 
 class Dungeon {
  public:
-  // Throws std::runtime_error for a wrong number. An unknown boss is ignored.
+  // Throws std::runtime_error if a value is invalid. An unknown boss is logged and ignored.
   Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log);
   static runtime::RecordPtr RandomConfiguration(FMath& random);  // for a run without a configuration
 
@@ -43,8 +43,8 @@ class Dungeon {
   bool bossReward = false;                                            // true: a recipe; false: a chest
   std::vector<int> classesAvailable{knight, mage, ranger, assassin};  // of heroes; empty: nobody can enter
   double difficulty = 1;
-  bool isTest = false;    // every enemy falls at the first hit, and every room is the boss's
-  std::string firstRoom;  // for tools: the map of the first room, if that is an ordinary one
+  bool isTest = false;    // enemies have 1 health, and every room is the boss's
+  std::string firstRoom;  // for tools: map of the first room, unless that is the boss's or the treasure room
 
   // Figures
   std::array<DungeonStat, 4> playerStats;                              // by class
@@ -56,8 +56,8 @@ class Dungeon {
   double powerScale(int room) const;
 };
 
-// Thresholds in percent that decide which of the four skills a charge is for. Some boss skills take charges
-// away by the same ones.
+// A random number from 0 to 99 decides which skill gets a new charge: the last one whose threshold is above
+// it, otherwise the first. The succubus steals charges by the same thresholds.
 inline constexpr std::array chargesProbabilities{50, 30, 20, 10};
 int DrawCharge(FMath& random);
 

@@ -135,7 +135,7 @@ void Phases::MarkNextEnemy() {
 void Phases::Mark(const CardObjectUnitDungeon& enemy) {
   if (!marker_) marker_ = &AddMarker(room_.game);
   marker_->setPosition(enemy.position());
-  marker_->visible = !enemy.isBoss;  // nobody overlooks a boss
+  marker_->visible = !enemy.isBoss;  // a boss needs no marker
 }
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
@@ -152,10 +152,10 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   std::erase(hittableEnemies_, &unit);
   mode.Drop(unit);
   unit.LeaveCell();
-  if (unit.cardInfo->name == "c_yellow_queen") {  // she takes all her vampires with her
+  if (unit.cardInfo->name == "c_yellow_queen") {  // her vampires die with her
     const auto summoned = enemies;
     for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
-    if (!summoned.empty() && enemies.empty()) return;  // the last vampire's death has done the rest
+    if (!summoned.empty() && enemies.empty()) return;  // already handled by the death of the last vampire
   }
   if (mode.isEnded) return;  // the hero has fallen, too
   if (!enemies.empty()) {
@@ -165,7 +165,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // Poison has killed it in the very step of the status effects that would follow here.
+  // If poison has killed the enemy, the status effects are already taking the step that would follow here.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();
   mode.skills.PlayerPhase();

@@ -28,10 +28,10 @@ namespace battle {
 namespace {
 
 constexpr double nearestZoom = 0.5;
-constexpr double weaponBonus = 0.5;  // share of the hero's power for each weapon
+constexpr double weaponBonus = 0.5;  // each weapon adds this share of the hero's basic power
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-// Rooms with riddles, of which at most one is tried when the next room is drawn
+// Rooms with riddles. If one of them is drawn but has no suitable entry, the other isn't tried.
 const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};
 constexpr const char* summoned = "c_yellow_vampire";
 
@@ -182,7 +182,7 @@ void ModeDungeon::OpenRoom(Side enteredBy) {
 
 void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
-// Finds
+// Items
 
 void ModeDungeon::SetPower(double bonus) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
@@ -190,7 +190,8 @@ void ModeDungeon::SetPower(double bonus) {
   hero.SetWeaponEnchant(cachedDamageEnchant_);
 }
 
-// A weapon is worth more in a hard dungeon, but only in the room where it lay.
+// Picking up a weapon multiplies the bonus of all the hero's weapons by the difficulty, until he enters the
+// next room.
 void ModeDungeon::TakeWeapon() {
   ++cachedDamageEnchant_;
   SetPower(weaponBonus * dungeon.difficulty);
@@ -247,7 +248,7 @@ void ModeDungeon::EndRun() {
 
 void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
   EndRun();
-  CloseQuestions();  // a retreat would lose what the player has earned
+  CloseQuestions();  // otherwise the player could still retreat and lose the rewards
   battleResult = result;
   WindowPlask::Settings box;
   box.titleType = result;

@@ -20,7 +20,7 @@ class ModeDungeon : public ModeBase {
   ~ModeDungeon() override;
 
   // Life cycle
-  void CreateField() override;  // lays the first room
+  void CreateField() override;  // creates the first room
   void Open() override { Start(); }
   void Start() override;  // lets the player choose a hero
   void Clear() override;
@@ -33,21 +33,21 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = nobody;          // until the player has chosen
+  int heroClass = nobody;          // `nobody` until the player has chosen a hero
   bool hasRisen = false;           // the boss has come back to life, which he does only once
-  void ChooseHero(int heroClass);  // and enters the first room
-  void TakeWeapon();               // the hero has picked one up
+  void ChooseHero(int heroClass);  // enters the first room with a hero of this class
+  void TakeWeapon();               // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
   // Deaths and ends
-  void Drop(const CardObjectUnitDungeon& enemy);  // counts a fallen enemy and lays out what it leaves behind
+  void Drop(const CardObjectUnitDungeon& enemy);  // counts a killed enemy and drops its reward
   void KillPlayer();
   void TakePrize();  // ends the run with the prize of the boss or of the treasure room
 
  private:
   void OpenRoom(Side enteredBy);
-  void LayRoom(Side enteredBy);  // throws if no room has such an entry
+  void LayRoom(Side enteredBy);  // throws if no room can be entered from this side
   void EnterRoom();
   void ShowRoom();
   void SetPower(double bonus);

@@ -22,19 +22,19 @@ class Phases {
 
   void Begin();                 // called when the hero has entered
   void Tapped(Entity& entity);  // handles a tap of the player
-  void End();                   // the board takes no more taps
+  void End();                   // from now on, taps are ignored
 
   // What the hero may do
   bool isPlayerPhase() const { return isPlayerPhase_; }
   bool canWalk() const { return isPlayerPhase_ && isPlayerCanMove_; }
   const std::vector<CardObjectUnitDungeon*>& hittableEnemies() const { return hittableEnemies_; }
   bool canLeaveBy(const RoomExit& exit) const;
-  std::size_t nextEnemy() const { return eiterator_; }  // index in the turn order; past its end: the first
-  void GlowCells();                                     // lights the cells that the hero can walk to
+  std::size_t nextEnemy() const { return eiterator_; }  // index in turn order; past its end: the first enemy
+  void GlowCells();                                     // highlights the cells that the hero can walk to
 
-  bool isDungeonPhase() const { return isDungeonPhase_; }  // the traps act
+  bool isDungeonPhase() const { return isDungeonPhase_; }  // true while the traps act
 
-  void TakeFinds();                                // takes the prize, or other finds where the hero is
+  void TakeFinds();  // picks up the items on the hero's cell, or takes the prize there
   void KillEnemy(CardObjectUnitDungeon& unit);     // handles the death of an enemy
   void MarkSummoned(CardObjectUnitDungeon& unit);  // marks an enemy that has just been added to the room
 
@@ -58,23 +58,25 @@ class Phases {
   void DungeonPhase();
   void NextTrap(std::size_t index);
 
-  // The phase of one enemy. If it passes, the next one acts.
+  // The phase of one enemy. If it can neither attack nor come nearer, it passes and the next one acts.
+  // `passed` counts the enemies that have passed.
   void EnemyPhase(std::size_t passed = 0);
   void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed);
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way, int steps = 1);
   void StepBack(CardObjectUnitDungeon& enemy);
   void EnemyAttack(CardObjectUnitDungeon& enemy);
-  void MarkNextEnemy();  // the first that can act
+  void MarkNextEnemy();  // marks the next enemy that can act
   void Mark(const CardObjectUnitDungeon& enemy);
   bool canAct(const CardObjectUnitDungeon& enemy) const;
-  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;  // nearer to the hero, or null
+  // Returns a free cell that is nearer to the hero, or null.
+  CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
 
   Room& room_;
   bool isPlayerPhase_ = false, isPlayerCanMove_ = false, isDungeonPhase_ = false;
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
   std::size_t eiterator_ = 0;  // index of the enemy whose turn it is
-  int element_ = -1;           // index of the last right step in the order that the notes tell
+  int element_ = -1;           // index of the latest correct step in the room's order of elements; -1: none
   EnemyMarker* marker_ = nullptr;
 };
 

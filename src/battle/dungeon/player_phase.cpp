@@ -107,13 +107,13 @@ void Phases::Step(std::vector<CardCell*> way) {
   });
 }
 
-// Finds on the cell are only taken after the next step or the next phase has begun.
+// Items on the cell are only picked up after the next step or the next phase has begun.
 void Phases::Arrive(const std::vector<CardCell*>& rest) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (room_.mode.isEnded) return;
   const CardCell* cell = room_.cellAt(hero.position());
   if (isAtPrize()) return room_.mode.TakePrize();
-  const int turn = room_.mode.turn;  // before the next one begins
+  const int turn = room_.mode.turn;  // EndWalk may begin the next turn
   rest.empty() ? EndWalk() : Step(rest);
   PickUp(cell);
   const auto traps = room_.traps;
@@ -158,8 +158,8 @@ void Phases::CheckObjects() {
   for (const auto& key : room_.keys) key->Check();
 }
 
-// Cells with an element must be visited in the order that the notes tell, with no other stop between them.
-// Otherwise the order starts over.
+// The hero must end his walks on cells with elements, in the order that the notes show. A walk to any other
+// cell resets his progress.
 void Phases::StepOnElement(CardCell& cell) {
   const auto startAnew = [&] {
     for (CardCell* other : room_.game.scene.unitCells) other->GlowElement(false);

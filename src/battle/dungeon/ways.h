@@ -1,4 +1,4 @@
-// The shortest ways over the cells of a room, never diagonal.
+// Shortest paths between the cells of a room, without diagonal steps.
 #pragma once
 
 #include <functional>

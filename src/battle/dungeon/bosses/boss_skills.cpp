@@ -105,14 +105,14 @@ void Berserk(Unit& boss, Unit&) {
   ShowSkill(boss, EffectDungeonBerserking);
 }
 
-// Lays a fire spell beside the hero. It increases the damage that he takes, unless he is a knight.
+// Places a fire spell beside the hero. While he is next to it, he takes more damage, unless he is a knight.
 void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   if (cell.childCard) return;
   Game& game = boss.game;
   auto* fire = game.make<CardObjectSpell>(*game.cards.find("d_red_fireball"), cell.x, cell.y, boss.team);
   fire->isShowing = true;
   game.scene.Add(fire, game.scene.unitsContainer);
-  game.scene.unitsContainer->setChildIndex(*fire, 0);  // behind the units, where it hides nobody's health
+  game.scene.unitsContainer->setChildIndex(*fire, 0);  // behind the units, so that it covers no health bar
   fire->TakeCell(cell);
   fire->SetupInCell(false);
   const auto burn = [&hero, burns = std::make_shared<bool>(false)](bool near) {

@@ -11,7 +11,7 @@ struct BossSkill {
   void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before attacks; may be null
   // Replaces his attack. Returns false if he attacks as usual this time.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
-  bool wounds = true;  // if he is an assassin, every third hit bleeds
+  bool wounds = true;  // false: his hits never cause bleeding, even if he is an assassin
 };
 
 // Uses the boss's skill and hits the hero once; `done` begins the hero's phase.

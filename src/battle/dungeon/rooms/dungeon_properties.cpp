@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// In the order of the map's text
+// Positions of the fields in the map's text
 enum Field {
   GROUP,
   GROUPS_LINKED,

@@ -15,8 +15,9 @@ struct DungeonProperties {
   int delay_opened = 0, delay_closed = 0;  // turns
   bool startActived = true, startOpened = true, startVisible = true;
   std::vector<int> path;                // ids of unit cells
-  std::vector<std::string> for_groups;  // that a note or a trigger acts on
-  bool trig_activity = false, trig_visibility = false, trig_remove = false;  // what a trigger changes
+  std::vector<std::string> for_groups;  // groups of objects that a note or a trigger acts on
+  // What a trigger does: it toggles whether objects are active or visible, or removes them.
+  bool trig_activity = false, trig_visibility = false, trig_remove = false;
 
   // No rule reads these yet
   std::vector<std::string> groups_linked;

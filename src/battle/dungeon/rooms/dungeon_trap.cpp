@@ -50,7 +50,7 @@ void DungeonTrap::UpdateState(Done done) {
     changedTurn_ = turn;
     done();
   } else if (path_.empty()) {
-    done();  // must come first: it continues the phase, and in a cleared room the next turn begins
+    done();  // called first: in a cleared room, the next turn begins before the spikes move
     UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
@@ -99,7 +99,7 @@ void DungeonTrap::Update(double seconds) {
   setPosition(path_[place_]->position());
 }
 
-// Hits the hero if he is ahead of the saw, however far it moves in one frame.
+// Hits the hero if the saw passes him in this step, however far it moves in one frame.
 void DungeonTrap::RunOver(runtime::Point step) {
   const runtime::Point hero = room_.playerUnit->position() - position();
   const double share = (hero.x * step.x + hero.y * step.y) / (step.x * step.x + step.y * step.y);
@@ -118,7 +118,7 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 void DungeonTrap::Hit(runtime::Point at, int turn) {
   HitIfInReach(at, turn);
-  // The phase only waits for a saw until it has had a chance to hit.
+  // The traps' phase waits for a moving saw until it has arrived and had its chance to hit.
   if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
 }
 

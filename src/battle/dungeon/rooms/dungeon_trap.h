@@ -17,11 +17,11 @@ class DungeonTrap : public Entity {
   DungeonTrap(Game& game, Room& room, const RoomObject& object);
 
   const DungeonProperties properties;
-  const std::string kind;                 // the name of its picture
-  const bool isMelee;                     // all but launchers
-  bool isOut() const { return isOut_; }   // the trap can hurt
-  void ActivateOnce();                    // for one more cycle, after a wrong step
-  void UpdateState(Done done);            // acts in the dungeon phase, then calls `done`
+  const std::string kind;                // the name of its picture
+  const bool isMelee;                    // all but launchers
+  bool isOut() const { return isOut_; }  // the trap can hurt
+  void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
+  void UpdateState(Done done);  // acts in the dungeon phase, then calls `done`
   void Hit(runtime::Point at, int turn);  // hurts the hero if he is within reach, at most once a turn
 
   void Added() override;
@@ -32,15 +32,15 @@ class DungeonTrap : public Entity {
   void Move(int turn, Done done);
   void RunOver(runtime::Point step);
   void Shoot(int turn, const Done& done);
-  void UpdateSpikes(int turn);  // moves them out or in after their delay
+  void UpdateSpikes(int turn);  // extends or retracts the spikes after their delay
 
   Room& room_;
   const double angle_;
-  std::vector<CardCell*> path_;  // the way of a saw, or the goal of a launcher
+  std::vector<CardCell*> path_;  // the path of a saw, or the target of a launcher
   bool isActived_, isOpened_ = true, activeOnce_ = false;
   bool isOut_;            // spikes, saw or launcher can hurt
   int changedTurn_ = -1;  // the turn of the latest change
-  int hitTurnID_ = 0;     // 0, so that the hero isn't hurt in the turn in which he enters
+  int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t place_ = 0;
   Done moved_;
   EffectUse sparks_;                             // while a saw moves

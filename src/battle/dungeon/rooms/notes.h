@@ -1,4 +1,5 @@
-// What the hero sets off by standing on it: notes, which tell the order of elements, and triggers.
+// Notes and triggers, which the hero sets off by standing on them. A note shows the order in which he must
+// visit the elements.
 #pragma once
 
 #include <vector>
@@ -20,9 +21,9 @@ class DungeonKey {
   DungeonKey(Room& room, const RoomObject& note);
 
   const DungeonProperties properties;
-  void Check();                                 // shows the note if the hero stands on it
-  void Execute();                               // punishes a wrong step: traps run for one more cycle
-  void Switch(bool activity, bool visibility);  // toggles whether the note is active, whether it is visible
+  void Check();    // shows the note if the hero stands on it
+  void Execute();  // called after a step on the wrong element: activates the note's traps for one cycle
+  void Switch(bool activity, bool visibility);  // toggles the states whose argument is true
 
  private:
   void ShowPicture();

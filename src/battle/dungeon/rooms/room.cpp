@@ -21,7 +21,8 @@ namespace {
 constexpr int exitTile = 97;
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
 
-// Reads the digits after a key's word, each an element. "0000" leaves the order to the room's other keys.
+// Reads the order of elements from a note's text, such as "key_0312". "key_0000" keeps the order that another
+// note has set.
 void ReadOrder(const std::string& puzzle, std::vector<int>& order) {
   const auto digits = puzzle.substr(std::min(puzzle.find('_'), puzzle.size() - 1) + 1);
   if (digits.empty() || digits == "0000") return;
@@ -78,8 +79,8 @@ void Room::Lay() {
 void Room::Clear() {
   guard_->alive = false;
   statuses.Clear();
-  // Everything that isn't part of the interface belongs to the room. Effects go first, since they hang on
-  // units.
+  // Everything that isn't part of the interface belongs to the room. Effects go first, since they are
+  // attached to units.
   const auto listed = game.scene.entityList();
   std::vector<Entity*> others;
   for (Entity* entity : listed) {

@@ -33,7 +33,7 @@ class Room {
  public:
   enum Kind { ordinary, boss, treasure };
 
-  // Lays the map of that name. Throws std::runtime_error naming map and cell.
+  // Creates the room from the map of that name. Throws std::runtime_error naming map and cell.
   Room(ModeDungeon& mode, Kind kind, const std::string& map);
   ~Room();
 
@@ -43,11 +43,12 @@ class Room {
   const std::string map;
   Phases phases;
 
-  // Time. Pending calls end with the room. A Done that nobody calls is logged.
+  // Delayed calls and completions, which are cancelled when the room is destroyed. If a Done is never called,
+  // an error is logged.
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   Done done(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
-  // Units in the room. Fallen ones are removed from these lists.
+  // Units in the room. Dead enemies are removed from the list.
   CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
   std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
   CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
@@ -62,17 +63,17 @@ class Room {
   std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
   std::vector<std::unique_ptr<DungeonKey>> keys;      // notes
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
-  std::vector<int> dungeonKey;  // the order of elements that the notes tell
+  std::vector<int> dungeonKey;  // the order of elements that the notes show
   bool roomTreasureBlocked = false;
   std::vector<runtime::Point> dungeonDebuffs;  // pits, wells, vents and kettles
   CardCell* prizeCell = nullptr;               // the run ends when the hero enters it
 
-  // Cells, in the order of their ids. `reach` is a radius in cells: 1 means the four neighbours.
+  // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point, bool onlyFree = false) const;
   std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;  // includes the hero
   std::vector<CardCell*> entries(Side side) const;  // Side::any: those of all sides
-  runtime::Rectangle area() const;                  // its exits included
+  runtime::Rectangle area() const;                  // including exits
 
  private:
   void Lay();

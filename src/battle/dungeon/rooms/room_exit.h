@@ -1,4 +1,4 @@
-// A way out of a cleared room: a closed door, over which the open one appears.
+// An exit of a room. The open door appears over the closed one once the room is cleared.
 #pragma once
 
 #include "battle/board/entity.h"
@@ -14,7 +14,7 @@ class RoomExit : public Entity {
   void Open() { visible = isCollidable = true; }
   bool isOpen() const { return visible; }
 
-  bool HitTest(int mx, int my) const override;  // true on the whole cell, whatever the picture shows
+  bool HitTest(int mx, int my) const override;  // true anywhere on the cell, even beside the picture
 };
 
 }  // namespace battle

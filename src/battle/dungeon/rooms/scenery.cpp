@@ -18,9 +18,9 @@ namespace battle {
 
 namespace {
 
-constexpr const char* rock = "floor_rock";  // the floor where nothing else is
+constexpr const char* rock = "floor_rock";  // the floor around all other tiles
 
-// What rises from a tile
+// Mist, smoke or a flame that rises from a tile
 struct Vapour {
   const char* tile;
   const char* preset;  // of the particle emitters
@@ -129,7 +129,7 @@ runtime::Point cornerOf(int type, double width, double height) {
   }
 }
 
-// Lays the visible pieces of a kerb around a ground tile: on sides and corners where no other one lies.
+// Draws the kerb around a ground tile, except on the sides and corners where another ground tile adjoins.
 template <class Lay>
 void AddBorder(const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds, runtime::Point at,
                const Lay& lay) {
@@ -171,7 +171,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 void AddTile(Game& game, const RoomObject& tile) {
   Scene& scene = game.scene;
   const runtime::Point at{double(tile.x), double(tile.y)};
-  if (tile.name == rock) return;  // AddRock has laid it everywhere, beneath the kerbs
+  if (tile.name == rock) return;  // already drawn by AddRock, beneath the kerbs
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
   (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
   if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
@@ -204,7 +204,7 @@ void AddRock(Game& game) {
       lay(game.texture(rock), middle + runtime::Point{double(col * size), double(row * size)});
   }
 
-  // Doors and things beside a room get ground to stand on.
+  // Rock under doors and other objects beside the room is covered by a stone tile.
   std::vector<runtime::Point> grounds, stands;
   for (const RoomObject& tile : game.grid.roomObjects) {
     if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;

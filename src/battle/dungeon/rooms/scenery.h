@@ -1,4 +1,4 @@
-// What a room looks like: floor, tiles, lights and what moves on them. There are no rules here.
+// Draws a room: its floor, tiles and lights, and animations such as smoke. Contains no rules of the game.
 #pragma once
 
 #include <memory>
@@ -15,11 +15,11 @@ class Game;
 struct RoomObject;
 
 void AddTile(Game& game, const RoomObject& tile);  // with its light, and its smoke or flame
-void AddRock(Game& game);  // as far as a wide display reaches, with a kerb around the room
+void AddRock(Game& game);  // covers the area that the widest displays show, and draws a kerb around the room
 void AddGlow(Game& game, const runtime::Rectangle& room);
 void AddDust(Game& game);  // over the whole floor, and in the air
 
-// A tile's picture, in its place
+// Returns a tile's picture, already at its position.
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);
 
 }  // namespace battle

@@ -21,7 +21,7 @@ void DungeonTreasure::Added() {
     runtime::Container& whole = make<runtime::Container>();
     for (const int side : {1, -1}) {
       auto& half = whole.make<runtime::Image>(game.texture(picture)).center();
-      half.pivotX *= 2;  // at the middle of the chest
+      half.pivotX *= 2;  // the edge at which both halves meet
       half.scaleX = side;
       half.y = -height;
     }
@@ -79,7 +79,7 @@ void EffectDungeonConsumable::Build() {
 void EffectDungeonConsumable::Start() { game.sounds.PlaySound("diamond_drop"); }
 
 void EffectDungeonConsumable::Take() {
-  constexpr double heal = 0.2;  // of the hero's health
+  constexpr double heal = 0.2;  // share of the hero's health
   CardObjectUnitDungeon& hero = *room->playerUnit;
   isHeal ? hero.IncreaseHP(static_cast<int>(hero.maxHealth * heal)) : room->mode.TakeWeapon();
   std::erase(room->consumables, this);

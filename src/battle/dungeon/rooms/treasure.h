@@ -1,4 +1,4 @@
-// What the hero gains: chests that a trigger opens, and pick-ups on the floor.
+// Chests that are opened by triggers, items on the floor, and the prize that ends a run.
 #pragma once
 
 #include <vector>
@@ -14,7 +14,7 @@ class DungeonTreasure : public Entity {
   DungeonTreasure(Game& game, Room& room, const RoomObject& chest);
 
   const DungeonProperties properties;
-  void Open();  // scatters two to five finds, unless it is hidden or blocked by a wrong step
+  void Open();  // drops two to five items or skill charges, unless it is hidden or blocked by a wrong step
   void Hide();  // the chest and its sparkle
   bool isOpen() const { return !lid_; }
 
@@ -42,7 +42,7 @@ class EffectDungeonConsumable : public EffectBase {
   void Build() override;
   void Start() override;
 };
-void AddPickUp(Room& room, Point at, bool isHeal);  // and to the room's list
+void AddPickUp(Room& room, Point at, bool isHeal);  // also adds it to the room's list
 
 // A chest that disappears when the player taps it with the hero beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {

@@ -18,16 +18,16 @@ class DungeonSkillsManager {
   void Award(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
   int flashed = -1;                 // the skill that got the latest charge, until the skills bar has shown it
 
-  // What the skills bar shows and asks for
+  // For the skills bar
   int armed() const { return armed_; }  // -1: none
   bool canArm(int slot) const;
-  // Arms the skill of a slot in place of the armed one; -1 only releases that. Does nothing outside the
-  // player's phase. `other` is used in place of the slot's skill, for the slot's charges.
+  // Disarms the current skill, then arms the one in `slot`; -1: none. Does nothing outside the player's
+  // phase. `other` replaces the slot's skill, but uses up the slot's charges.
   void PlayerActivateSkill(int slot = -1, const HeroSkill* other = nullptr);
 
   // For the phases
   const HeroSkill* current() const;  // null: the hero walks and attacks as usual
-  void PlayerPhase();  // status effects take a step, the armed skill acts again and costs a charge
+  void PlayerPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
   void Spend();        // takes a charge at once; the skill can't be armed again in this phase
   void Release();      // disarms the skill
   void Reset();        // called when the hero leaves the room

@@ -54,7 +54,8 @@ void Ram(Unit& hero) {
   }
 }
 
-// The hero runs as far as the line is free, whether the tapped cell is nearer or farther.
+// The hero runs in the direction of the tapped cell until something is in his way, even if the cell is
+// nearer.
 void Charge(Unit& hero, runtime::Point way, const Done& done) {
   auto& room = hero.room;
   CardCell* next = room.cellAt(hero.position() + way);
@@ -125,7 +126,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
     hero.setPosition(goal->position());
     for (Unit* unit : neighbours(hero, hero.position())) {
       Hit hit = unit->RollHit(hero);
-      hit.isBlocked = hit.isEvaded = false;  // nobody sees him coming
+      hit.isBlocked = hit.isEvaded = false;  // a hit after a teleport can't be blocked or evaded
       EffectCardDestroy(hero.game, Element::WATER, unit->position());
       if (hit.isCrit) sounds.PlaySound("card_comparing_hit");
       unit->Take(hit);

@@ -11,7 +11,8 @@ namespace battle {
 struct HeroSkill {
   const char* name = "";
 
-  // While it is armed. All of this is applied again in each player phase, but the aura only once.
+  // Effects while the skill is armed. All except the sound and the aura are applied again in each player
+  // phase.
   int CardObjectUnitDungeon::*figure = nullptr;  // set to `value`, and later reset to the class's figure
   int value = 0;
   bool highlightsBorder = false;
@@ -25,8 +26,8 @@ struct HeroSkill {
   void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };
 
-// By class of the hero. Skills 0 and 1 stay armed and cost a charge in each player phase; 2 and 3 cost one in
-// the next phase, used or not.
+// By class of the hero. Skills 0 and 1 stay armed and cost a charge in each player phase. Skills 2 and 3 are
+// disarmed in the next player phase, which costs a charge even if they weren't used.
 extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
 extern const HeroSkill Cure;  // belongs to no class; nothing arms it yet
 

@@ -52,7 +52,7 @@ struct CardObjectUnitDungeon::Look {
   runtime::Image& flash;
   runtime::Image& enchantFlash;
   Digits health, number;
-  double shown = 1;  // share of the health
+  double shown = 1;  // the displayed share of the health, which changes gradually
 };
 
 CardObjectUnitDungeon* dungeonUnitOn(const CardCell& cell) {

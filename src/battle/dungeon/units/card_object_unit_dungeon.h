@@ -27,12 +27,13 @@ class CardObjectUnitDungeon : public UnitFigure {
   int health, maxHealth, power;
   int speed, range;                        // in cells
   int crit, block, evasion, uevasion = 0;  // percent; uevasion also evades melee hits
-  double regen = 0, regenCap = 0;  // shares of the hero's health: healed in the next phase, and the limit
+  // Shares of the hero's usual health: healed in the next phase, but only up to `regenCap` (0: no limit)
+  double regen = 0, regenCap = 0;
   double damageTakenReduce = 1, damageTakenMultiplier = 1;
   bool isIgnoreCollision = false;  // can walk through other units
   bool cantBeKilled = false;       // keeps its last point of health
   bool escaping = false;
-  bool isHidden = false;                // the hero: enemies can't act
+  bool isHidden = false;                // only the hero; meanwhile enemies can't act
   std::function<void()> deathCallback;  // called once
   EffectUse negativeEffect;             // a boss: shows that his skill is active
   int skillSince = -1;                  // a boss: the turn in which his skill last acted; -1: it hasn't yet
@@ -82,8 +83,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   void RaiseGuard(bool on);
   void ShowHealth();
 
-  // Habits of the enemies' classes: knights block the third and fourth of five hits, rangers rest in one of
-  // four phases, every third hit of an assassin bleeds.
+  // What enemies do by class: knights block the third and fourth of five hits, rangers can't walk in one of
+  // four phases, and every third hit of an assassin causes bleeding.
   int hitsTaken_ = 0, phases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
 

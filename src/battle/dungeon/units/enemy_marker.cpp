@@ -6,8 +6,8 @@ namespace battle {
 
 namespace {
 
-// Between four cells, where it hides nobody's health
-constexpr double nearest = 150, farthest = 164;  // pixels, to the side and up
+// The arrows point at the enemy from its upper corners, where they cover no health bar.
+constexpr double nearest = 150, farthest = 164;  // pixels from its centre, on both axes
 constexpr double markerSpeed = 35;               // pixels per second
 
 }  // namespace

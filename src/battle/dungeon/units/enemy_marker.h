@@ -19,8 +19,8 @@ class EnemyMarker : public EffectBase {
  private:
   void Place(double distance);
 
-  std::array<runtime::Image*, 2> arrows_{};  // one from each side
-  bool leaves_ = true;                       // moves away from the enemy
+  std::array<runtime::Image*, 2> arrows_{};  // at the upper left and right of the enemy
+  bool leaves_ = true;                       // true while they move away from the enemy
 };
 
 EnemyMarker& AddMarker(Game& game);

@@ -1,5 +1,5 @@
-// Lasting effects on a unit. Every status effect takes one step at the start of each player phase, in the
-// order in which they began, until its life is over or its owner falls.
+// Status effects, such as poison, which last for several phases. Each takes one step at the start of every
+// player phase, in the order in which they began. It ends after its last step or when its owner dies.
 #pragma once
 
 #include <functional>
@@ -42,13 +42,13 @@ class StatusEffects {
   StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);  // null: it has none
   bool isDisabled(const CardObjectUnitDungeon& unit) const;
 
-  StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);  // 0: as usual for its kind
+  StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);  // 0: usual number of steps
   void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);  // begins an effect or strengthens it
   void Frighten(CardObjectUnitDungeon& hero);
   void End(StatusEffect& effect);
   void Clear();
 
-  void Step();  // an effect that begins meanwhile takes its first step, too
+  void Step();  // effects that begin during the step take their first step at once
   bool isStepping() const { return isStepping_; }
 
  private:

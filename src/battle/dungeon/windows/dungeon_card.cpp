@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double pictureX = -240, pictureScale = 0.8;
-constexpr double pageX = 122, pageWidth = 440;  // the middle of all texts
+constexpr double pageX = 122, pageWidth = 440;  // centre and width of all texts
 constexpr double classY = -138, figuresY = -84, pageLineHeight = 34, skillsY = 112;
 constexpr double skillScale = 0.75, skillStep = 108;
 

@@ -1,4 +1,4 @@
-// What the windows for choosing a hero and for introducing the boss share: they show a unit with its class,
+// Base class of the windows for choosing a hero and for introducing the boss. Shows a unit with its class,
 // figures and skills.
 #pragma once
 

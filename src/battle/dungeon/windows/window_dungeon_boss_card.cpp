@@ -9,7 +9,8 @@
 
 namespace battle {
 
-// Bosses have the skill pictures of their cards in duels, except the cobra: it heals there and poisons here.
+// Bosses show the skill pictures of their cards in duels. Only the cobra has another one, since it heals in
+// duels but poisons in the dungeon.
 static std::string skillPicture(const CardInfo& card) {
   return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
 }

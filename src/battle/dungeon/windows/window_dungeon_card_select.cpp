@@ -80,7 +80,7 @@ void WindowDungeonCardSelect::Close() {
   mode_.ChooseHero(heroClass());
 }
 
-// The slide
+// Sliding to another hero
 
 void WindowDungeonCardSelect::Turn(int by) {
   if (slide_ != 0 || isLeaving()) return;

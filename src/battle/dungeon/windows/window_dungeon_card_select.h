@@ -21,7 +21,7 @@ class WindowDungeonCardSelect : public DungeonCard {
 
   int heroClass() const { return order_[place_]; }  // of the hero who is shown
   void Turn(int by);  // shows another hero: the card slides out and comes back with him
-  void Close();       // enters with the hero shown, if he may; retreats if nobody may
+  void Close();       // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
 
  private:
   void ShowHero();
