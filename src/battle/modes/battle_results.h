@@ -1,4 +1,4 @@
-// The texts that the player reads at the end of a battle, and the result that the lobby gets.
+// The texts that the player reads at the end of a battle, and the result that is reported to the lobby.
 #pragma once
 
 #include <string>

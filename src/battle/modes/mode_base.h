@@ -29,7 +29,7 @@ class ModeBase : public Mode {
   ~ModeBase() override;
 
   // Life cycle
-  void CreateField() override;  // lays the cells of the map that mode and session name
+  void CreateField() override;  // creates the cells of the map that the mode or the session chooses
   void Open() override;
   void Start() override;
   void Clear() override;
@@ -47,8 +47,8 @@ class ModeBase : public Mode {
   void NextTurn() override;
   virtual void ContinueBattle();  // called after the turn banner
 
-  // Handles the lobby's events. The opponent's moves, and an end that follows one, are queued until the board
-  // is at rest.
+  // Handles the lobby's events. The opponent's moves are queued until the board is at rest. If the battle's
+  // end arrives while moves are queued, it is handled after them.
   void ServerNotify(const bridge::Event& event) override;
 
   // End
@@ -78,7 +78,7 @@ class ModeBase : public Mode {
   void Place(CardObject& card, CardCell& cell, const CardPlay& play);
   // Adds a unit of the cell's side before the battle starts.
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);
-  const CardInfo* RandomUnit(int team) const;  // from the side's deck, where it stays; null if there is none
+  const CardInfo* RandomUnit(int team) const;  // from the side's deck, which keeps it; null if there is none
   void AddCardToLog(CardObject& card);
   // Shows the turn banner, then calls ContinueBattle.
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "",
@@ -89,7 +89,7 @@ class ModeBase : public Mode {
   virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
   CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
-  static CardPlay drawing(const CardInfo* card);  // the hand draws exactly this card; null: none
+  static CardPlay drawing(const CardInfo* card);  // makes the hand draw exactly this card; null: no card
 
   struct Field {
     int free = 0;
@@ -101,13 +101,13 @@ class ModeBase : public Mode {
   // Ends the battle by comparing health or units. The player only wins with more than the opponent.
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
-  // Returns the callback for closing the box with the result. It is also called when the game goes to the
-  // background, because the player may never return to it.
+  // Returns `complete`, for the box with the result. Also calls it when the game goes to the background,
+  // because the player may never return to the game.
   std::function<void()> AlsoOnLeaving(std::function<void()> complete);
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;
 
-  bool moveIsOpen_ = true;  // from a move until the turn banner after it has ended
+  bool moveIsOpen_ = true;  // true from a move until the next turn banner has ended
 
  private:
   void WaitForOpponent();

@@ -13,8 +13,8 @@ class ModeDuel : public ModeBase {
   void ContinueBattle() override;
 
  protected:
-  // Plays or discards a card, lets its hand draw as `play` says, advances phase and turn, and returns the
-  // report for the lobby.
+  // Plays a card, lets its hand draw another one as `play` specifies, advances phase and turn, and returns
+  // the report for the lobby.
   bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play);
   bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play);
   void GiveTurnAway();  // after a pass or a skipped turn

@@ -86,7 +86,7 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
-  if (!unit) return;  // a developer has put another card into the hand
+  if (!unit) return;  // not a unit: a developer has put another card into the hand
   lastCard_ = unit;
   const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;

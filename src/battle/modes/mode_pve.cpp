@@ -112,7 +112,8 @@ void ModePVE::EmoteSent(int emote) {
 
 // End
 
-// A full field with equally many units is lost, and so is a tie in health; only the record says "draw".
+// A tie is a defeat for the player, whether in units on a full field or in health. Only the record says
+// "draw".
 bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;

@@ -24,7 +24,8 @@ namespace battle {
 namespace {
 
 constexpr double maxWaitingTime = 1000;  // milliseconds
-// A connection may stall for half a minute, and more than once. After 100 s the server skips the turn.
+// Waits for 90 s, since a connection may stall for half a minute more than once. After 100 s, the server
+// skips the turn.
 constexpr int maxSendingTryes = 89;
 
 }  // namespace
@@ -82,7 +83,8 @@ void ModePVP::Pass() {
   for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
   const int drawn = game.random.RandomIndex(deck.size());
   const auto pass = PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn]));
-  const auto answered = [this](bool) {  // false: the server may have received it anyway
+  // Continues even after a failure, because the server may have received the message anyway.
+  const auto answered = [this](bool) {
     if (isEnded) return;
     turnsForPass = 0;
     NextTurn();
@@ -96,8 +98,9 @@ void ModePVP::Skip() {
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();
   game.gui.myHub->Block();
-  const auto answered = [this, skipped = turn](bool) {  // false: the server may have received it anyway
-    if (isEnded || turn != skipped) return;             // the server may have skipped the turn already
+  // Continues even after a failure, because the server may have received the message anyway.
+  const auto answered = [this, skipped = turn](bool) {
+    if (isEnded || turn != skipped) return;  // the server may have skipped the turn already
     GiveTurnAway();
     NextTurn();
   };
@@ -148,7 +151,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   if (!isPossible || !isDrawn) {
     game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
                                std::to_string(move.cell_id));
-    // Reports an impossible move, since no regular end leaves both sides that much.
+    // A regular end never leaves both sides 2 health, so these values report an impossible move.
     constexpr int standing = 2;
     return AskForVerdict(standing, standing);
   }
@@ -166,8 +169,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   NextTurn();
 }
 
-// After a long absence, the player's own skipped turn is reported, too, though this module may have skipped
-// it already. Skips in a log have no turn number.
+// After a long absence, the server also reports the player's own skipped turn, which may have been skipped
+// here already. Skips in a log have no turn number.
 void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   if (skip.turn_index != 0 && skip.turn_index <= turn) return;
   const int side = isPlayerTurn ? 0 : 1;

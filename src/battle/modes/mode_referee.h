@@ -1,5 +1,5 @@
-// Checks a live duel without a display: the lobby sends the moves of both sides, and each must follow the
-// rules that hold for players.
+// Lets the server check a duel between players, without a display. The moves of both sides arrive as lobby
+// events, and each must follow the same rules as a player's own moves.
 #pragma once
 
 #include "battle/modes/mode_pvp.h"

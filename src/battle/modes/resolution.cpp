@@ -69,7 +69,7 @@ void Resolution::Clear() {
   toShow_.clear(), toHit_.clear();
 }
 
-// Skills: the unit that came last acts first
+// Skills: the unit that was placed last acts first
 
 void Resolution::CollectSkills(Collect which) {
   mode_.UpdateCells();
@@ -264,8 +264,8 @@ void Resolution::Strike(const Shown& shown) {
   Hit(shown.comparison);
 }
 
-// When all beaten units have fallen, the board has changed: it is resolved again before any skill completes.
-// Skills complete in this pass only if a beaten unit has stayed.
+// Once all beaten units have fallen, the pass ends without the end step, in which skills complete, because
+// the changed board is resolved again. The end step only follows if a beaten unit has stayed on the board.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   if (--beaten_ > 0) return;
