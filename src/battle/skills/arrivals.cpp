@@ -1,4 +1,4 @@
-// Units that act once, as soon as they lie on the board, without delaying the pass.
+// Units whose skill acts once, as soon as they are on the board, without delaying the pass.
 #include <algorithm>
 
 #include "battle/board/scene.h"

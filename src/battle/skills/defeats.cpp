@@ -30,7 +30,7 @@ class Legacy : public Skill {
   }
 
  protected:
-  // Returns false if no unit was affected. A unit that was saved by a shield then tries again.
+  // Returns false if no unit was affected. If a shield has saved the owner, the skill tries again later.
   virtual bool LeaveLegacy() = 0;
 
   CardCell* home_ = nullptr;  // where it stood in its first pass

@@ -79,7 +79,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
 // Lasting effects on a unit
 
 void Freeze(CardObjectUnit& unit) {
-  constexpr int passes = 4;  // the freeze ends when the last one starts
+  constexpr int passes = 4;  // the freeze ends when the last of them starts
   unit.damage = 0;
   EffectUse ice = EffectTemporaryFreezing(unit, passes);
   unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {

@@ -50,14 +50,14 @@ void KeepOnBoard(CardObjectUnit& unit);
 // both. It has a skill if the other unit still has one. The first unit is left without a cell.
 CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other);
 
-// Back to a hand. While a card flies there, it has no cell, and a unit has no links and no effects of single
-// passes. The hand's newest card makes room for it.
+// Returning cards to a hand. A card that flies there has left its cell, and a unit has lost its links and
+// temporary raises. The hand's newest card goes back into the deck to make room.
 void FlyToHand(CardObject& card, int team, Done arrived);  // to the place of the hand's newest card
-void MakeRoomInHand(Game& game, int team);                 // the newest card goes back into the deck
+void MakeRoomInHand(Game& game, int team);                 // returns the hand's newest card to the deck
 struct Remake {
   bool withSkill = false;
-  const Corners* corners = nullptr;  // kept with the card's upgrades; null: both as on a new card
+  const Corners* corners = nullptr;  // kept, together with the upgrades; null: as on a new card
 };
-void PutIntoHand(CardObject& card, int team, const Remake& remake = {});  // as a new card; removes this one
+void PutIntoHand(CardObject& card, int team, const Remake& remake = {});  // as a new card; removes `card`
 
 }  // namespace battle

@@ -51,14 +51,14 @@ class Advance : public Move {
   }
 
  private:
-  std::vector<CardCell*> beaten_;  // cells of the units that it has beaten, some of which may stay there
+  std::vector<CardCell*> beaten_;  // cells of the units that it has beaten; some may still be occupied
 };
 
 class Evasion : public Move {
  public:
   using Move::Move;
 
-  // It draws a cell for each threat and takes the last.
+  // Draws a free cell for each threat, and moves to the last one drawn.
   void Use(Hold hold) override {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {

@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// Draws one of the suitable foes beside it, and acts in that direction.
+// Draws one of the suitable foes beside the unit, and acts on it.
 class AnswerToOne : public Skill {
  public:
   using Skill::Skill;

@@ -38,7 +38,7 @@ class Return : public Skill {
     Leave(*owner());
     Spend();
   }
-  // What the owner takes along leaves even if the owner falls first.
+  // The unit or spell that the owner takes along leaves the board even if the owner falls first.
   void LeaveWithOther() {
     ReturnOwner();
     mode().AddSavedSkill(*this);
@@ -104,7 +104,8 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // The unit escapes an earlier hit. A later one destroys it, but costs no health.
+  // When the unit beats another, a hit that it has already taken in this pass is undone. A later hit destroys
+  // it, but costs its side no health.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
     self.canHitOwner = false;

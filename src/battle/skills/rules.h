@@ -1,4 +1,4 @@
-// The rules of units with a skill, and the parameters that each card gives its rule.
+// The rules that units' skills follow, and the parameters that each card passes to its rule.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,11 @@ namespace battle {
 
 using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
 
-// Units that a rule ignores. They differ from card to card, so every row lists them.
+// Kinds of units that a rule ignores. They differ from card to card, so every row lists them.
 enum PassedOver : unsigned {
   NOBODY = 0,
   IMMUNE = 1,
-  FROZEN = 2,  // FROZEN, GHOST and ANTIMAGIC are marker words on the unit
+  FROZEN = 2,  // FROZEN, GHOST, ANTIMAGIC: has the marker of that name
   GHOST = 4,
   ANTIMAGIC = 8,
   BEATEN = 16,    // attacked or destroyed
@@ -26,8 +26,8 @@ enum PassedOver : unsigned {
   RIVAL = 2048  // has the same rule and can still use it
 };
 
-// What a card gives its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}: when a goblin
-// arrives, all units of fire except frozen ones gain 1 on each corner.
+// The parameters that a card passes to its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}:
+// when a goblin arrives, all units of fire except frozen ones gain 1 on each corner.
 struct SkillRow {
   const char* card;
   Rule* rule;  // null: the card has a skill that does nothing
@@ -37,58 +37,62 @@ struct SkillRow {
   unsigned passesOver;
 };
 
-// Once, against foes beside the unit
-Rule TurnCorner;  // if a foe would win: swaps the facing corner with the strongest, whose index is the amount
-Rule GrowAmongFoes;  // with two or more foes beside it: raises all its corners by the amount for one pass
-Rule TakeOverFoe;    // a foe of the element with a corner of 0 changes sides
-Rule GuardCorner;    // if a foe of the element wouldn't lose: the facing corner is the amount for a pass
+// Rules for foes beside the unit. Each acts once.
+Rule TurnCorner;  // swaps the facing corner with the strongest one (index: the amount) if that saves the unit
+Rule GrowAmongFoes;  // if there are two or more foes: raises all its corners by the amount for one pass
+Rule TakeOverFoe;    // makes a foe of the element change sides if one of its corners is 0
+Rule GuardCorner;  // if a foe of the element wouldn't lose: sets the facing corner to the amount for one pass
 
-// Whole elements
+// Rules for all units of an element
 Rule ShiftElement;  // changes the corners of every unit of the element, once
-Rule ShiftOthers;   // changes the corners of every unit of another element, once
+Rule ShiftOthers;   // changes the corners of every unit that isn't of the element, once
 
-// Once, on arrival. Only spells in reach are affected. A unit grows by the amount for each thing that it
-// counts on the whole board: with three units there, GrowByUnits with +3 adds 9.
+// Rules that act once, on arrival. The first four concern the spells within reach. The next four raise all
+// corners by the amount for each cell that they count on the whole board: with three units there, GrowByUnits
+// with +3 adds 9.
 Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
 Rule GrowByUnits, GrowByRoom;        // count cells with a unit, cells without one
 Rule GrowBySpells, GrowBySpellRoom;  // count support cells with a spell, without one
 Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
 Rule Idle;  // only removes the mark of a skilled unit
 
-// When beaten
-Rule TradeWithVictor;                         // it and the unit that beat it go to each other's hands
-Rule ShieldFriends, FreezeFoes, LeaveStench;  // act around the cell where it stood in its first pass
+// Rules for a unit that is beaten
+Rule TradeWithVictor;  // the unit and the one that beat it each go to the other side's hand
+Rule ShieldFriends, FreezeFoes, LeaveStench;  // act on the cells around where it was in its first pass
 Rule HauntCell;                               // stays on its cell as a ghost
 Rule SplitInTwo;                              // leaves copies nearby
-Rule Reborn;  // returns on a free cell; the cell where it fell takes on its element
+Rule Reborn;  // returns on a free cell; its old cell changes to the rule's element
 
-// Back to the hand, without the skill
-Rule ReturnWithFoe;    // takes along a foe beside it that has a skill, and removes that skill
+// The unit returns to its hand, without the skill
+Rule ReturnWithFoe;    // if a foe beside it has a skill: the foe loses it and returns to its hand, too
 Rule ReturnFromFoe;    // if a foe beside it would win
 Rule ReturnByBeating;  // after it has beaten a unit
-Rule ReturnWithSpell;  // removes a spell in reach that is of another element
+Rule ReturnWithSpell;  // if a spell of another element is within reach, which is removed
 
-// To another cell
+// Moving to another cell
 Rule MoveOntoBeaten;        // to the cell of the first unit that it has beaten
 Rule MoveAway;              // if a foe beside it would win
-Rule PushFoe, SwapWithFoe;  // moves a foe that would win: to a free cell, or to its own
+Rule PushFoe, SwapWithFoe;  // move a foe that would win to a free cell, or swap cells with it
 
-// A copy of itself, without the skill
+// The unit copies itself once, without the skill: near a spell of the element that reaches it; near itself if
+// it has a neighbour; onto the cell of a unit that it has beaten
 Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
 
-// Destroying a foe
+// Destroying a foe: a random one if the unit has no neighbours; a random one three phases after the unit was
+// beaten; the unit that beat it
 Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
 
 // In a fight
-Rule DoubleCorners;  // for one pass, against foes of the element that it could not beat otherwise
-Rule RageAtFoe;      // if its only neighbour is a foe that it can't beat: the facing corner is the amount
+Rule DoubleCorners;  // for one pass, against foes of the element that it couldn't beat otherwise
+Rule RageAtFoe;  // if its only neighbour is a foe that it can't beat: sets the facing corner to the amount
 Rule HealByBeating;  // heals its side when it beats a unit of the element
 
-// After a ritual of three phases
+// After a ritual of three phases: casts up to four flames around the unit; freezes a foe; drains the corners
+// of a foe; turns into a copy of a foe
 Rule CastFlames, CastFreeze, CastDrain, CastLikeness;
 
-// Growing by the amount, once
+// All corners grow by the amount, once
 Rule GrowByWeapon, GrowBySpell;  // when either side plays one
-Rule GrowByLoss, GrowByKill;     // when a unit of its side, of the other side falls
+Rule GrowByLoss, GrowByKill;     // when a unit falls: one of its own side, one of the other side
 
 }  // namespace battle

@@ -17,7 +17,7 @@ struct SkillRow;
 class Skill {
  public:
   enum Condition {
-    U_SETUP = 0,        // acts in the skill step and the end step, like all but the next two
+    U_SETUP = 0,        // acts in the skill step and the end step, as do the last three
     U_DEBUFF = 1,       // acts before the spells
     U_ASSIST = 2,       // never acts
     U_HIT = 3,          // OwnerHit is called, too
@@ -54,7 +54,7 @@ class Skill {
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
   int FacingCorner(int direction) const;              // that unit's facing corner when the step began
-  bool PassesOver(const CardObjectUnit& unit) const;  // as its row of the table says
+  bool PassesOver(const CardObjectUnit& unit) const;  // true if the card's row lists this kind of unit
   std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on the board, except those passed over
 
   Game& game;
@@ -67,7 +67,7 @@ class Skill {
 };
 
 namespace SkillsData {
-void Get(CardObjectUnit& owner);  // gives the card its skill, if its name has one; clears an old one first
+void Get(CardObjectUnit& owner);  // creates the skill for the card's name, if any; clears an old one first
 }
 
 }  // namespace battle

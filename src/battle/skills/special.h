@@ -23,7 +23,7 @@ ISpecial Special_suicide;  // destroys the unit that beats this one
 
 // Cards that move or destroy a card
 ISpecial Special_smash, Special_evaporate;      // returns the card to its side's hand
-ISpecial Special_deathcall, Special_sacrifice;  // costs its side 1 health, heals it by 1
+ISpecial Special_deathcall, Special_sacrifice;  // remove a unit; its side loses 1 health, or gains 1
 ISpecial Special_clone;
 ISpecial Special_offering;  // costs 1 health and gives an extra phase
 

@@ -27,7 +27,8 @@ class Striker : public Skill {
            !target_->HasAction(Action::GHOST);
   }
 
-  // A shield doesn't help. If the target is out of reach by now, the strike misses.
+  // A shield doesn't protect the target. The strike misses if the target can no longer be hit, for example
+  // because it has left the board.
   void Strike(const Hold& hold) {
     const bool canStrike = CanStrike();
     CardObjectUnit& target = *std::exchange(target_, nullptr);
@@ -99,8 +100,8 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    // Its friends are weaker from the next pass on. This starts no pass, because the wreck stays on the
-    // board.
+    // Linked neighbours become weaker from the next pass on. No pass is started for this, because the wreck
+    // stays on the board.
     wreck.RemoveAllAssists();
     KeepOnBoard(wreck);
     wreck.isImmune = true;
