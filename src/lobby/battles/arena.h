@@ -17,7 +17,7 @@ class Arena {
  public:
   explicit Arena(Client& client);
   void showArena();
-  // Notifies players of the top league of each new offer, during this login.
+  // Notifies the player of each new offer. Called at each login of a player in the top league.
   void subscribeToArenaOffers();
 
  private:
@@ -32,7 +32,7 @@ class Arena {
     core::Text refused;
     std::uint32_t success_metric;
   };
-  void pledge(const Bet& bet);  // if the player has the coins; then waits for the opponent
+  void pledge(const Bet& bet);  // makes the bet if the player has enough coins, then waits for the opponent
   void tellWhy(const Bet& bet, const runtime::Record& refusal);
   void withdraw();
   void wait();

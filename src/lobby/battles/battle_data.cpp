@@ -167,7 +167,7 @@ std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
 }
 
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  // Units and other cards to draw from. If the deck has fewer different ones, copies are added.
+  // The smallest number of units, and of other cards, to draw from. If the deck has fewer, copies are added.
   constexpr std::size_t least = 4;
   std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
   for (auto* cards : {&units, &supports}) {

@@ -1,4 +1,4 @@
-// A battle before it begins, as its launcher or the server's matchmaker describes it.
+// Describes a battle before it begins. Created by the battle's launcher, or from the matchmaker's message.
 #pragma once
 
 #include <array>
@@ -23,10 +23,10 @@ using bridge::BattleKind;
 
 struct BattleData {
   struct Player {
-    std::string id;  // across all platforms, or a word such as "ai" for the computer's side
+    std::string id;  // player id, unique across platforms; the computer has a word such as "ai"
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
-    std::string deck = {};          // "c_red_monk:2;d_red_arrow:1"
+    std::string deck = {};          // how many of each card: "c_red_monk:2;d_red_arrow:1"
     DeckPreset::Cards grinds = {};  // levels; a card that is absent has 0
     std::vector<std::string> hand = {}, skilled_units = {};
   };
@@ -34,7 +34,7 @@ struct BattleData {
   BattleKind kind{};
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
-  std::string snapshot_id, setting;  // the board and its surroundings, where the kind leaves them open
+  std::string snapshot_id, setting;  // board and setting, if the kind of battle doesn't determine them
   std::uint32_t turn_timeout = 0;    // seconds; 0: the default of the kind or the login
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
@@ -53,11 +53,12 @@ struct BattleData {
 BattleData readDuel(const runtime::Record& push);
 
 // Shared by the launchers
-// A battle of the player against the computer, with the values of its kind. The cards are missing.
+
+// Returns a battle of the player against the computer with the values of its kind, but without cards.
 BattleData battleOf(BattleKind kind, const GameSession& session);
 // Adds the player's deck with the levels and skills of its cards, and draws a hand.
 void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
-DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // levels
+DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // card levels
 std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // removes it from `from`
 constexpr std::size_t handSize = 6;
 // Three or four units, the rest spells and weapons, no card twice while the deck has others

@@ -39,7 +39,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
                    client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    // These follow a dialog or a map: during a transition, the screen below would be visible.
+    // These battles follow a dialog or a map. With a transition, the screen below would be visible.
     const bool instantly = isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
     client_.frame.showModalDialog(dialog_, {}, instantly);
     client_.track.GameplayModeChosen(data_.mode());
@@ -100,7 +100,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (console_) takeConsoleBack();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
-    client_.application.release(self);  // owns the session, which the module needs until the turn's end
+    // Destroyed after this loop iteration, since the module still needs its session.
+    client_.application.release(self);
     client_.application.release(host_.assets_);
     client_.frame.closeModalDialog(
         dialog_,
@@ -256,7 +257,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::shared_ptr<runtime::Container> display_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
-  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // load as long as they exist
+  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // loading stops when they are destroyed
   bool has_waited_ = false;
   runtime::Listener waiting_;
   runtime::Listener lesson_;

@@ -33,7 +33,7 @@ class BattleHost {
 
  private:
   class Battle;
-  bridge::Session withFiles(bridge::Session session);  // adds pictures and sounds, which are loaded once
+  bridge::Session withFiles(bridge::Session session);  // adds pictures and sounds; loads them the first time
 
   Client& client_;
   std::shared_ptr<Battle> battle_;

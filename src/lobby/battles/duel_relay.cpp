@@ -143,7 +143,7 @@ void DuelRelay::handlePush(const Record& push) {
   } else if (event == "chat") {
     tell(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
-    // For the player's own turns, the server sends the number of the skip.
+    // If the player's own turn was skipped, the server sends the number of skips so far.
     skips_ = std::max(skips_, runtime::toUnsigned(member(push, "skips")));
     tell(bridge::EnemySkip{toInteger(member(push, "turn"))});
   }
@@ -155,7 +155,7 @@ void DuelRelay::handleEnd(const std::string& code) {
     client_.application.log.write("unknown result of a duel: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
     std::exchange(on_not_started_, [] {})();
-  } else if (!std::exchange(over_, true)) {  // the server repeats it for every later command
+  } else if (!std::exchange(over_, true)) {  // the server repeats the end after each later command
     tell(bridge::Endgame{result});
   }
 }
@@ -176,7 +176,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
   sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
-    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the move gets no answer
+    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the battle module gets no answer
     if (!alive.expired() && given->contains("result")) handleEnd(toText(member(*given, "result")));
   });
 }

@@ -41,11 +41,12 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
-  // After a duel against a bot: reports the commands without an answer, since the server knows no others.
+  // After a duel against a bot: reports the commands that are still unanswered, because the server only knows
+  // the moves that the client sends.
   void reportPending();
 
  private:
-  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in the order of signing
+  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in signing order
   runtime::Record command(const char* name, const Fields& fields = {},
                           const Fields& unsignedFields = {}) const;
   void send(runtime::Record command);  // without retrying

@@ -123,7 +123,7 @@ void Duels::show(const runtime::RecordPtr& answer, const DuelResults& results,
       all);
 }
 
-// The last one first
+// Shows the bonuses, beginning with the last, and then the results
 void Duels::showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close) {
   if (results.bonuses.empty()) return showResults(results, std::move(next), std::move(on_close));
   const auto [resource, amount] = results.bonuses.back();

@@ -22,15 +22,15 @@ class Duels {
   // The same for a duel that ended while the program wasn't running. The player's record has its gains
   // already.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
-  // Shows results that belong to an earlier run of the program. The server only repeats those of the last
-  // duel, and the player may have fought another one since.
+  // Shows results that an earlier run of the program requested. They are passed as `answer`, because the
+  // server only repeats those of the last duel, and the player may have fought another one since.
   void showUnseen(const std::string& uuid, const runtime::RecordPtr& answer);
 
  private:
   struct Fetch {
     std::string uuid;
     runtime::RecordPtr extra;
-    bool is_recorded;  // the player's record from the login contains it already
+    bool is_recorded;  // whether the login record already contains the results
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);

@@ -22,7 +22,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 static constexpr char heroes[] =
     "c_red_knight_hero:1;c_blue_mage_hero:1;c_green_ranger_hero:1;c_yellow_assassin_hero:1";
-// Units whose pictures the monsters and bosses have
+// Monsters and bosses have the pictures of these units.
 static constexpr char monsters[] =
     "c_red_dwarf:1;c_blue_naga:1;c_green_golem:1;c_yellow_revenant:1;c_red_goblin:1;c_blue_sprite:1;"
     "c_green_druid:1;c_yellow_posessed:1;c_red_pirate:1;c_blue_titan:1;c_green_kentaur:1;c_yellow_lich:1;"
@@ -86,8 +86,8 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 
 // Entering
 
-// The device's state of the last run. If the game is closed during a run, the player may enter again for
-// free, once.
+// State of the last run, stored on the device. If the game is closed during a run, the player may enter again
+// for free, once.
 enum LastRun { hasEnded, runs, wasLost };  // wasLost: the player knows about the free entry
 
 DungeonRuns::DungeonRuns(Client& client)
@@ -135,7 +135,7 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
         const bool isSecondTry =
             client_.session->login->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
         client_.session->login->dungeon_is_paid = false;
-        client_.frame.refill();  // the next entry isn't free
+        client_.frame.refill();  // shows the price again, since the next entry isn't free
         if (!isSecondTry) {
           client_.requests.markBattleStarted();
           client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
@@ -223,7 +223,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
                              "What a glorious adventure! Maybe you'll meet a Boss next time!")),
       entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
-  // A tap that was meant for the battle's last box may come late, and would close this one unseen.
+  // Ignores early taps: they were meant for the battle's last box, and would close this one unread.
   const auto onceSeen = [this](const std::function<void()>& act) {
     constexpr double firstSight = 500;  // milliseconds
     return [this, act] {

@@ -92,7 +92,7 @@ void OpponentWait::sendReady() {
   const auto again = [this] {
     next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendReady(); });
   };
-  ready_request_.withdraw();  // for an earlier opponent, who didn't come
+  ready_request_.withdraw();  // sent for an earlier opponent, who didn't join
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
                                           [this, again](const runtime::RecordPtr& answer) {
                                             if (found_ && !answer && !ready_request_.refused()) again();

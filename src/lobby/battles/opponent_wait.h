@@ -22,7 +22,7 @@ class OpponentWait {
     Dialog_LFGProgress& dialog;
     core::Text must_stay;                  // shown if the wait ends because the player has left the game
     std::function<void()> give_up;         // tells the server that the player no longer waits
-    std::function<void()> on_reconnected;  // the server may have forgotten the player meanwhile
+    std::function<void()> on_reconnected;  // the server may no longer know that the player is waiting
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
     std::function<void()> on_end = {};  // after the wait, whatever has ended it
@@ -40,7 +40,7 @@ class OpponentWait {
   void handlePush(const runtime::Record& push);
   void sendReady();
   void play(BattleData data);
-  std::shared_ptr<const Kind> end();  // returned because its callbacks may be running
+  std::shared_ptr<const Kind> end();  // returned to keep it alive, since one of its callbacks may be running
 
   Client& client_;
   std::shared_ptr<const Kind> kind_;  // null if the player isn't waiting

@@ -19,7 +19,8 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 static constexpr std::uint32_t numTrials = 3;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
-  const char *seal, *prize;  // items: the seal that it uses up, and the one of which a victory brings a piece
+  // Items: the trial uses up the `seal`, and a victory brings a piece of the `prize`.
+  const char *seal, *prize;
   std::uint32_t tried, won;
   core::Text help;
 } trials[numTrials] = {
@@ -52,7 +53,7 @@ static const struct {
       "reward depends on how far you get."}},
 };
 
-// How a trial opens
+// Explain how the trials are unlocked
 static constexpr core::Text whiteSeal{
     "Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
     "первую стадию испытаний.",

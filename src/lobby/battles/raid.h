@@ -1,4 +1,4 @@
-// Raids: the player robs another one of similar strength, whose cards the computer plays.
+// Raids: the player robs another player of similar strength, whose cards are played by the computer.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,7 @@ struct BattleEnd;
 struct RaidCandidate;
 struct RaidForces;
 
-// `forces`: what the player can field
+// `forces`: the player's fused units and card levels
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& victim,
                       runtime::PRNG& chance);
 

@@ -9,7 +9,8 @@
 
 namespace lobby {
 
-// In the order of the hand: three that are strong at the left and right, three at the top and bottom
+// Returns card ids in the order of the hand: first three units with strong left and right corners, then three
+// with strong top and bottom ones. `toss_whole_hand` shuffles all six.
 std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::uint32_t league,
                                             const RaidForces& forces, runtime::PRNG& chance,
                                             bool toss_whole_hand = false);

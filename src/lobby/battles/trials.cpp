@@ -71,7 +71,7 @@ BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
     std::size_t tier;
     std::int32_t from, to;
   } rows[] = {
-      // tier, levels of its five units
+      // tier, lowest and highest level of its five units
       {2, 0, 2},
       {3, 2, 4},
       {4, 4, 7},

@@ -29,7 +29,7 @@ class WorldMapEncounters {
 
   void touched(const Encounter& encounter);
   void ressurectBoss(const Encounter& dead);  // after a confirmation, for a revival point
-  // The cells of dead bosses whose revival is paid, and who weren't fought yet
+  // Cells of dead bosses whose revival the player has paid for, but who haven't been fought yet
   std::vector<std::uint32_t> revived;
 
  private:
@@ -44,13 +44,13 @@ class WorldMapEncounters {
   void fight(const Encounter& encounter, bool ressurected);
   void ressurectedBossBeaten(const Encounter& encounter);
   void bossBeaten(const Encounter& encounter, double power);
-  struct Reward {                                // either of these
+  struct Reward {                                // only one of these is set
     const InventoryUnitCardSKU* card = nullptr;  // the player gets a shard of it
     const BossBonus* bonus = nullptr;
   };
   Reward rewardFor(const Encounter& encounter) const;
   void takeReward(const Reward& reward, const runtime::Record& answer);
-  // The map is shown again after it.
+  // Shows the map again after the dialog has closed.
   void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});
 
   Client& client_;

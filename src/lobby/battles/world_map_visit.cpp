@@ -25,7 +25,7 @@ WorldMapVisit::WorldMapVisit(Client& client)
   client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
 }
 
-// The map saves its settings when it leaves the stage.
+// Removing the map from the stage makes it save its settings.
 WorldMapVisit::~WorldMapVisit() {
   if (wg_map_) wg_map_->removeFromParent();
 }
@@ -38,8 +38,8 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   if (reenter) return load(true);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // Loads the map now, and again whenever the player has returned from elsewhere and nothing else is open or
-  // awaited.
+  // Loads the map now, and again each time the player returns from another view, once no dialog is open and
+  // no answer is awaited.
   showMapLoading(client_, [this, isBack = false]() mutable {
     const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
     if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
@@ -102,7 +102,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
   sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
 
-  // The player returns from elsewhere; not if the map was only updated.
+  // True only if the player returns from another view, not if the map was just updated
   const bool isBack = reenter && !is_old_;
   may_be_old_ = is_old_ = false;
   const bool ressurection = session.user.ressurectionPointsCap() > 0;
@@ -166,7 +166,7 @@ void WorldMapVisit::discover(int x, int y) {
   }
 }
 
-// Waits until the player touches nothing. The map then shows the same place.
+// Loads the map again, at the same place. Waits until no dialog is open and nobody touches the screen.
 void WorldMapVisit::renewMap() {
   const bool isFree =
       client_.frame.isIdle() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
@@ -206,7 +206,7 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
   if (map != worldmap_ || is_old_) return;
   const auto again = [this, map, next] {
-    may_be_old_ &= client_.requests.isRenewalScheduled();  // if not, no other device was used
+    may_be_old_ &= client_.requests.isRenewalScheduled();  // no renewal scheduled: no other device was used
     if (may_be_old_) client_.requests.renew();
     catchUp(map, next);
   };

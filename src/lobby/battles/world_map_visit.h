@@ -21,17 +21,17 @@ class WorldMapVisit {
   explicit WorldMapVisit(Client& client);
   ~WorldMapVisit();
 
-  void showWorldMap(bool reenter = false);  // returns to the map if it is open below others
+  void showWorldMap(bool reenter = false);  // if the map is already open, only closes the views above it
   void enableMouseEvents(bool enable);      // does nothing while the map isn't shown
-  // Closes the map for a while: it opens again after what follows.
+  // Closes the map and calls `on_exited`. The map opens again when the player returns.
   void exit_worldmap(Callback on_exited);
   // Sends all changes since the last time to the server. `done` is false if there is no answer; then they are
   // sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
   void report_queue(WorldMap& map);  // the same in the background
-  // Calls `next` as soon as the server has received all changes, unless it turns out to have another map.
+  // Calls `next` as soon as the server has received all changes, but not if the map turns out to be outdated.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
-  void deductUnsentPoints();  // again, after the player's record was updated from the server
+  void deductUnsentPoints();  // to be called after each update of the player's record from the server
 
   // A figure that may be on the map when a visit begins, until the player touches it.
   struct Guest {
