@@ -15,7 +15,7 @@ namespace {
 struct IngameStep {
   bridge::FirstDuelStep name;
   core::Text text;
-  bool waits = false;  // ends with an action of the battle, although no arrow is shown
+  bool waits = false;  // ends when the battle reports an action, although there is no arrow
   bool press_and_hold = false;
 };
 
@@ -109,7 +109,7 @@ void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
 void FirstDuelTutorial::finalize() {
   if (!client_.tutorial.StageEnabled(id)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
-  // If the game is closed at the reward, the next start continues with the next lesson.
+  // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.EnableStage("");

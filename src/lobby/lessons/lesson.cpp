@@ -56,7 +56,7 @@ void Lesson::goOn() {
     if (!way_) return;
     const auto control = way_->lock();
     if (control && canBePressed(*control)) return;
-    tutorial.completeAction();  // the player is elsewhere now
+    tutorial.completeAction();  // the control that leads back is gone or covered
   }
   way_.reset();
   const unsigned done = tutorial.steps_done();
@@ -75,7 +75,7 @@ void Lesson::catchUp() {
     return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
   };
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead to a step that is done
+  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead back to a step that is done
   if (tutorial.stepRuns()) return;                             // the player is in the right place
   while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;

@@ -10,7 +10,7 @@
 //
 //   client.frame.announce("a site is open", dialog.btn_buy);
 //
-// The second step has waited for this moment. It points at the button that came with it. Moments are
+// The second step waits for this moment, and points at the button that was announced with it. Moments are
 // announced whether a lesson is running or not.
 //
 // The device stores how far the player has got. If the game is closed, the next start continues the lesson
@@ -38,28 +38,28 @@ class Lesson {
     std::string_view moment = {};  // the step waits for this moment; "": it follows the previous one at once
     Kind kind = press;
     double arrow = 0;     // the side from which it points at the control: 0 right, 90 above
-    core::Text tip = {};  // shown in the half of the display without the control
+    core::Text tip = {};  // shown in the upper or lower half, away from the control
     bool at_top = false;  // always shows the tip at the top
-    runtime::DisplayObject* (*control)(Client&) = nullptr;  // replaces the control that comes with the moment
+    runtime::DisplayObject* (*control)(Client&) = nullptr;  // replaces the control that was announced
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // A lost answer may keep the step from beginning. It counts as done if `done` returns true. Otherwise the
-    // lesson goes back by `steps_back`, to the click that has to be repeated.
+    // After a lost answer, the step may be unable to begin. If `done` returns true, the lesson skips the
+    // step. Otherwise it goes back by `steps_back`, to the click that has to be repeated.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
-    bool leads_home = false;  // the player only leaves a screen, which closing the game does as well
-    // Several steps may wait for the same moment. For analytics it counts as all of them each time, but with
-    // `counts_alone` only as the current one.
+    bool leads_home = false;  // only leaves a screen; counts as done if the game is closed instead
+    // Several steps may wait for the same moment. Each time it is announced, analytics counts it once for
+    // each of these steps, but with `counts_alone` only once.
     bool counts_alone = false;
   };
-  // `id` is a stage of Tutorial. With a `funnel`, analytics gets the players' progress: "funnel1", "funnel2"
-  // and so on, one for each step whose moment has come. It continues after the lesson was skipped, otherwise
-  // the funnel would end there.
+  // `id` is a stage of Tutorial. If `funnel` is set, analytics receives the player's progress: "funnel1",
+  // "funnel2" and so on, one for each step whose moment has come. Counting continues after the lesson was
+  // skipped, otherwise the funnel would end there.
   Lesson(Client& client, const char* id, std::span<const Step> steps, const char* funnel = nullptr);
 
   void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
-  // How many steps analytics counts at the moment of this step, and in the whole lesson
+  // How many steps analytics counts when this step's moment is announced, and in the whole lesson
   static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
@@ -87,12 +87,12 @@ class Lesson {
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
   unsigned counted_ = 0;
-  // Moments since the last step has begun, each with its control
+  // Moments announced since the last step began, each with its control
   using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
   Heard heard_, known_;  // known_: all moments so far
   // The control that leads back to the lesson. Not set if the lesson's next step is shown.
   std::optional<std::weak_ptr<runtime::DisplayObject>> way_;
-  bool is_renewed_ = false;  // after an update the player may lack what previous steps have brought
+  bool is_renewed_ = false;  // the session was updated, and may lack what previous steps brought
   std::vector<runtime::Listener> listeners_;
 };
 

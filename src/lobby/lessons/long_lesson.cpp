@@ -16,7 +16,7 @@ namespace lobby {
 using Step = Lesson::Step;
 using runtime::DisplayObject;
 
-// Controls that don't come with a moment
+// Controls that aren't announced with a moment
 
 static DisplayObject* battles(Client& client) { return &client.screens.get<Screen_Lobby>().btn_quick_match; }
 static DisplayObject* deck(Client& client) { return &client.screens.get<Screen_Lobby>().btn_deck_builder; }

@@ -137,9 +137,9 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    // Without a spot the shade is lighter, because something may be going on behind the text. An open dialog
-    // is what the text is about, and darkens the rest itself. Without a text, the player may still be looking
-    // at the result of the previous step.
+    // The shade is lighter without a spot, because something may be happening behind the text, and without a
+    // text, because the player may still be looking at the result of the previous step. An open dialog
+    // darkens the rest itself.
     const double spotted = wg_tip_.visible ? 0.62 : 0.35;
     veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
     if (!spot) {
@@ -299,7 +299,7 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
         if (answer && answer->contains("softcurrency_gain"))
           gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
         const bool isBusy =
-            client_.frame.tutorialRuns() && !StageEnabled(id);  // the box may cover the next lesson
+            client_.frame.tutorialRuns() && !StageEnabled(id);  // the box would cover the next lesson
         showReward(isBusy ? 0 : gain, std::exchange(*next, nullptr));
       });
 }
@@ -398,7 +398,7 @@ void Tutorial::CleanupStage() {
   overlay_->visible = false;
 }
 
-// Blocks input only in the lobby: a battle knows what the player may do there, and an alert of the device
+// Blocks input only in the lobby. Battles restrict by themselves what the player may do, and a system alert
 // must be answered.
 void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_ || !overlay_->visible || !event.target) return;
@@ -412,7 +412,8 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (overlay_->isControl(met)) return;
   const auto target = running_->target.lock();
   const auto* holder = dynamic_cast<const runtime::Container*>(target.get());
-  // A unit's card contains buttons that only add another one to the deck or remove it.
+  // A unit's card contains buttons that change the number of copies in the deck. They don't count as clicks
+  // on the card.
   const bool countsCards = target.get() != &met && (met.name == "btn_decrease" || met.name == "btn_increase");
   const bool ofTarget = target && !countsCards && (target.get() == &met || (holder && holder->contains(met)));
   const bool ofTip = overlay_->isTip(met);
@@ -421,7 +422,8 @@ void Tutorial::filterEvent(PointerEvent& event) {
     return counts ? pass() : void();  // the control handles the click itself
   event.stop();
   if (!counts) return;
-  const bool inSpot = running_->spot && running_->spot->contains(event.position);  // some can't be clicked
+  // Targets that can't be clicked themselves are recognized by the position of the click.
+  const bool inSpot = running_->spot && running_->spot->contains(event.position);
   if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
   static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
   if (client_.application.clock->milliseconds() - running_->since < readingTime) return;

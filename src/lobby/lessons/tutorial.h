@@ -17,8 +17,8 @@ namespace lobby {
 
 class Client;
 
-// Only shows the steps of a stage; their owner knows when each of them is due. Steps are counted from 1 as
-// they begin. A task that isn't the next one does nothing, so callers needn't check that.
+// Only shows the steps of a stage; the lesson decides when each of them begins. Steps are counted from 1 as
+// they begin. Calls for any step but the next one do nothing, so callers needn't check that.
 class Tutorial : public TutorialStages {
  public:
   using Callback = std::function<void()>;
@@ -39,7 +39,7 @@ class Tutorial : public TutorialStages {
   void forgetPlace(const std::string& id);  // the next start won't continue this lesson
   bool last_tutorial_skipped = false;
 
-  // Steps. `proceed` is called after all listeners have got the click that ends the step.
+  // Steps. `proceed` is called after all listeners have received the click that ends the step.
   struct Tip {
     core::Text text = {};  // empty: no tip
     bool stick_to_top = false;
@@ -51,7 +51,7 @@ class Tutorial : public TutorialStages {
   void HilightDisplayObjectTask(unsigned step, const std::string& id, runtime::DisplayObject& object, Tip tip,
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
-  // The next two end when the battle reports that the player has done it, by `completeAction`.
+  // The next two steps end with `completeAction`, when the player has done in the battle what is asked.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
