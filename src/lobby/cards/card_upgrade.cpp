@@ -74,7 +74,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
-  // A catalyst that was put down stays there while the player buys more of them elsewhere.
+  // A catalyst in the slot stays there while the player buys more of them elsewhere.
   void comeBack() {
     if (!client_.session->user.inventoryCard(id_)) return client_.frame.closeScreen(screen_);
     const bool catalysed = std::exchange(catalysed_, false);
@@ -223,7 +223,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   const std::string id_;
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   CardUpgrade upgrade_;
-  bool catalysed_ = false;  // a catalyst was put down
+  bool catalysed_ = false;  // a catalyst is in the slot
 };
 
 }  // namespace

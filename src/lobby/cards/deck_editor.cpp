@@ -103,7 +103,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
   if (delta.is_null()) return on_saved();
   client_.requests.modalServerRequest(
       "deck.save", delta, [this, delta, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
-        client_.track.CustomEvent(Metric::DECK_SAVED);  // counts attempts
+        client_.track.CustomEvent(Metric::DECK_SAVED);  // also counts failed attempts
         if (!answer) return;  // the player has been notified, and the changes remain unsaved
         if (answer->contains("error")) {
           client_.requests.renew();  // the player may lack a card of this deck

@@ -50,7 +50,7 @@ static void conclude(Client& client, const InventoryUnitCardSKU& card, const Use
       if (!user.decreaseCardAmount(recipe.special)) break;
     }
   }
-  // Here the new total has another name than everywhere else.
+  // In this answer, the new total of coins has a different name than in all others.
   if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
   client.track.Purchase("fuse_unit", "coins", price);
   client.screens.get<Screen_Fusing>().onFusingComplete();
@@ -93,7 +93,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   });
 
   const auto fill = [&client, &screen, &card, recipe, price, fused] {
-    if (client.session->user.inventoryCard(card.id)) *fused = true;  // also if the answer got lost
+    if (client.session->user.inventoryCard(card.id)) *fused = true;  // even if the answer got lost
     InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
     base.setLevel(recipe.base_level);
     InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));

@@ -248,7 +248,7 @@ void ClanWarVisit::enterPresent() {
 
 // Orders
 
-// Orders that the player hasn't given in this turn, if there is a cell or a player for them
+// Orders that the player hasn't given yet in this turn, and for which there is a target
 Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
   set_turn_time(clanwar_->turns_data_available);  // positions of the current turn
   Screen_WorldMap_ClanWar::Actions available{};

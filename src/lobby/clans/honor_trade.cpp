@@ -213,7 +213,8 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
                            {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
 }
 
-// The card can rise a level by sacrificing another one of its kind, which loses its own.
+// The card can rise one level by sacrificing a different unit of the same tier, subtier and level, which
+// falls back to the first level.
 void HonorTrade::fillAltar(const std::string& id) {
   const GameSession& session = *client_.session;
   Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();

@@ -35,7 +35,7 @@ class HonorTrade {
   void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price);
 
   Client& client_;
-  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;  // victims that the player doesn't own
+  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;  // for victims that the player doesn't own
 };
 
 }  // namespace lobby

@@ -34,7 +34,7 @@ class ClanMembership {
   void leaveClan();
   void takeLeadership();
   void kickClanMember(const std::string& qvuid, const runtime::Done& on_close);
-  void showMemberHasLeft(const runtime::Done& on_close);  // before being expelled
+  void showMemberHasLeft(const runtime::Done& on_close);  // the member left before being expelled
   void showClanLog(const runtime::Record& entries, const runtime::Done& on_close);
 
   void showClanInfo(const Clan& clan);  // of any clan

@@ -1,4 +1,4 @@
-// Events offer a card that the player lacks, and a different one every hour.
+// Cards that events offer: only ones that the player lacks, and a different one every hour
 #pragma once
 
 #include <cmath>

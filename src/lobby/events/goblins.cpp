@@ -59,7 +59,7 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const GameSession& session = *client_.session;
   if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
 
-  std::map<std::uint32_t, std::uint32_t> known;  // if a cell has several words, the last one counts
+  std::map<std::uint32_t, std::uint32_t> known;  // by cell; later words in the storage replace earlier ones
   for (const std::uint32_t word : storage) known[word & CellWord::COORD_BITS_MASK] = word;
   if (known.size() < leastKnownCells) return {};
   std::vector<std::uint32_t> empty;
@@ -143,7 +143,7 @@ void Goblins::collectPrize(std::uint32_t element) {
           client_.gui.sounds.Play("victory");
           showShards(client_, card);
         };
-        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // again if the answer is late
+        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // called again for a late answer
       });
 }
 

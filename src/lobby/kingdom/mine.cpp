@@ -125,7 +125,7 @@ void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,
       });
 }
 
-// Without the id of a friend, one of the player's miners gets the work.
+// If `friend_uid` is empty, assigns one of the player's own miners.
 void Mine::assign(const std::string& type, std::size_t slot_idx, const std::string& friend_uid) {
   Record params = {{"building_id", type}, {"index", slot_idx}};
   if (!friend_uid.empty()) params["uid"] = friend_uid;

@@ -23,7 +23,7 @@ class Trophies {
   void speedUp(const std::string& chest, std::uint32_t keys);
   void purchasePlace(std::uint32_t price);
   void askFriendsForChestkey();
-  void actuallyAsk(const std::optional<std::string>& target_uid);  // not set: the network asks for a friend
+  void actuallyAsk(const std::optional<std::string>& target_uid);  // not set: chosen in the network's dialog
 
   Client& client_;
 };
