@@ -129,7 +129,7 @@ void Chat::take(Tab tab, const Record& line) {
   if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
 }
 
-// Sending
+// Showing the dialog and sending
 
 void Chat::show() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
@@ -224,7 +224,7 @@ void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
   if (!client_.server.transport->serverPublish(line->channel, line->data, on_answer).sent()) giveBack();
 }
 
-// Others
+// Other players
 
 void Chat::banSender(const ChatMessage& message) {
   const core::Language& language = client_.language;

@@ -48,14 +48,14 @@ class Chat {
   void take(Tab tab, const runtime::Record& line);
   std::optional<ChatMessage> read(const runtime::Record& line) const;  // not set: hidden
 
-  // Sending
+  // Showing the dialog and sending
   void show();
   void open(Tab tab);
   void post();
   struct Line;
   void say(const std::shared_ptr<const Line>& line, bool is_again);
 
-  // Others
+  // Other players
   void banSender(const ChatMessage& message);
   void showBanlist();
   void unban(const std::string& qvuid);

@@ -30,7 +30,7 @@ class DeveloperCommands {
   void bindRestrictions();
   void bindClans();
 
-  // Adds a command with so many arguments. With any other number it prints its syntax.
+  // Adds a command with this number of arguments. With any other number, it prints its syntax.
   void add(const std::string& name, std::size_t words, const std::string& syntax,
            std::function<void(const Words& words)> run);
   // Prints errors; with `timeout` also that there was no answer.

@@ -26,7 +26,7 @@ class Friends {
  private:
   using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
-  bool invitesViaDialog() const;  // the network's own, for choosing friends
+  bool invitesViaDialog() const;  // whether the network's own dialog lets the player choose friends
   void fillQuest();
   void nameReferrer();
   void takePrize();

@@ -119,7 +119,7 @@ void Mail::showEMail(const ReceivedMail& email) {
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
-  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // also if the answer gets lost
+  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // even if the answer gets lost
   client_.requests.modalCommand(
       "mail", "action", {{"id", email.id}, {"accept", accept}},
       [this, email, accept](const RecordPtr& answer) {

@@ -18,8 +18,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 namespace {
 
-// Prizes that are an amount of something. The answer contains their new totals, except for exploration
-// points, which are added.
+// Prizes that increase one of the player's balances. The answer contains the new balance, except for
+// exploration points, whose gain is added.
 struct Prize {
   std::string_view type;
   const char* resource;

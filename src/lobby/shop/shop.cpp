@@ -62,7 +62,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  // The caller then checks whether the player is VIP, so it waits for a subscription that isn't complete.
+  // The caller will check whether the player is VIP, so it has to wait while a subscription isn't complete.
   const auto leave = [this, on_close] {
     if (!subscribing_) return on_close();
     waiting_caller_.drop();  // the caller of an earlier visit
@@ -136,8 +136,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
                                 : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
                                                            : Metric::VIPSUB_RESUMED);
     }
-    // The player may be elsewhere by now. The server is asked whatever the store has answered, since a
-    // confirmation may have got lost.
+    // The player may have left the shop by now. The server is asked even if the store reports no
+    // subscription, since a confirmation may have got lost.
     requestUntilAnswered(client_, fetchSubscriptions, Record::object(),
                          [this, answered](const RecordPtr& answer) {
                            takeSubscriptions(answer);
@@ -150,8 +150,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   });
 }
 
-// The player has returned to the caller's screen before the store has answered. The caller now continues,
-// unless the player has left that screen, too.
+// Called once a subscription is settled. If the player has left the shop before that, the shop's caller
+// continues now, unless the player has left its screen, too.
 void Shop::resumeCaller() {
   client_.loop.task.thread([this, left = std::exchange(waiting_caller_, {}), place = caller_screen_] {
     if (!left) return false;
@@ -233,7 +233,7 @@ void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
                          });
 }
 
-// Catalysts and elixirs, which are an amount of something
+// Catalysts and elixirs: adds their amount to the player's balance
 void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
   static constexpr struct {
     const char* field;

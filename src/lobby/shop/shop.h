@@ -25,7 +25,7 @@ class Shop {
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
 
-  // What each kind of item brings
+  // Handle the answer to a purchase, by kind of item
   void receive(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openBooster(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openChest(const InventorySKU& sku, const runtime::RecordPtr& answer);
@@ -39,11 +39,11 @@ class Shop {
   void lookForChest(const runtime::RecordPtr& answer);
 
   Client& client_;
-  bool sells_subscriptions_ = false;       // whether VIP is a subscription
+  bool sells_subscriptions_ = false;       // whether VIP is sold as a subscription
   runtime::RecordPtr subscriptions_;       // the player's, from the server; null until it has answered
-  runtime::Done subscribing_,              // while store and server haven't answered
-      waiting_caller_;                     // set if the player has returned there before that
-  const Screen* caller_screen_ = nullptr;  // where the player has returned to
+  runtime::Done subscribing_,              // set until store and server have answered
+      waiting_caller_;                     // set if the player has left the shop before that
+  const Screen* caller_screen_ = nullptr;  // to which the player has returned
 };
 
 }  // namespace lobby

@@ -304,7 +304,7 @@ void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
   });
 }
 
-// Shows the next one that has arrived meanwhile.
+// Shows the next transaction, if one has arrived in the meantime.
 void StorePurchases::goOn(const Callback& on_close) {
   shows_ = false;
   if (waiting_.empty()) return on_close();

@@ -17,16 +17,17 @@ namespace lobby {
 class Client;
 class GameSession;
 
-// For what the player has paid for: repeats the request every 2 s until there is an answer, while the session
-// lasts.
+// For things that the player has already paid for: repeats the request every 2 s until there is an answer,
+// while the session lasts.
 void requestUntilAnswered(Client& client, const std::string& cmd, runtime::Record params,
                           net::AnswerCallback on_answer);
 
 class StorePurchases {
  public:
   using Callback = std::function<void()>;
-  // Gets a transaction that the server has credited, to be passed to applyAndShowInappTransactionResult.
-  // Null: nothing was bought, or the player has been told that the items will come later.
+  // Called with a transaction that the server has credited, to be passed to
+  // applyAndShowInappTransactionResult. Null: nothing was bought, or the player has been told that the items
+  // will come later.
   using ResultCallback = std::function<void(const runtime::RecordPtr& txn)>;
   explicit StorePurchases(Client& client);
   ~StorePurchases();
