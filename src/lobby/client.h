@@ -1,5 +1,5 @@
-// The lobby client. What lives as long as the program is a member here, in the order of its construction;
-// what belongs to one login is in the session. Two clients and a game server can share a process.
+// The lobby client. Objects that exist as long as the program are members, in the order of construction; the
+// data of a single login are in the session. Two clients and a game server can share a process.
 #pragma once
 
 #include <filesystem>
@@ -55,7 +55,7 @@ class Client : public PlayerNews, public net::AnswerNews {
     std::string server;  // URL at which clients are assigned a game server; "": the build's own
     std::filesystem::path analytics = {};  // log of analytics reports, one JSON line each; "": none
     std::filesystem::path replay = {};     // a recorded duel that developers can watch; "": none
-    bool test_adverts = false, test_subscriptions = false;  // simulated ones
+    bool test_adverts = false, test_subscriptions = false;  // to simulate advertisements and subscriptions
   };
   Client(runtime::Application& application, Options options);
   ~Client();
@@ -109,12 +109,12 @@ class Client : public PlayerNews, public net::AnswerNews {
   std::unique_ptr<platform::IAdsManagerAPI> adverts;
   std::unique_ptr<RewardedVideos> videos;  // of this login
 
-  // Battles
  private:
   struct Parts;
   const std::unique_ptr<Parts> parts_;  // owns the objects behind the references below
 
  public:
+  // Battles
   BattleHost& battles;
   LocalBattles& local_battles;
   OpponentWait& opponent;
@@ -125,13 +125,13 @@ class Client : public PlayerNews, public net::AnswerNews {
   Tutorial& tutorial;
   FirstDuelTutorial& first_duel;
 
-  // Updates the session from the server's data, after an answer got lost or time has changed something.
+  // Updates the session from the server's data, for instance after a lost answer or when a new day begins.
   void renew(const runtime::Record& data);
   runtime::Signal<> renewed;    // after `renew` has updated the session
-  void stopPlaying();           // ends the lesson and the battle, because the session is over
+  void stopPlaying();           // ends the current lesson and battle when the session is over
   bool isInForeground() const;  // false also while the game is closing
 
-  void setSoundOn(bool on);  // effects and music; also changes the settings
+  void setSoundOn(bool on);  // turns effects and music on or off, also in the settings
   // Quits the program if the system allows that.
   void exit();
   bool canExit() const { return device.os() != platform::OS::IOS; }

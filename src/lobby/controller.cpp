@@ -53,7 +53,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
     client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
   }
   if (!has_gui_) initGUI();
-  // Another attempt doesn't repeat this if what follows fails.
+  // Set here, so that another attempt doesn't build the GUI again if a later step fails.
   has_gui_ = true;
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
@@ -61,7 +61,8 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
-  client_.server.transport->sendTogether([&] {  // the player's first request waits for these
+  // Sends both in one request, because the player's first request has to wait for them.
+  client_.server.transport->sendTogether([&] {
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
   });
@@ -70,7 +71,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
-    checklist_.dealWithStartupParams();  // after a switch of the account `account_` does this
+    checklist_.dealWithStartupParams();  // after a switch of accounts, `account_` calls this
   }
 }
 
@@ -89,7 +90,7 @@ void Controller::renew(const Record& data) {
 }
 
 void Controller::initGUI() {
-  // The first lesson switches music on. Players who have passed it on another device hear music here, too.
+  // The first lesson switches music on. If the player has completed it on another device, this is done here.
   if (!client_.options.music_on.isSet() &&
       client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL)) {
     client_.options.music_on = client_.options.sound_on.get();
@@ -118,7 +119,7 @@ void Controller::tick() {
   if (!client_.session) return;
   if (client_.loop.clock.now() >= client_.session->login->next_day_time) {
     client_.session->beginNewDay();
-    client_.requests.renewWhenFree(60);  // not all players at once
+    client_.requests.renewWhenFree(60);  // at a random time, since the day ends for all players at once
   }
   renewAfterVip();
   achievements_.checkAndPopupLatestAchievements();
@@ -147,7 +148,7 @@ void Controller::quit() {
       isAsked = true;
       client_.frame.backTo(client_.screens.get<Screen_Lobby>());
     }
-    // The player may still be in a screen that couldn't be saved.
+    // Doesn't wait for the lobby screen, since a screen that can't be saved stays open.
     if (isAsked && !frame.locked && client_.requests.trySettle()) break;
     client_.application.network.wait(10);
     client_.application.turn();

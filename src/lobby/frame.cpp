@@ -90,7 +90,7 @@ void Frame::refill() {
   runChanges();
 }
 
-// During a battle or a transition, and while input is blocked, by an animation for instance
+// Whether a battle or a transition is running, or input is blocked, for instance by an animation
 bool Frame::isBusy() const {
   return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
@@ -134,7 +134,7 @@ void Frame::onBackKey() {
   const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
   if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) {
-    // Milliseconds. Another press right after a useful one doesn't quit the game.
+    // Milliseconds. One press too many while closing several views doesn't quit the game.
     constexpr double oneTooMany = 1000;
     if (!tutorialRuns() && now - last >= oneTooMany) return client_.exit();
     client_.gui.sounds.Play("gui_cancel");
@@ -310,7 +310,7 @@ void Frame::endScreens() {
 runtime::Done Frame::takeWaiting(const Screen& screen) {
   struct Waiting {
     std::vector<runtime::Done> all;
-    ~Waiting() {  // does nothing to those that have been called
+    ~Waiting() {  // no effect on completions that have been called
       for (const runtime::Done& done : all) done.drop();
     }
   };

@@ -55,7 +55,8 @@ class Frame {
   void showInTurn(gui::Symbol& dialog, Callback show);
   bool isIdle() const;               // no battle, dialog or transition, and no answer is awaited
   gui::Symbol* modalDialog() const;  // the top one, or null
-  // Dialog or screen, on top or covered; a screen also by the name of its layout
+  // Whether a dialog or a screen is open, on top or covered. Screens are also found by the name of their
+  // layout.
   bool isOpen(const gui::Symbol& view) const;
   bool isOpen(std::string_view screen) const;
 
@@ -66,10 +67,11 @@ class Frame {
   void leaveScreen(Callback then = {});  // closes the top one after its `leave` step, such as saving
   void closeScreen(Screen& screen, Callback then = {});  // at once, even if others cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Completions that wait for
-  // them are dropped. If one of them stays open because it can't be saved, so do those below it.
+  // them are dropped. A screen that can't be saved stays open, and so do those below it.
   void backTo(Screen& screen, Callback then = {});
   void endScreens();  // closes all but the lowest, without their `leave` steps: the session is over
-  // For a screen that replaces this one: returns a completion that calls those waiting for this one's end.
+  // For a screen that replaces this one: returns a completion that calls all completions waiting for this
+  // screen to close.
   runtime::Done takeWaiting(const Screen& screen);
   Screen* screen() const;  // the top one, or null
 
@@ -100,7 +102,7 @@ class Frame {
   std::string tutorial;  // the current lesson's stage ("tut_fd"); "": none
   bool tutorialRuns() const { return !tutorial.empty(); }
 
-  // An answer is awaited, or the notice that there is none is open. The back key does nothing then.
+  // The player is waiting for an answer, or being told that there is none. The back key does nothing then.
   bool locked = false;
 
  private:
@@ -124,7 +126,7 @@ class Frame {
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
   std::deque<Callback> changes_;  // queued changes of dialogs
   std::vector<Close> covered_;    // dialogs to be closed once they are on top, one entry each
-  // Messages that wait for their dialog to be closed. It has an entry while it is in use.
+  // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;
   bool fills_dialog_ = false;  // a dialog's `fill` is running; changes wait until it returns
   bool needs_refill_ = false;

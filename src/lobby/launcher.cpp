@@ -48,7 +48,7 @@ void Launcher::makeAccounts() {
   if (client_.device.appPlatform() == ApplicationPlatform::STEAM) {
     login = LoginPlatform::STEAM;
     network = steamNetwork();
-    proof = runtime::member(client_.device.loggedIn(), "proof");  // players also use other computers
+    proof = runtime::member(client_.device.loggedIn(), "proof");  // identifies the player, not the computer
   } else {
     network = std::make_shared<platform::DummySocialAPI>(
         platform::deviceUser(source, std::string(language.tr("Игрок", "Player"))));
@@ -110,7 +110,7 @@ void Launcher::nextLoginAttempt() {
       if (!user) return nextLoginAttempt();
       client_.device.setFallbackPayload(
           platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
-      client_.options.setAccountId(user->uid);  // these options contain the last run's reports
+      client_.options.setAccountId(user->uid);  // selects this account's options and unanswered requests
       push_id_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
       fetchOwnData(*user, false, {});
     });
@@ -295,7 +295,7 @@ void Launcher::askForUpdate() {
          [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
 }
 
-// Shows an alert again and again, because the player can do nothing else.
+// Shows the alert again each time it is closed, because the player can do nothing else.
 void Launcher::insist(std::string title, std::string text, std::function<void(bool isTold)> act) {
   client_.device.alertDialog(
       [=, this](int button) {

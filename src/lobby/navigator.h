@@ -79,7 +79,7 @@ struct Navigator {
   using ChoiceCallback = Operation<const platform::SocialNetworkUser* /*null: nobody*/>;
   Operation<bool /*appfriends*/, bool /*appfoes*/, ChoiceCallback> showUserSelector;
 
-  // Events of a day or a week
+  // Daily and weekly events
   Operation<const std::string& /*quest*/> showQuestTracker;
   Operation<> showSecretChest, showWarlock, showGoblins;
 

@@ -16,7 +16,7 @@ class News {
  public:
   explicit News(Client& client);
 
-  // To be called at each login, since it has its own connection and friends
+  // Both must be called at each login, since the connection and the friends are different then.
   void initServerCallbacks();
   void loadSocialUsermaps();
 

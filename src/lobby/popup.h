@@ -10,8 +10,8 @@ namespace lobby {
 class Client;
 
 struct Slide {
-  const char* job;  // name of its task in the scheduler, where it exists until the notice has left
-  double place;     // where it stays, as a fraction of the stage's height
+  const char* job;                  // name of its task in the scheduler, which ends once the notice has left
+  double place;                     // vertical position while it stays, as a fraction of the stage's height
   double arrival, stay, departure;  // seconds
 };
 void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide);

@@ -38,7 +38,7 @@ void PreloaderScreen::setLoadingProgress(double progress) {
   if (!progress_) {
     progress_ = std::make_shared<runtime::Shape>();
     progress_->blendMode = runtime::BlendMode::add;
-    addChildAt(progress_, 1);  // on the background
+    addChildAt(progress_, 1);  // directly above the background
   }
   const runtime::Point anchor = displayObject("wg_title_en").position();
   const double width = anchor.x * (1 - progress), height = 95 * progress;
@@ -58,7 +58,7 @@ void PreloaderScreen::layout() {
   const double scale = stage.stageHeight() / designHeight;
   setScale(scale);
   x = (stage.stageWidth() - bounds().width * scale) / 2;
-  // The logo stays in the corner, in its own size.
+  // The logo stays in the corner, at its original size.
   logo_.setScale(1 / scale);
   logo_.setPosition({(stage.stageWidth() * 0.97 - logo_.pivotX - x) / scale,
                      (stage.stageHeight() * 0.97 - logo_.pivotY) / scale});

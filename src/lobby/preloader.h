@@ -22,7 +22,7 @@ class PreloaderScreen : public gui::Symbol {
 
   struct Gear {
     runtime::DisplayObject& wheel;
-    // Wheels with more teeth turn more slowly. Negative: turns the other way, as wheels that touch do.
+    // Wheels with more teeth turn more slowly, and those with a negative number in the other direction.
     double teeth;
   };
   const std::array<Gear, 3> gears_;

@@ -13,7 +13,7 @@ Preparation::Preparation(Client& client) : client_(client) {
   runtime::Application& application = client.application;
   if (!application.draws()) return;
   frame_ = application.stage.frame.add([this, &application](double) {
-    if (application.framesDrawn() > 0) goOn();  // the loading screen comes first
+    if (application.framesDrawn() > 0) goOn();  // not before the loading screen has been drawn
   });
 }
 

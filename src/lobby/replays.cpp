@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Preparation
 
-// Converts "c_red_monk:2;d_red_arrow:1" to the form that the battle module reads.
+// Converts card levels such as "c_red_monk:2;d_red_arrow:1" to the form that the battle module reads.
 static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed) {
   if (packed.is_object()) return packed;
   const Record none = Record::object();

@@ -64,15 +64,16 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     frames_ = client_.loop.enterFrame.add([this] { watch(); });
   }
 
-  // Sends the decision as soon as all reports are answered and the session is up to date. Connection errors
-  // and new logins repeat it; by its number the server executes it only once.
+  // Sends the decision as soon as all reports are answered and the session is up to date. It is sent again
+  // after connection errors and new logins; because of its number, the server executes it only once.
   void sendPress() {
     if (!press_ || request_.sent() || waited_ < next_attempt_) return;
     next_attempt_ = waited_ + betweenAttempts;
     unanswered_.sendPending();
     if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
     const bool has_waited = renewals_at_start_ != unanswered_.renewals();
-    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);  // the lesson checks if it was done
+    // The updated session may show that this was done already. If not, the lesson asks for the click again.
+    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);
     runtime::Record sent = press_->numbered();
     if (has_waited || unanswered_.isRenewalScheduled()) sent["__price"] = price_;
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
@@ -138,9 +139,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       const auto holds = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      const Symbol* dialog = client_.frame.modalDialog();  // a newer one may cover the notice
+      const Symbol* dialog = client_.frame.modalDialog();  // stays usable if it was opened later
       if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
-      if (dialog == dialog_ || !holds(dialog)) event.stop();  // even for views above it, such as the chat
+      if (dialog == dialog_ || !holds(dialog)) event.stop();  // blocks all others, even above the notice
     });
     resized_ = stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
@@ -174,7 +175,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
-    if (failed_ && client_.frame.tutorialRuns()) {  // the lesson needs to know whether it was executed
+    // The updated session will show the lesson whether the request was executed.
+    if (failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
       unanswered_.markStale();
     }
@@ -190,7 +192,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
   bool isShown() const { return client_.gui.displayList.has(box_); }
-  void show() {  // also again, after the window has changed
+  void show() {  // also called after the window was resized
     if (isShown()) client_.gui.displayList.remove(box_);
     box_.rescale(client_.frame.dialogScale());
     client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
@@ -209,10 +211,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Dialog_Process& box_;
   std::shared_ptr<void> block_;
   std::optional<Unanswered::Request> press_;  // not set for reports
-  Price price_;                               // agreed by the player
+  Price price_;                               // what the player has agreed to pay
   const int renewals_at_start_ = unanswered_.renewals();
   net::SentRequest request_;
-  // An answer that has arrived behind the notice that there is none.
+  // The answer, if it arrived while the player was being told that there is none
   runtime::RecordPtr late_;
   bool failed_ = false, is_grey_ = false;
   double watched_at_ = client_.application.clock->milliseconds();

@@ -52,8 +52,8 @@ class Requests {
   void modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                     const Price& price, AnswerCallback callback);
 
-  // For what has already happened, such as a battle's end: the request is repeated until the server answers.
-  // So the callback may get null first, and the answer later.
+  // For reporting what has already happened, such as the end of a battle: the request is repeated until the
+  // server answers. If that takes long, the callback is called with null first, and again with the answer.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                    AnswerCallback callback);
   // The same in the background.
@@ -65,17 +65,17 @@ class Requests {
   bool catchUp(Callback next = {}, bool anyway = false);
   bool trySettle();  // sends what is pending; true if all is answered and the session up to date
   bool isRenewalScheduled() const;  // by renewWhenFree
-  void giveUp();  // drops the decision without an answer: deciding the same again is a new request
-  void renew();   // fetches the player's data, because the session differs from them
-  // The same for changes that come with time: within so many seconds, and once no request, battle or lesson
-  // is running
+  void giveUp();  // drops the unanswered decision; if the player repeats it, it is a new request
+  void renew();   // fetches the player's data again, because the session is outdated
+  // The same after changes that come with time, such as a new day: at a random moment within this number of
+  // seconds, and once no request, battle or lesson is running
   void renewWhenFree(double within = 0);
-  // To be called in the answer to a request that has paid for a battle. If the game is closed before
+  // To be called in the callback of a request that has paid for a battle. If the game is closed before
   // `markBattleEnded`, the server returns what the player paid.
   void markBattleStarted();
   void markBattleEnded();
 
-  // Sets the balances whose totals the answer carries, and no others.
+  // Sets the balances whose totals the answer contains, and no others.
   void applyTotals(const runtime::Record& answer);
 
   // Boxes. If the same box is open already, the message is shown after it. The callback is called when the

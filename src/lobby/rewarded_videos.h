@@ -22,8 +22,8 @@ class RewardedVideos {
   std::optional<double> nextPointRegenTime() const;  // seconds; not set if the points are full
   void consumePoints(std::uint32_t amount);
 
-  // Offers the player a video and plays it. `type` is a RewardedVideoType, `resource` what the offer shows.
-  // If the server rejects the request, `on_result` is never called, so nothing may depend on it.
+  // Offers the player a video and plays it. `type` is a RewardedVideoType; the offer shows `amount` and
+  // `resource`. If the server rejects the request, `on_result` is never called, so nothing may depend on it.
   void showRewardedVideo(const std::string& type, const std::string& resource, std::uint32_t amount,
                          std::function<void(bool rewarded)> on_result = {});
 

@@ -68,7 +68,7 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
   const Record& chest = member(answer, "trophy_chest");
   const std::string place = toText(member(answer, "trophy_sku_id"));
   if (!chest.is_object() || place.empty()) return;
-  if (client.session->user.inventoryTrophy(place)) return;  // a login repeats the last duel's results
+  if (client.session->user.inventoryTrophy(place)) return;  // duel results are sent again at login
   const auto* kind = client.items.find<InventoryTrophySKU>(place);
   ASSERT(kind, place.c_str());
   auto trophy = std::make_unique<InventoryTrophy>(*kind);
@@ -137,7 +137,7 @@ void showShards(Client& client, const std::string& card_id, Callback on_close) {
 
 using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
 
-// From the last to the first
+// Shows the cards, beginning with the last
 static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) {
   if (cards.empty()) return on_close ? on_close() : void();
   const InventorySpecialCard card(*cards.back());
@@ -187,7 +187,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
     if (std::exchange(lieOpen, true)) return screen.showAll();
     client.gui.sounds.Play("booster");
   };
-  // A lesson's tip covers the headline, which is hidden meanwhile.
+  // Hides the headline while a lesson's tip covers it.
   const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };
   client.frame.showScreen(screen, {.fill = fill,
                                    .on_tick = tick,
@@ -295,7 +295,8 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
   Boxes boxes;
   addUnseenResources(client, report, answer, boxes);
   const Record cards[] = {member(answer, "card_id"), member(answer, "reward_card_id"),
-                          member(report, "reward")};  // a boss's answer only names a complete card
+                          // The answer to a boss fight only contains the card's id if the card is complete.
+                          member(report, "reward")};
   const auto card = std::ranges::find_if(
       cards, [&](const Record& id) { return client.items.find<InventoryUnitCardSKU>(toText(id)); });
   if (card != std::end(cards)) {

@@ -1,5 +1,5 @@
-// Dialogs for what the player has got. It is added to the player's record at once, even if other dialogs or
-// an animation come first. `on_close` is called after the dialog has closed.
+// Dialogs that show what the player has received. It is added to the player's record at once, even if other
+// dialogs or an animation are shown first. `on_close` is called after the dialog has closed.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +21,7 @@ struct InventoryCardSKU;
 struct InventorySKU;
 
 // Shows an amount of one resource. The caller updates the balance. Without `title` it is "INCOME".
-//   showCollectedResources(client, text, ResourceType::COINS, toUnsigned(member(answer,
-//   "softcurrency_gain")));
+//   showCollectedResources(client, text, ResourceType::COINS, coins);
 void showCollectedResources(Client& client, std::string_view text, std::string_view resource,
                             std::uint32_t gain, std::function<void()> on_close = {},
                             std::optional<std::string_view> title = {});
@@ -35,12 +34,14 @@ void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_vie
                            std::function<void()> on_close = {});
 
 // Puts the "trophy_chest" of an answer into the warehouse. `Requests` does this with every answer before it
-// calls back. The second function also shows the chest, and returns false if there is none or no room for it.
+// calls back.
 void storeNewTrophyChest(Client& client, const runtime::Record& answer);
+// The same, but also shows the chest. Returns false if there is none or no room for it.
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
-// Adds shards of a conquest card and shows them. The last ones complete the card, which can then be clicked.
+// Adds shards of a conquest card and shows them. If they complete the card, it is shown instead, and a click
+// on it opens its details.
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
@@ -60,7 +61,7 @@ void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<v
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, std::function<void()> on_close = {});
 
-// Sets the totals, rating and league that an answer carries, and shows what was gained.
+// Sets the totals, rating and league that an answer contains, and shows what was gained.
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
 

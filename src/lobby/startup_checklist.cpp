@@ -140,7 +140,7 @@ void StartupChecklist::checkKeysReceived() {
   });
 }
 
-// The friends' names, each once, joined by commas, as many as fit
+// The senders' names, joined by commas; long lists end with "and others". `known` counts the names.
 std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   constexpr std::size_t longestName = 20, longestList = 50;
   const GameSession& session = *client_.session;

@@ -1,4 +1,4 @@
-// What awaits the player after the login, one thing after another.
+// Shows what awaits the player after the login, such as gifts, a bonus or a lesson, one after another.
 #pragma once
 
 #include <deque>

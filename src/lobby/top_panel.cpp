@@ -16,7 +16,7 @@ void TopPanel::wireButtons() {
   listeners_.clear();  // the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& go = client_.navigator;
-  // A screen that is open already, even beneath others, isn't opened again.
+  // A screen that is already open, even below others, isn't opened again.
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
     listeners_.push_back(gui::addClickListener(client_.gui, button, [=, this, &button](const auto&) {
       if (client_.frame.isOpen(screen)) {

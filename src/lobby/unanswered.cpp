@@ -98,7 +98,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
       if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }
-  constexpr std::ptrdiff_t most = 800;  // field names: the server rejects requests with a thousand
+  constexpr std::ptrdiff_t most = 800;  // field names, since the server rejects requests with a thousand
   std::ptrdiff_t names = 0;
   for (auto next = reports.end(); next != reports.begin();) {
     names += std::ranges::count((--next)->dump(), ':');
@@ -175,8 +175,8 @@ bool Unanswered::isFree() const {
 
 // Reports
 
-// Commands that take effect only once, so that repetitions aren't reported again. For instance, players may
-// tap a find on the map several times before the answer arrives.
+// Commands that take effect only once. If one is repeated, it replaces the first instead of being reported
+// again. For instance, players may tap a chest on the map several times before the answer arrives.
 static bool isSameTwice(const Unanswered::Request& report) {
   static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results",
                                                "consume_encounter"};
@@ -209,7 +209,7 @@ void Unanswered::reportNoAnswer() {
   answered(nullptr, false);
 }
 
-// Only in the kingdom, where the dialogs cover nothing
+// Waits until the player is in the kingdom, where the dialogs cover nothing.
 void Unanswered::tellUnseen() {
   if (unseen_.empty() || !client_.isInForeground()) return;
   if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
@@ -234,7 +234,8 @@ void Unanswered::sendPending() {
   } else if (is_stale_ && !missed_) {
     fetchOwnData();
   } else if (now >= renew_at_ && isFree()) {
-    // The player may still repeat a decision without an answer. After a while that is a new one.
+    // The player may still repeat a decision without an answer. After a while, the same decision counts as a
+    // new one.
     if (client_.application.clock->unixTime() > missed_at_ + untilForgotten) giveUp();
     fetchOwnData();
   }
@@ -262,7 +263,7 @@ void Unanswered::ask(const std::string& cmd, Record params, AnswerCallback answe
   pause();
 }
 
-// Whether there is more in the answer than the time and the like
+// Whether the answer contains more than general fields such as the time
 static bool tellsSomething(const Record& answer) {
   return std::ranges::any_of(std::views::keys(answer.get_ref<const Record::object_t&>()),
                              [](const std::string& name) { return !name.starts_with("__"); });
@@ -290,7 +291,7 @@ void Unanswered::fetchOwnData() {
   const bool was_stale = std::exchange(is_stale_, false);
   const auto again = [this, was_stale] { is_stale_ |= was_stale; };
   ask("users.fetch_own_data", Record::object(), [=, this](const RecordPtr& answer, bool refused) {
-    const bool isOld = !reports_.empty();  // the answer doesn't contain these yet
+    const bool isOld = !reports_.empty();  // these aren't in the data yet
     if (isOld || (!answer && !refused)) return again();
     if (!was_stale && !isFree()) {
       renew_at_ = client_.application.clock->milliseconds() + betweenAttempts;

@@ -36,7 +36,7 @@ class Unanswered {
   // Decisions of the player. One without an answer keeps its number if the player repeats it. Any other
   // decision gives it up, and so does closing the game.
   Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markMissed(Request press);  // from its sending until its answer
+  void markMissed(Request press);  // when the request is sent; `markFound` follows with the answer
   void markFound();
   // The answered request has paid for a battle. It is given up, too, if the game is closed before the
   // battle's end.
@@ -55,15 +55,15 @@ class Unanswered {
   // Whether all reports are answered and the session is up to date. If not, `sendPending` sends requests.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  bool isWaking() const;  // after standby, when a broken connection is about to be restored
+  bool isWaking() const;                  // after standby, when a broken connection is about to be restored
   void markStale() { is_stale_ = true; }  // the session differs from the server's data
-  // For changes that come with time: updates the session after a random part of so many milliseconds, once no
-  // request, battle or lesson is running. Requests of the player don't wait for it.
+  // For changes that come with time, such as a new day: updates the session after a random part of `within`
+  // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
   void renewWhenFree(double within);
   bool isRenewalScheduled() const { return renew_at_ < never; }
   void sendPending();  // in every frame, and when the player waits
-  // Priority for listeners to reconnections that send something new: they are called last, and all goes out
-  // in one request.
+  // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
+  // transport sends everything together.
   static constexpr int afterResentMessages = -1;
   int renewals() const { return renewals_; }  // how often the session has been updated
 
@@ -71,8 +71,8 @@ class Unanswered {
   struct Report {
     Request request;
     AnswerCallback answered;  // empty: of an earlier run
-    double since;            // milliseconds
-    bool is_missed = false;  // the callback has been called with null
+    double since;             // milliseconds
+    bool is_missed = false;   // the callback has been called with null
   };
   Request numbered(const std::string& cmd, runtime::Record params);
   void enterSession();
@@ -89,9 +89,10 @@ class Unanswered {
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the connection of `session_`
   std::optional<Request> missed_;
-  std::string found_, battle_number_;  // numbers of requests, or ""
+  // Numbers of the last answered decision and of the one that paid for the current battle, or ""
+  std::string found_, battle_number_;
   double missed_at_ = 0;               // Unix time
-  int missed_renewals_ = 0;  // `renewals_` when it was sent
+  int missed_renewals_ = 0;            // `renewals_` when it was sent
   std::vector<std::string> given_up_;  // numbers to be sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;
