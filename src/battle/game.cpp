@@ -32,7 +32,8 @@
 
 namespace battle {
 
-static constexpr double restingRate = 30;  // per second; enough for snow and leaves while the player thinks
+// Frames per second while the player thinks; enough for snow and leaves
+static constexpr double restingRate = 30;
 
 struct Game::Parts {
   explicit Parts(Game& game)

@@ -73,13 +73,13 @@ class Mode {
   virtual void UpdateCells() = 0;
   virtual void RebuildHubs() = 0;
   virtual void CheckComparingResults(
-      CardObjectUnit* card) = 0;                  // a defeated unit has been removed, or stays after all
+      CardObjectUnit* card) = 0;                  // a defeated unit has been removed, or has survived the hit
   virtual void UnitRemoved() = 0;                 // called after its removal from the scene's lists
   std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, will be defeated
   std::vector<TurnCounter> EFFECTS_COUNTERS;
 
   // Skills and special cards
-  virtual void GiveSkill(CardObjectUnit& unit) = 0;  // if there is one for the unit's name
+  virtual void GiveSkill(CardObjectUnit& unit) = 0;  // adds the skill for the unit's name, if there is one
   virtual void EndSkill(CardObject& card) = 0;  // ends a leaving card's skill, unless it still has to act
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
   virtual void AddSavedSkill(Skill& skill) = 0;  // the skill acts in the end step, even if its card is gone

@@ -18,10 +18,10 @@ enum ModeTrait : unsigned {
   ASSISTS = 1 << 6,                // neighbouring units of one side are linked
   RESOLVES_AFTER_DEFEAT = 1 << 7,  // the board is resolved again when a defeated unit is gone
   ENEMY_WINS_TIES = 1 << 8,        // side 1 wins ties; its winning corner is reduced by the beaten one
-  UNITS_ONLY = 1 << 9,             // hands contain only units
+  UNITS_ONLY = 1 << 9,             // hands are drawn from units only
   COVERED_UNITS = 1 << 10,         // the opponent's units are placed face down
   REDIRECTABLE_CARDS = 1 << 11,    // moving cards accept a new destination
-  UNIT_HANDS = 1 << 12,            // sessions with other cards in the hands are rejected
+  UNIT_HANDS = 1 << 12,            // sessions whose hands contain anything but units are rejected
   LOOT = 1 << 13,                  // a retreat loses the loot
   // Display
   FRAMES_BY_ELEMENT = 1 << 14,  // unit frames have the colour of the element, otherwise of the side

@@ -77,7 +77,7 @@ int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
 }
 
 // The rules return the cells where their card is worth playing. A cell that is listed twice is twice as
-// likely.
+// likely to be chosen.
 
 // The player's units with the highest corner towards an empty cell
 Cells forStrongest(const Situation& now) {

@@ -31,7 +31,7 @@ struct Situation {
   std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
   Placement placeAnywhere(CardObjectUnit* unit) const;  // empty if the unit is null or fits nowhere
 
-  // Whether the computer's corners that face the cell add up to startHealth or more
+  // Whether the computer's units protect the cell: their corners that face it add up to startHealth or more
   bool CellProtectedByMyCards(const CardCell* cell) const;
 
   // A random item of the list, or a null one if the list is empty.

@@ -11,7 +11,7 @@ class Game;
 
 class SmallTalk {
  public:
-  SmallTalk(Game& game, std::function<void()> shown);  // may greet the player
+  SmallTalk(Game& game, std::function<void()> shown);  // may greet the player; calls `shown` after emotes
 
   void MaybeCommentOnHealth();
   void AnswerToEmote(int emote);  // answers a greeting with a greeting, anything else with any emote

@@ -54,7 +54,8 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::
   });
 }
 
-// Prefers the corners and edges of the board, and cells beside the computer's units.
+// Prefers the corners and edges of the board, and cells next to the computer's units. `allowableCellsNumber`
+// tolerates more open sides, `altMethod` corners of 0 or less.
 std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
   std::vector<CardCell*> cells = now.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
@@ -116,8 +117,7 @@ struct Attack {
   Placement move;
 };
 
-// The attack that beats the most units. If several do, the one in the cell with the highest id, with the
-// newest unit.
+// The attack that beats the most units. On a tie, the highest cell id and then the newest unit win.
 template <class FindAttack>
 Placement strongestAttack(const Situation& now, FindAttack find) {
   Attack best;

@@ -43,7 +43,7 @@ class Entity : public runtime::Container {
   virtual bool HitTest(int mx, int my) const;           // in stage coordinates
   virtual bool isOfInterface() const { return false; }  // touching it neither pans the board nor plays a card
   virtual void Pressed() {}
-  virtual void LetGo(bool /*overIt*/) {}  // the finger was lifted over this entity, or has left it
+  virtual void LetGo(bool /*overIt*/) {}  // the press has ended; `overIt`: over this entity, without a drag
 
  protected:
   bool bRecycled = false;

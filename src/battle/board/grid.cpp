@@ -79,8 +79,7 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
-// Duels take the map that the session names, or the default one. Other battles without a named map take that
-// of their mode.
+// The map that the session or the replay names. Battles that aren't duels fall back to their mode's map.
 std::string Grid::mapOfBattle() const {
   if (game_.traits().has(REPLAYED)) return game_.replay.map;
   const std::string& map = game_.session.map_filename;

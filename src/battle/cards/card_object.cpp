@@ -20,7 +20,7 @@ namespace battle {
 
 namespace {
 
-constexpr double smoothing = 8;    // share of the remaining way that a smooth movement covers per second
+constexpr double smoothing = 8;    // easing rate of smooth movements, per second
 constexpr double longPress = 0.5;  // seconds
 constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
                                       Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};  // by kind

@@ -15,7 +15,7 @@ namespace battle {
 namespace {
 
 constexpr double showingTime = 1000;  // milliseconds at the middle of the screen
-constexpr double uprighting = 10;     // share of the remaining rotation per second
+constexpr double uprighting = 10;     // easing rate of the rotation, per second
 
 }  // namespace
 

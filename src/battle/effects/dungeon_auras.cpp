@@ -19,7 +19,7 @@ struct AuraLook {
   double opacity = 1;
   runtime::Rgb tint = white;
   bool pulses = false;
-  // Particles that rise from the unit or turn around it
+  // Particles that rise from the unit or circle it
   const char* emitter = nullptr;
   runtime::Rgb emitterColor = white;
   Point emitterAt = {};
@@ -115,7 +115,7 @@ class FaintCopies : public Aura {
 };
 constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
-// An arrow with a burning point circles the ranger.
+// An arrow with a glowing tip circles the ranger.
 constexpr double orbit = 0.45 * Game::MORV_SIZE;
 class CirclingArrow : public Aura {
  public:

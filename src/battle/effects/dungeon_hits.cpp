@@ -205,7 +205,7 @@ class RisingWords : public EffectBase {
   double height_ = 0;
 };
 
-// Sparks that gather in a unit that is healed.
+// Sparks that converge on a unit while it is healed.
 class Healing : public EffectBase {
  public:
   using EffectBase::EffectBase;

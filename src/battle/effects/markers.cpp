@@ -126,7 +126,7 @@ class MineSign : public EffectBase {
   }
 
  private:
-  double standing_ = 0;  // seconds
+  double standing_ = 0;  // seconds until it fades
 };
 
 // A ghost that hovers over a unit that stays on the board after its defeat. The unit itself pulses.

@@ -59,7 +59,7 @@ struct EmitterPreset {
   Range speed{}, speedFade{};
   int directionSign = 1;                 // -1 flies backwards
   Range turbulence{}, turbulenceFade{};  // degrees by which the direction turns per frame
-  Range directionLimit{};                // largest total turn by turbulence
+  Range directionLimit{};                // largest change of direction by turbulence, in degrees
   Range gravityPower{}, gravityDirection{};
   Range rotation{};  // radians per frame, truncated to an integer
   Range scaleFade{};

@@ -15,7 +15,7 @@ namespace {
 
 double angleTo(Point from, Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
 
-// Sparks that gather in a card.
+// Sparks that converge on a card.
 class GatheringSparks : public EffectBase {
  public:
   using EffectBase::EffectBase;

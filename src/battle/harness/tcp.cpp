@@ -102,8 +102,8 @@ void TCP::Command(const std::vector<std::string>& fields) {
   }
 }
 
-// The other module has put a card into its hand. The fields are id, raise of the corners, whether it is
-// skilled, and index in the hand.
+// The other module has put a card into its hand. The fields are the card's id, the amount by which its
+// corners are raised, whether it is skilled, and its index in the hand.
 void TCP::DebugCard(const std::vector<std::string>& fields) {
   const CardInfo* info = game_.cards.find(fields.at(2));
   if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");

@@ -19,7 +19,7 @@ namespace battle {
 namespace {
 
 constexpr double hintFading = 10;           // per second
-constexpr double hintMargin = 15, low = 5;  // margins of the background, beside and above the lines
+constexpr double hintMargin = 15, low = 5;  // horizontal and vertical margin of the background
 constexpr double widestHint = 500;          // largest width of a paragraph
 constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // text sizes
 constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
@@ -130,8 +130,8 @@ void UITooltip::Show(CardObject& card) {
   Write(card, widestHint);
   if (y >= height() / 2) return;
 
-  // There is no room above the card, so it goes beside it, between the player's hand and the opponent's
-  // health.
+  // There is no room above the card, so the tooltip is placed beside it, between the player's hand and the
+  // opponent's health.
   constexpr double healthWidth = 40, narrowest = 200;
   const double x = game.scene.toStage(card.position()).x, reach = reachOfCards();
   const double right =

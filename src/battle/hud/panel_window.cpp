@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-constexpr double approach = 5, flight = 10;  // per second
+constexpr double approach = 5, flight = 10;  // easing rates, per second
 
 }  // namespace
 

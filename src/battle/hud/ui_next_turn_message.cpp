@@ -10,7 +10,7 @@ namespace battle {
 
 namespace {
 
-constexpr double sweep = 10;  // share of the remaining way per second
+constexpr double sweep = 10;  // easing rate, per second
 constexpr double widestStretch = 10;
 
 constexpr double bandHeight = 160, bandY = -10;  // a band that separates the texts from the board

@@ -16,7 +16,7 @@ namespace battle {
 
 namespace {
 
-constexpr double panelFading = 5, flightSpeed = 16;                             // shares per second
+constexpr double panelFading = 5, flightSpeed = 16;  // opacity per second; easing rate
 constexpr double left = -15, top = -102, bottom = 172, descriptionWidth = 380;  // area for the texts
 constexpr double largest = 30, jokeSize = 20, jokeHeight = 110, gap = 16;
 constexpr runtime::Rgb ruleGrey = 0xCCCCCC;
@@ -72,7 +72,7 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
           {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_)
       .setPosition({left, -140});
 
-  // The rule gets the space that the joke leaves.
+  // The rule's text gets the space that the joke doesn't need.
   const CardTexts texts = textsOf(game, info, isSkilled);
   double ruleHeight = bottom - top;
   if (!texts.joke.empty()) {

@@ -16,7 +16,7 @@ namespace {
 
 constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 190;
 constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
-constexpr double betweenCracks = 225;      // width for the title in the header of a defeat
+constexpr double betweenCracks = 225;      // maximum title width in the header of a defeat
 constexpr double autoclosingDelay = 5000;  // milliseconds
 
 enum class Header { plain, victory, defeat };
