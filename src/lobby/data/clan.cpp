@@ -76,7 +76,7 @@ static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t 
 }
 
 void Clan::init(const Record& raw) {
-  // All of it is read before anything changes.
+  // Reads everything into copies first, so that a broken record changes nothing.
   ClanRecord next = *this;
   struct Building {
     const InventoryBuildingSKU* sku;

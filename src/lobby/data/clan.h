@@ -1,5 +1,5 @@
-// A clan: its members, treasury and buildings. The session has one object for each tag, which later records
-// of that clan update.
+// A clan: its members, treasury and buildings. The session has one object for each clan tag, and updates it
+// with later records.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ class Clan : public ClanRecord {
 
   bool hasFullData() const { return members.has_value(); }
   ClanMember* findMember(std::string_view qvuid);
-  bool leaderAbsentTooLong() const;  // if so, another member can take over
+  bool leaderAbsentTooLong() const;  // if so, another member can become the leader
   std::uint32_t membersCapacity() const;
   void adjustSoftCurrency(std::uint32_t total) { softcurrency = total; }
 

@@ -17,7 +17,7 @@ using runtime::member;
 using runtime::Record;
 
 static constexpr core::Field<ClanWarPlayerState> stateFields[] = {
-    // in the order of the history
+    // in the order in which the history lists their values
     {"hp", &ClanWarPlayerState::hp},         {"x", &ClanWarPlayerState::x},
     {"y", &ClanWarPlayerState::y},           {"nx", &ClanWarPlayerState::nx},
     {"ny", &ClanWarPlayerState::ny},         {"buff", &ClanWarPlayerState::buff},
@@ -57,7 +57,7 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
 
 void ClanWarPlayer::setTime(double t) {
   const double latest = static_cast<double>(states_.size() - 1);
-  t = t > 0 ? std::min(t, latest) : 0;  // NaN becomes 0, too
+  t = t > 0 ? std::min(t, latest) : 0;  // also replaces NaN by 0
   step_ = static_cast<std::size_t>(t);
   share_ = t - std::floor(t);
 }
@@ -95,7 +95,7 @@ static void check(bool fine, const std::string& fault) {
   if (!fine) throw std::runtime_error("clan war, " + fault);
 }
 
-// Cells are used for calculations, so they must be on a map.
+// Throws if the state's cell can't be on any map, since calculations rely on it.
 static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const std::string& place) {
   constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
   check(state.x < size && state.y < size, place + ": no cell of the map");

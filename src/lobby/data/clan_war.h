@@ -41,18 +41,18 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
 
   std::uint32_t index;  // index in the war's list of players; actions identify their target by it
 
-  // The time to show, in states of the history: 2.25 is a quarter of the way from the third state to the
-  // fourth. The history's length, or more, means the present, which new players show.
+  // Selects the state to show, by its position in the history: 2.25 is a quarter of the way from the third
+  // state to the fourth. The history's length or more selects the present, which is also the initial state.
   void setTime(double t);
   std::uint32_t hp() const;
   std::uint32_t buff() const;
   std::uint32_t debuff() const;
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
-  const ClanWarPlayerState& state() const { return from(); }  // for the player's cell, and the one to move to
+  const ClanWarPlayerState& state() const { return from(); }  // the last state reached, not interpolated
   core::FractionalHex position() const;
 
-  // Actions that the server has accepted are shown at once.
+  // For actions that the server has accepted: shows them at once.
   void setMovementIntent(std::int32_t x, std::int32_t y);
   bool hasMovementIntent() const;
   void addBuffIntent(std::int32_t weapons);
@@ -70,10 +70,10 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
 };
 
 struct ClanWarResults {
-  std::uint32_t winner = 0;  // a team
+  std::uint32_t winner = 0;  // the winning team, 0 or 1
   std::uint32_t turns = 0;
   std::array<double, 2> team_damage{};
-  runtime::RecordPtr alive_players;  // a list, as the server sends it
+  runtime::RecordPtr alive_players;  // a list, as sent by the server
 };
 
 // The fields that are read from the server's records
@@ -94,7 +94,7 @@ struct ClanWarRecord {
 
 class ClanWar : public ClanWarRecord {
  public:
-  enum State : std::uint32_t {  // the states of the war's screen; an action's state is its number + 2
+  enum State : std::uint32_t {  // what the war's screen shows; the state for an action is its number + 2
     CLANWAR_STATE_NONE,
     CLANWAR_STATE_HISTORY,
     CLANWAR_STATE_MOVE,
@@ -111,7 +111,7 @@ class ClanWar : public ClanWarRecord {
   std::optional<ClanWarResults> final_results;  // not set while the war lasts
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);
-  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // living ones, in the cells that are shown
+  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player shown there, or null
   // Milliseconds until the next turn; not set if none follows. `unixTime` is the server's.
   std::optional<double> nextTurnIsMs(double unixTime) const;
 };
@@ -123,11 +123,11 @@ struct ClanWarId {
     std::string tag;
     std::uint32_t power = 0, insignia = 0;
   };
-  static std::optional<ClanWarId> parse(std::string_view id);  // not set if the id has another form
+  static std::optional<ClanWarId> parse(std::string_view id);  // not set if the id is malformed
 
   std::array<Side, 2> sides;
   std::string setting;
-  std::uint32_t map_size = 0;  // cells on each side
+  std::uint32_t map_size = 0;  // width and height in cells
 };
 
 }  // namespace lobby

@@ -31,7 +31,7 @@ struct DuelResults {
 };
 
 struct ArenaOffer {
-  explicit ArenaOffer(const runtime::Record& raw);  // a list of six values
+  explicit ArenaOffer(const runtime::Record& raw);  // reads the server's list of six values
 
   std::string qvuid, name;
   std::uint32_t bet = 0;  // coins

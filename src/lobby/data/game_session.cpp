@@ -44,7 +44,7 @@ bool GameSession::renew(const Record& bootstrap) {
   if (const Record& clan = member(*now.login->SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
   user.renew(std::move(now.user));
   const bool is_new_day = now.login->next_day_time > std::exchange(day_end_, now.login->next_day_time);
-  // Without a stage, the bonus has been taken.
+  // If the new record has no stage, the player has already taken the bonus.
   if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;
   if (now.server_vars != server_vars) {
     former_vars_.push_back(std::exchange(server_vars, std::move(now.server_vars)));
@@ -113,7 +113,8 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   }
 }
 
-// Avoids User::inventoryBuilding, since it completes upgrades and loads by the clock, which isn't set yet.
+// Doesn't use User::inventoryBuilding, which completes upgrades and loads that are due: the clock isn't set
+// yet.
 void GameSession::readMines(const Record& session) {
   for (const std::string& id : items.mines) {
     const auto owned = user.inventory().find(id);

@@ -67,7 +67,7 @@ class GameSession {
   std::uint32_t latest_server_achmask = 0;
   std::deque<std::uint32_t> achievement_popup_queue;  // bits of achievements that haven't been shown yet
 
-  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // per load, with bonuses
+  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // what one load brings, with bonuses
 
   // Shown once after the login
   struct Ban {
@@ -83,7 +83,7 @@ class GameSession {
   // Quests and events
   // Takes [quest, progress, next day, ...] for any number of quests. Returns false if all are unknown.
   bool updateQuest(const runtime::Record& quest_update);
-  void beginNewDay();                       // once the next day has come
+  void beginNewDay();                       // resets the quests; called when the next day begins
   const WeeklyEvent* active_weeklyevent();  // null if there is none; removes an event that is over
 
   // Clans, by tag. Later records update the same object.
@@ -100,7 +100,7 @@ class GameSession {
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
       socialuser_map;                                      // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
-  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // for comparing friends; logins don't fill it
+  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // null: nothing fills it yet
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
 
@@ -114,10 +114,11 @@ class GameSession {
 
   double day_end_ = 0;  // as last sent by the server
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
-  std::deque<ServerVariables> former_vars_;  // from before renewals: views may point to their prices
+  std::deque<ServerVariables> former_vars_;  // replaced by `renew`; views may still point to their prices
 };
 
-// The card rules for one of the player's cards, with the player's buildings and VIP account
+// Like the functions in card_rules.h, but for a card of the player, with the player's workshops and VIP
+// account
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card);
 CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card);
 

@@ -42,7 +42,7 @@ struct LoginData {
   std::optional<std::string> superuser_level;  // only set for developers
   std::optional<double> last_pdata_set_time;   // when the player chose a name
   std::optional<double> last_donation_time, last_support_ticket_sent;
-  std::map<std::string, std::string, std::less<>> appfriends_used_in_mines;  // by uid: the friend's mine
+  std::map<std::string, std::string, std::less<>> appfriends_used_in_mines;  // friend's uid -> id of the mine
 
   // Battles
   std::array<std::uint32_t, 5> duel_hp_tab{};  // health in duels, by league

@@ -12,11 +12,11 @@
 
 namespace lobby {
 
-// The units that one side has in addition to the base units, which everybody has, and the levels of its cards
+// The fused units of one side in a raid, and its card levels. Everybody also has the base units.
 struct RaidForces {
   RaidForces(const runtime::Record& record, const AllItemsDatabase& items);
 
-  std::vector<std::string> units;  // fused ones
+  std::vector<std::string> units;  // ids
   DeckPreset::Cards grinds;        // levels by card id; cards that aren't listed have level 0
 };
 

@@ -1,4 +1,5 @@
-// Reads optional values of the server's records. One of the wrong type throws an error that names its key.
+// Reads optional values of the server's records. If a value has the wrong type, throws an error that names
+// its key.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,7 @@ namespace lobby {
 
 std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // 0 if missing
 std::optional<double> numberIn(const runtime::Record& record, std::string_view key);
-std::optional<double> secondsIn(const runtime::Record& record, std::string_view key);  // from milliseconds
+std::optional<double> secondsIn(const runtime::Record& record, std::string_view key);  // converted from ms
 std::optional<std::string> textIn(const runtime::Record& record, std::string_view key);
 // Splits a text into its items. The list is empty if the text is missing or empty.
 std::vector<std::string> listIn(const runtime::Record& record, std::string_view key,

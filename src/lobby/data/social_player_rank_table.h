@@ -21,7 +21,7 @@ class SocialPlayerRankTable {
   const std::vector<AppFriendRecord>& list() const { return list_; }  // the highest score first
   void setScore(std::size_t index, std::uint32_t score);              // moves the friend to the new position
 
-  // The uids of the friends who are closest to a score, without `except_uid`
+  // The uids of the friends with the closest scores, up to `score` or above it, without `except_uid`
   std::vector<std::string> extractUIDS_LessEqual(std::uint32_t score, std::size_t max_amount,
                                                  const std::string& except_uid) const;
   std::vector<std::string> extractUIDS_Greater(std::uint32_t score, std::size_t max_amount,

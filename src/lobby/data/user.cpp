@@ -1,4 +1,4 @@
-// The player's identity, and reading the player's record
+// Reads the player's record and public profile
 #include "lobby/data/user.h"
 
 #include <algorithm>

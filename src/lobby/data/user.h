@@ -62,7 +62,7 @@ class User {
   std::optional<double> registrationDate() const { return reg_date_ms_; }  // Unix time in milliseconds
   std::optional<double> lastLoginTimeMS() const { return last_login_ms_; }
 
-  // Others. Not set: no clan, no war, no referrer
+  // Relations to others. Optional values aren't set if the player has no clan, war or referrer.
   std::optional<std::string> clanTag;
   std::optional<std::string> activeClanWar, activeClanWarRegistration;
   std::optional<std::string> referrer;
@@ -71,12 +71,12 @@ class User {
   void banChatUser(const std::string& qvuid);
   void unbanChatUser(const std::string& qvuid);
 
-  // Resources, by the names of their rows in resources.h. `increase`, and `adjust` to a higher total, count
-  // the difference as earned. The free part is spent before the part bought with money.
+  // Resources, by Resource::name. `increase`, and `adjust` to a higher total, count the difference as earned.
+  // The free part is spent before the part bought with money.
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
   void adjust(std::string_view resource, std::uint32_t total);
-  // What the player really gets: for coins, rank and VIP add bonuses
+  // The amount plus the player's bonuses: for coins, those of rank and VIP
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount) const;
 
   // Shortcuts for the lobby
@@ -130,7 +130,7 @@ class User {
   void adjustLeague(std::uint32_t league);
   PlayerStats stats;
 
-  // One health point more in the next battle
+  // One additional health point in the next duel or boss fight
   bool hasBonusHP() const { return bonus_hp_; }
   void setBonusHP() { bonus_hp_ = true; }
   void consumeBonusHP() { bonus_hp_ = false; }
@@ -142,7 +142,7 @@ class User {
   std::optional<double> nextExplorationPointRegenTime();
   void consumeExplorationPoints(std::uint32_t amount);
   void increaseExtraExplorationPoints(std::uint32_t amount);
-  std::uint32_t ressurectionPointsCap() const;  // 0 without a clan that has a fountain
+  std::uint32_t ressurectionPointsCap() const;  // 0 unless the player's clan has a fountain
   std::uint32_t ressurectionPoints() const;
   std::optional<double> nextRessurectionPointRegenTime() const;
   void consumeRessurectionPoints(std::uint32_t amount);
@@ -157,7 +157,7 @@ class User {
   void consumeWhitePortalSeal();
   void speedupWhitePortalSeal();
 
-  // VIP. When the account expires, the bonus days extend it once.
+  // VIP. Once the account has expired, vipEndsTime() extends it by the bonus days and uses them up.
   std::optional<double> vipEndsTime();
   bool vipAccountActive() const;
   std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
@@ -167,7 +167,7 @@ class User {
   std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them, unlike raidRenewalEndTime
   bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
   std::uint32_t raidTrialsCap();
-  double raidRenewalEndTime();       // 0: no renewal is pending. If the time has come, renews the trials
+  double raidRenewalEndTime();       // 0 if no renewal is pending; renews the trials if they are due
   std::uint32_t raidRenewalPrice();  // emeralds for skipping the rest of the wait
   void renewRaidTrials();
   void consumeRaidTrial();
@@ -183,10 +183,11 @@ class User {
   const ById<InventoryCard>& cards() const { return cards_; }
   InventoryCard* inventoryCard(std::string_view id) const;
   InventoryUnitCard& putInventoryUnitCard(const InventoryUnitCardSKU& sku);
-  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // its skill is unlocked
+  InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // with an unlocked skill
   InventorySpecialCard& putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black = false);
   bool decreaseCardAmount(const std::string& id);  // returns false if that was the last one
-  // Adds shards of a tierless unit. If they complete the card, adds the card and returns null.
+  // Adds shards of a tierless unit, and returns them. If they are enough for the card, adds the card and
+  // returns null.
   InventoryItem* appendConquestCardShards(const std::string& card_id, std::uint32_t amount);
   std::vector<std::string> inventorySpecialCardIds() const;
   bool hasAnyUpgradedUnits() const;
@@ -227,7 +228,7 @@ class User {
     std::optional<std::uint32_t> specials_owned;  // not set for a black card, which isn't used up
     bool has_base = false, has_special = false, has_lab = false;
   };
-  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // not set if it isn't fused
+  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;  // not set if it has no recipe
   bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
   bool hasAnyFuseRecipesApplicable() const;
 

@@ -237,7 +237,7 @@ runtime::Record User::serializeDeckPresetsDelta() const {
 }
 
 void User::markDecksSaved(const runtime::Record& sent) {
-  // Decks that have changed meanwhile stay unsaved.
+  // Decks that were changed after the request was sent stay unsaved.
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].markSaved();
   }
@@ -268,7 +268,8 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   recipe.has_lab = lab && allows(lab->level());
   const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
   while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
-  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();  // no level is high enough
+  // If no level is high enough, returns the laboratory's current one.
+  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();
   return recipe;
 }
 
