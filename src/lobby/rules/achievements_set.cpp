@@ -27,7 +27,7 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
      "asset_enchant_0",
      "ACH_ENCHANTER_"},
     {{},
-     {},  // levels of mines
+     {},  // the mines' level, which has its own caption
      {{{"Вымпел Строителя", "Miner Pennant"},
        {"Флаг Строителя", "Miner Flag"},
        {"Знамя Строителя", "Miner Banner"}}},

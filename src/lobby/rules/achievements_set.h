@@ -11,17 +11,18 @@
 namespace lobby {
 
 struct AchievementCategory {
-  core::Plural ru, en;  // what is counted; empty for the level of the mines, which is shown starting from 1
+  core::Plural ru, en;  // what is counted; empty for the mines' level, which has its own caption
   std::array<core::Text, 3> tier_titles;
   std::string_view picture;  // start of the picture's name; the tier follows, as in "asset_chest_01_png"
-  std::string_view service;  // the same for the id on the platform, as in "ACH_GATHERER_1"
+  std::string_view service;  // start of the platform's id; the tier follows, as in "ACH_GATHERER_1"
 
   std::string caption(const core::Language& language, std::uint32_t threshold) const;
   std::string tier_icon(std::uint32_t tier) const;
   std::string Steam_id(std::uint32_t tier) const;
 };
 
-// Views and rewards have six rows of four: the tiers of the first four categories, then those of the others.
+// Views and rewards arrange the achievements in six rows of four: one row for each tier of the first four
+// categories, then one for each tier of the others.
 struct AchievementsSet {
   static constexpr std::uint32_t ACHIEVEMENTS_NUM = 24;
   enum Category { GATHERER, COLLECTOR, ENCHANTER, BUILDER, DUELIST, RAIDER, HUNTER, WALKER };

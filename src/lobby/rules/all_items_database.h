@@ -62,8 +62,8 @@ class AllItemsDatabase {
   ItemIds factioncardshards, military_ranks;
 
   // Buildings and trophies
-  ItemIds buildings, mines, trophies;                 // a trophy is a place in the warehouse
-  ItemIds allowed_buildings, allowed_clan_buildings;  // those that players and clan leaders can build
+  ItemIds buildings, mines, trophies;                 // `trophies` are the warehouse's slots for chests
+  ItemIds allowed_buildings, allowed_clan_buildings;  // what players and what clan leaders can build
   ItemIds required_clan_buildings_for_citadel_upgrade;
 
   const std::shared_ptr<const bridge::CardDatabase> cards_database;

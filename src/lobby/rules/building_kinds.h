@@ -16,17 +16,17 @@ namespace lobby {
 struct BuildingKind {
   enum Trait : std::uint32_t {
     CLAN = 1,        // a clan's building, which only its leader can build
-    FOR_SALE = 2,    // the others exist from the start
+    FOR_SALE = 2,    // can be built; the other buildings exist from the start
     UPGRADABLE = 4,  // BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
     HAS_SCREEN = 8,
     NEEDED_FOR_CITADEL = 16,  // must reach the citadel's level before the citadel can be upgraded
   };
   // What replaces %1 in `effect`
   enum Value {
-    NUMBER,  // the first value of the building's level
+    NUMBER,  // the first value configured for the building's level
     TIER,    // the name of a card tier
     POINTS,
-    LEVEL,  // the level itself; such a building has no values
+    LEVEL,  // the level itself, for buildings without configured values
   };
 
   struct Mine {
@@ -49,7 +49,7 @@ struct BuildingKind {
 
   bool is(Trait trait) const { return traits & trait; }
   bool isMine() const { return mine.resource; }
-  std::string key() const;  // as in the names of its settings: "GOLDMINE" for "bld_goldmine"
+  std::string key() const;  // its name in the server's variables: "GOLDMINE" for "bld_goldmine"
 
   static const std::span<const BuildingKind> all;
   static const BuildingKind& of(std::string_view id);

@@ -17,7 +17,7 @@ const char* workshopOf(const InventoryCardSKU& kind);
 // Levels count from 0. `building` is the level of the card's workshop, not set if the player has none.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
-std::uint32_t altarMaxLevel(const ServerVariables& variables);  // for units, with the altar's help
+std::uint32_t altarMaxLevel(const ServerVariables& variables);  // highest level for units raised at the altar
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                       std::optional<std::uint32_t> building);
 
@@ -25,7 +25,7 @@ bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& 
 struct CardUpgrade {
   std::uint32_t price = 0;   // coins for units, scrolls for other cards; 0 if no upgrade is possible
   std::uint32_t chance = 0;  // percent
-  std::uint32_t downgrade_chance = 0;  // percent of failed attempts without VIP and catalysts
+  std::uint32_t downgrade_chance = 0;  // percent of failures that cost a level, without VIP and catalysts
   std::uint32_t catalysts = 1;         // needed for an attempt with catalysts
 };
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,

@@ -1,4 +1,4 @@
-// A clan's values in the server's records, and the numbers and ids that they use.
+// A clan's record as the server sends it, and the constants for factions and buildings.
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace lobby {
 
-// Faction n goes with element n of the cards.
+// Each faction has the same number as its element in CardElementType.
 struct ClanFactionType {
   enum : std::uint32_t { ALCHEMISTS, WIZARDS, DRUIDS, MYSTICS, FACTIONS_NUM };
   static constexpr std::array<core::Text, FACTIONS_NUM> names{
@@ -23,11 +23,11 @@ struct ClanFactionType {
 struct ClanBuildingType {
   static constexpr char CITADEL[] = "bld_clancitadel",  // highest number of members
       FOUNTAIN[] = "bld_clanfountain",                  // highest number of revival points
-      ALTAR[] = "bld_clanaltar",                        // percent off sacrifices
+      ALTAR[] = "bld_clanaltar",                        // discount on sacrifices, in percent
       WALL1[] = "bld_clanwall1", WALL2[] = "bld_clanwall2", WALL3[] = "bld_clanwall3",
-                        GATES[] = "bld_clangates",  // none; clan wars require this building
-      SHOP[] = "bld_clanshop",                      // percent off everything in it
-      MASONRY[] = "bld_clanmasonry",                // percent off the mines' waiting times
+                        GATES[] = "bld_clangates",  // no value; required for clan wars
+      SHOP[] = "bld_clanshop",                      // discount in the clan shop, in percent
+      MASONRY[] = "bld_clanmasonry",                // reduction of the mines' waiting times, in percent
       OBELISK[] = "bld_clanobelisk",                // percentage points added to the effect of catalysts
       TREASURY[] = "bld_clantreasury";              // percent added to each donation
 };

@@ -37,15 +37,15 @@ class DeckPreset {
     return unit_cards_num() == MAX_UNIT_CARDS && support_cards_num() == MAX_SUPPORT_CARDS;
   }
 
-  // Card ids, without regard to copies
+  // The ids of the cards; `allIds` also contains their numbers of copies
   const Cards& allIds() const { return cards_; }
   std::vector<std::string> allUnitCardIds() const { return ids(Kind::unit); }
   std::vector<std::string> allSupportCardIds() const { return ids(Kind::support); }
   std::vector<std::string> allSpecialCardIds() const { return ids(Kind::special); }
 
-  // As the server reads and writes it: "c_red_monk:2;d_red_arrow:1"
+  // As the server reads and writes it, with the number of copies: "c_red_monk:2;d_red_arrow:1"
   std::string serialize() const;
-  void deserialize(std::string_view source);  // adds to the deck; throws if an entry has another form
+  void deserialize(std::string_view source);  // adds to the deck; throws if an entry is malformed
   void reinit(std::string_view source);       // replaces the deck, which then counts as saved
   bool altered() const { return altered_; }   // since it was saved
   void markSaved() { altered_ = false; }

@@ -28,7 +28,7 @@ core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
 std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t my_index) {
   struct Outcome {
     std::string_view code;
-    std::array<std::string_view, 2> results;  // of the first player and of the second
+    std::array<std::string_view, 2> results;  // for the first player and for the second
   };
   static constexpr Outcome outcomes[] = {
       {"P1_VICTORY", {result::VICTORY, result::DEFEAT}},

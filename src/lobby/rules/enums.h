@@ -62,7 +62,8 @@ enum class DeckCategory : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIA
 
 // Battles
 struct DuelResultType {
-  // One of bridge::result, by the server's code and the player's index in the duel; "" for unknown codes
+  // Translates the server's code to one of bridge::result for the player with this index in the duel. "" for
+  // unknown codes
   static std::string_view fromServer(std::string_view code, std::uint32_t my_index);
   static bool isVictory(std::string_view result);
 };

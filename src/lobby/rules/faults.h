@@ -9,7 +9,7 @@ namespace lobby {
 
 class Faults {
  public:
-  // add("config, SHOP_PRICELIST", "missing")
+  // For example add("config, SHOP_PRICELIST", "missing")
   void add(std::string_view place, std::string_view what) {
     if (!text_.empty()) text_ += '\n';
     text_.append(place).append(": ").append(what);

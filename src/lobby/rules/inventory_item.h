@@ -108,7 +108,7 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   std::vector<std::string> slots;
   std::optional<double> regen_end_time;  // on the game clock
-  bool regen_complete = false;           // true until a view has shown it
+  bool regen_complete = false;           // true until a view has shown that the load is ready
 };
 
 class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {

@@ -29,7 +29,7 @@ struct InventoryCardSKU : InventorySKU {
   std::uint32_t tier = 0;     // 1 to 5
   std::uint32_t subtier = 0;  // a CardSubtierType
   std::uint32_t limit = 0;    // copies in one deck
-  bool fused = false;         // every unit but the base ones
+  bool fused = false;         // true for all units except the base ones
 };
 
 struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
@@ -42,7 +42,7 @@ struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
   std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 never changes
   std::string fused_skill_name, fused_skill_desc;
   std::string fused_skill_icon() const { return id + "_skill"; }
-  std::string card_shard_id;  // of tierless units only
+  std::string card_shard_id;  // only set for tierless units
 };
 
 struct InventoryWeaponCardSKU : InventoryElementalAffectedCardSKU {
@@ -67,7 +67,7 @@ struct InventoryMilitaryRankSKU : InventorySKU {
 
 struct InventoryFactionCardShardSKU : InventorySKU {
   using InventorySKU::InventorySKU;
-  const InventoryUnitCardSKU* unit_sku = nullptr;  // the card that the shards restore
+  const InventoryUnitCardSKU* unit_sku = nullptr;  // the card that the shards complete
 };
 
 struct InventoryTrophySKU : InventorySKU {

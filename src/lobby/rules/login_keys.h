@@ -11,7 +11,7 @@ struct LoginKey {
   static constexpr char G_TIME_MS[] = "g_time_ms";                // when the server sent the login's records
   static constexpr char NEXT_DAY_TIME_MS[] = "next_day_time_ms";  // when the daily quests are renewed
   static constexpr char DAILY_QUESTS[] = "daily_quests";          // a DailyQuest for each quest id
-  static constexpr char DAILYBONUS_SLOT[] = "dailybonus_slot";    // missing if it has been taken
+  static constexpr char DAILYBONUS_SLOT[] = "dailybonus_slot";    // today's bonus; missing once it is taken
   static constexpr char HP_TAB[] = "hp_tab";                      // health in duels, by league
   static constexpr char TURN_TIMEOUT[] = "turn_timeout";          // of duels, in seconds
   static constexpr char LAST_DUEL_UUID[] = "last_duel_uuid";    // a duel whose results haven't been shown yet

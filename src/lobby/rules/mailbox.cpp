@@ -26,7 +26,7 @@ struct Facts {
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
   std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
-  // Clans are named from the player's point of view, and turns count from 1.
+  // The player's own clan, or the enemy's
   std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
   std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
 };

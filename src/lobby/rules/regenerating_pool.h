@@ -15,7 +15,7 @@ struct RegeneratingPool {
   std::uint32_t regenerated(double now, Rate rate) const;
   std::uint32_t points(double now, Rate rate) const;
   std::optional<double> secondsToNext(double now, Rate rate) const;  // not set if the pool is full
-  void consume(std::uint32_t amount, double now, Rate rate);  // extra points first; stops when none are left
+  void consume(std::uint32_t amount, double now, Rate rate);         // uses extra points first; stops at 0
 
   std::optional<double> regen_start_time;  // on the game clock; not set: full
   std::uint32_t extra = 0;

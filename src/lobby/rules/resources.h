@@ -33,8 +33,8 @@ struct Resource {
   core::Text help = {};     // what it is for
 
   // Notifications
-  bool notifies_client = true;  // at once, when somebody gives some to the player
-  bool in_analytics = true;     // gains are reported
+  bool notifies_client = true;  // the client is notified at once if a superuser changes the amount
+  bool in_analytics = true;     // gains are reported to analytics
 
   bool isInInventory() const { return !caption.en.empty(); }
   std::string count(const core::Language& language, std::uint32_t amount) const {

@@ -25,14 +25,14 @@ struct ShopPricelistEntry {
 struct BuildingUpgradeInfo {
   std::uint32_t price = 0;  // coins
   std::uint32_t time_minutes = 0;
-  std::uint32_t speedup_price = 0;  // emeralds for the whole time
+  std::uint32_t speedup_price = 0;  // emeralds for skipping the whole time
 
   bool operator==(const BuildingUpgradeInfo&) const = default;
 };
 
 struct TrophyChestConfig {
   std::uint32_t time_to_open_minutes = 0;
-  std::uint32_t speedup_price = 0;  // chest keys for the whole time
+  std::uint32_t speedup_price = 0;  // chest keys for skipping the whole time
 
   bool operator==(const TrophyChestConfig&) const = default;
 };
@@ -41,7 +41,7 @@ struct VipParams {
   std::int32_t victory_rating_mod = 0;  // percent more rating for a victory; always equal to softcurrency_mod
   std::int32_t defeat_rating_mod = 0;   // percent less rating lost by a defeat
   std::int32_t softcurrency_mod = 0;
-  std::int32_t cap_mult = 0;  // factor on the highest numbers of exploration points and raids
+  std::int32_t cap_mult = 0;  // factor for the maximum numbers of exploration points and raids
 
   bool operator==(const VipParams&) const = default;
 };
@@ -54,7 +54,7 @@ struct DailyBonus {
 };
 
 struct Booster {
-  std::uint32_t amount = 0;        // cards
+  std::uint32_t amount = 0;        // number of cards
   std::vector<std::string> cards;  // special cards that it may contain
 
   bool operator==(const Booster&) const = default;
@@ -87,14 +87,17 @@ struct ServerVariables {
   unsigned buildingRows(std::string_view id) const;
   // What one load of a mine brings at this level, with this number of occupied slots
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
-  // How long a load takes; less if the clan has a masonry, whose level is given
+  // How long a load takes. `masonry` is the level of the clan's masonry, which shortens it; not set if there
+  // is none
   double mineMinutes(std::string_view id, unsigned level, std::optional<unsigned> masonry) const;
-  // A reward in coins with the bonus of the rank. VIP adds half of the result or, in duels, softcurrency_mod.
+  // A reward in coins, increased by the bonus of the player's rank. VIP then adds 50 % or, in duels,
+  // softcurrency_mod percent.
   std::uint32_t earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip, bool in_duel = false) const;
-  // Emeralds for finishing its upgrade at once; `now` is a time of the game clock
+  // Emeralds for finishing the building's current upgrade at once; `now` is a time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 
-  // The price for skipping the rest of a wait, by the time left; the full price if the wait is over
+  // The price for skipping the rest of a wait of `minutes`, in proportion to the time left; the full price if
+  // the wait is over
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
   // An item of a list; 0 beyond its end
   template <class Number>
@@ -111,7 +114,7 @@ struct ServerVariables {
   ById<ShopPricelistEntry> shop_pricelist, clanshop_pricelist;  // by item
   std::array<std::uint32_t, 3> honor_pricelist{};  // sizes of donations to the treasury, in coins
   runtime::RecordPtr inapp_pricelist;              // for the bank, as the server sent it
-  Numbers inapp_price_tiers;                       // factor on those prices, by purchase power
+  Numbers inapp_price_tiers;                       // factors for the bank's prices, by purchase power
   VipParams vip_params;
 
   // Players
@@ -122,14 +125,14 @@ struct ServerVariables {
 
   // Buildings, chests and cards
   ById<std::vector<BuildingUpgradeInfo>> buildings_upgrade_info;       // by level
-  ById<std::vector<std::vector<std::int32_t>>> buildings_config_info;  // mostly by level
+  ById<std::vector<std::vector<std::int32_t>>> buildings_config_info;  // rows of values, mostly one per level
   ById<TrophyChestConfig> trophy_chests_info;                          // by TrophyChestType
   ById<std::array<std::string, 2>> fusing_recipes;  // fused card: its base unit and its special card
 
   // Contents of the shop's items
   ById<Booster> boosters;
-  ById<std::uint32_t> pack_amounts;  // amounts of catalysts, coins, VIP days, exploration or revival points
-  // Sizes of the free gifts, in the order of the bank's list of emeralds; -1: none
+  ById<std::uint32_t> pack_amounts;  // by item: catalysts, coins, VIP days, exploration or revival points
+  // Sizes of the free gifts that come with the bank's packages of emeralds, in the same order; -1: no gift
   std::vector<std::int32_t> lootbox_mapping;
 };
 

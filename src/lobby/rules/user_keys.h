@@ -16,7 +16,7 @@ struct UserKey {
   static constexpr char RATING[] = "rating";
   static constexpr char RATING_ELO[] = "rating_elo";
   static constexpr char LEAGUE[] = "league";
-  static constexpr char ACHIEVEMENTS[] = "achievements";  // a mask
+  static constexpr char ACHIEVEMENTS[] = "achievements";  // a mask, see AchievementsSet
   static constexpr char STATS[] = "stats";                // by StatisticKey
   static constexpr char VIP_BONUS_DAYS[] = "vip_bonus_days";
 
@@ -66,7 +66,7 @@ struct StatisticKey {
 // The entry of an item. Times are seconds of the player's game clock; 0: nothing is pending.
 struct ItemKey {
   static constexpr char AMOUNT[] = "N";
-  static constexpr char LEVEL[] = "L";        // for golden cards, above 0 means black
+  static constexpr char LEVEL[] = "L";        // for golden cards, a value above 0 marks a black card
   static constexpr char SKILL[] = "S";        // for units, above 0 means that the special skill is unlocked
   static constexpr char LIMIT_BONUS[] = "M";  // additional copies allowed in a deck
   static constexpr char UPGRADE_END[] = "U";  // when a building's upgrade will be complete
