@@ -19,8 +19,8 @@ static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
   return texture ? texture->picture() : nullptr;
 }
 
-// Null if there is no such file. The address may come from another player, so it may only name a file,
-// without a path.
+// Null if there is no such file. The address may come from another player, so only plain file names are
+// accepted, no paths.
 static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file) {
   if (file != std::filesystem::path(file).filename()) return nullptr;
   try {
@@ -45,7 +45,7 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
 static PicturePtr withShadow(const Picture& avatar) {
   constexpr int blur = 4, fall = 3;
   const auto soft = avatar.scaled(size / blur, size / blur)->scaled(size, size);
-  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;  // half as dense
+  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;  // half opacity
   const auto shaded = std::make_shared<Picture>(size, size);
   shaded->draw(*soft, fall, fall);
   shaded->draw(*soft, 0, 0);

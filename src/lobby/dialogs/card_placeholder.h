@@ -9,7 +9,8 @@ namespace lobby {
 // Shows any card that has an element. For one that the player doesn't own, create an InventoryCard.
 void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card);
 
-// Shows a card, or nothing for null, in a plain frame, which is grey if `exists` is false
+// Shows a card in a plain frame, or an empty frame for null. The frame is grey if the player lacks the card
+// (`exists` is false).
 void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists);
 
 }  // namespace lobby

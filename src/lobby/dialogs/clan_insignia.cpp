@@ -6,7 +6,7 @@
 
 namespace lobby {
 
-// From the lowest layer; each one uses six bits of the code.
+// The layers from bottom to top. Each uses six bits of the code, starting with the lowest.
 static constexpr struct {
   const char* pictures;
   std::uint32_t number;

@@ -18,13 +18,14 @@ class User;
 class Dialog_Achievements : public Symbol {
  public:
   explicit Dialog_Achievements(Gui& gui);
-  // Called with a row (0 to 5), its button on the page, and the columns of its achievements whose rewards
-  // haven't been collected
+  // Called when the player collects the rewards of a row (0 to 5). `button_idx` is the row's position on the
+  // page, `reward_slots` contains the columns with uncollected rewards.
   using Collect = std::function<void(std::uint32_t row_index, std::size_t button_idx,
                                      const std::vector<std::uint32_t>& reward_slots)>;
-  // `session` is that of the player who looks. Only that player's own achievements have rewards to collect.
+  // `session` belongs to the player who opens the dialog. Rewards can only be collected for that player's own
+  // achievements.
   void fillup(const User& player, const GameSession& session, Collect on_collect_click_fn);
-  void disableRewardButton(std::size_t button_idx);  // its rewards have been collected
+  void disableRewardButton(std::size_t button_idx);  // call this when the row's rewards have been collected
 
   Button& btn_close = child("btn_close");
 

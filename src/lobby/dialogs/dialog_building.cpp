@@ -12,13 +12,15 @@ namespace lobby {
 
 namespace {
 
-// Shows the building on the pad, larger than on the board. The pictures of clan buildings are twice as large.
+// Shows the building on the pad, larger than on the board. Clan buildings are scaled less, since their
+// pictures are twice as large.
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
   const runtime::DisplayObject& frame = dialog.displayObject("wg_pad_frame");
   const ItemIcons::Icon picture = icons.getIcon(kind, 0, 0, nullptr, true);
   picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());  // it isn't in the dialog yet
+  // The picture isn't in the dialog yet, so getBounds can't measure it there.
+  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());
   dialog.removeChild("wg_picture");
   dialog.addChild(picture, "wg_picture", pad.x - bounds.center().x, pad.y + 0.35 * bounds.height,
                   dialog.childIndex(frame) + 1);

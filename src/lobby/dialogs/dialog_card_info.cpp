@@ -57,7 +57,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
-  // A prize that the player doesn't own yet comes without a price.
+  // For a prize that the player doesn't own yet, there is no price for raising the limit.
   const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;
   btn_increase_limit.visible =
       !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());

@@ -80,7 +80,7 @@ void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (!scroll.held()) scroll.scrollToBottom(animated);  // if it still scrolls, it continues to the new end
+  if (!scroll.held()) scroll.scrollToBottom(animated);  // a running animation continues to the new end
 }
 
 void Dialog_Chat::enableInput(bool on) {
@@ -214,7 +214,7 @@ void Dialog_Chat::write(Block& block, const std::string& text) {
   block.height = block.header->bounds().height + height;
 }
 
-// The buttons with which other players can react to the sender
+// Sets up the buttons with which the player can react to the sender of a message.
 void Dialog_Chat::wire(Channel& channel, Block& block) {
   const ChatMessage& message = block.message;
   const bool talks = message.type == ChatMessage::TYPE_TALK,
@@ -242,7 +242,8 @@ void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> hand
       [this, handler = std::move(handler)](DisplayObject& met) { gui.ClickHandlerShim(&met, handler); }));
 }
 
-// The other messages move up, and the list scrolls with them, so that the player can read on.
+// Removes the oldest block and moves the others up. The list scrolls by the same distance, so that the
+// visible messages stay in place.
 void Dialog_Chat::dropOldest(Channel& channel) {
   const Block oldest = std::move(channel.blocks.front());
   channel.blocks.pop_front();

@@ -80,7 +80,8 @@ class Dialog_Chat : public Symbol {
   TextField& lbl_empty_ = child("lbl_empty");
   DisplayObject &wg_pad_ = child("wg_pad"), &wg_exclamations_ = child("wg_exclamations"),
                 &wg_input_ = child("wg_input");
-  const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();  // one at a time
+  // Contains only the list of the active tab
+  const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();
   TextField& lbl_reply_to_ = child("lbl_reply_to");
   std::vector<std::unique_ptr<Channel>> channels_;
   std::optional<std::size_t> active_;

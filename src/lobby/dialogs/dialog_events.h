@@ -11,7 +11,8 @@ namespace lobby {
 class Dialog_SecretChest : public Symbol {
  public:
   explicit Dialog_SecretChest(Gui& gui) : Symbol(gui, "asset_dlg_secret_chest") {}
-  void update(std::optional<double> seconds_left);  // once a frame; with no time left, it can be opened
+  // Called once a frame. The chest can be opened if `seconds_left` isn't set or is negative.
+  void update(std::optional<double> seconds_left);
 
   Button& btn_open = child("btn_open");
   Button& btn_close = child("btn_close");

@@ -15,7 +15,7 @@ class Dialog_UserSelector : public Symbol {
   explicit Dialog_UserSelector(Gui& gui);
 
   using Profile = platform::SocialNetworkUser;
-  // `invites_via_dialog`: the network has its own dialog for invitations, which is opened by buttons.
+  // `invites_via_dialog` shows a button that opens the social network's own dialog for invitations.
   void fillup(std::vector<Profile> profiles, bool invites_via_dialog,
               std::function<void(const Profile& chosen)> on_select_fn);
   std::size_t page() const { return page_; }
@@ -41,8 +41,8 @@ class Dialog_UserSelector : public Symbol {
 class Dialog_ReferralProgram : public Symbol {
  public:
   explicit Dialog_ReferralProgram(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_refprog") {}
-  // The progress of two tasks: the player names the friend who sent the invitation (0 or 1), and friends name
-  // the player (how many did)
+  // Task 1: the player names the friend who sent the invitation (progress 0 or 1). Task 2: two friends name
+  // the player (progress: how many have done so).
   void fillup(std::uint32_t task1_progress, std::uint32_t task2_progress);
 
   Button &btn_take = child("btn_take"), &btn_task1 = child("btn_task1"), &btn_task2 = child("btn_task2"),

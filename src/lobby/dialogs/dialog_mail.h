@@ -22,7 +22,7 @@ class Dialog_Mailbox : public Symbol {
   using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
   void setTime(double now);              // updates the ages of the entries
-  void deleteEmail(ReceivedMail& mail);  // shows it in grey; it may be on another page
+  void deleteEmail(ReceivedMail& mail);  // marks the mail as deleted, even if it is on another page
 
   Button& btn_close = child("btn_close");
 
@@ -56,7 +56,8 @@ class Dialog_EMail : public Symbol {
  private:
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
-  const TextField::Style text_style_ = lbl_text_.style();  // the layout's style: long texts are shrunk
+  // The layout's style, restored for each mail, since long texts are shrunk
+  const TextField::Style text_style_ = lbl_text_.style();
   DisplayObject& wg_frame_ = child("wg_frame");
 };
 

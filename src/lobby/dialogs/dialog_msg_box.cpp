@@ -19,7 +19,8 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
 }
 
-// Moves everything above and below a short message towards it, and makes more room for a long one.
+// Shrinks the box for a short message and enlarges it for a long one. Moves the children above and below the
+// message accordingly.
 void MsgBox::fitTo(double height) {
   constexpr double shortest = 100, air = 30, growth = 150;
   const double most = height > room_ ? room_ + growth : room_;

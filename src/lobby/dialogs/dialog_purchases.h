@@ -37,7 +37,8 @@ class Dialog_PurchasedEmeralds : public Symbol {
 class Dialog_PurchasedVIP : public Symbol {
  public:
   explicit Dialog_PurchasedVIP(Gui& gui);
-  void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);  // wasn't VIP before
+  // `first_time`: the player had no VIP account before.
+  void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);
 
   Button& btn_close = child("btn_close");
 };

@@ -56,7 +56,7 @@ class Dialog_SwitchAccount : public Symbol {
     std::uint32_t login_platform;
   };
   void fillup(const std::vector<Account>& accounts);
-  void setActiveAccount(std::size_t index);  // outlined, and can't be clicked
+  void setActiveAccount(std::size_t index);  // outlines the account's button and disables it
 
   Button& btn_close = child("btn_close");
   std::array<Button*, 4> accounts = children("btn_account");

@@ -14,7 +14,8 @@ class User;
 class Dialog_SpecialsRecycle : public Symbol {
  public:
   explicit Dialog_SpecialsRecycle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_specials_recycle") {}
-  void fillup(ItemIcons& icons, const User& owner, const std::vector<std::string>& offer);  // shows three
+  // Shows the first three cards of the offer.
+  void fillup(ItemIcons& icons, const User& owner, const std::vector<std::string>& offer);
 
   std::array<Symbol*, 3> wg_slots = children("wg_slot");
   Button &btn_yes = child("btn_yes"), &btn_no = child("btn_no"), &btn_goto_deck = child("btn_goto_deck");

@@ -14,8 +14,9 @@ class ItemIcons {
  public:
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
-  // Caches one icon for each kind. It is returned if the size is the same whole number and no owned item is
-  // given. Otherwise, or if `copy` is set, a new icon is created. Throws for kinds without a picture.
+  // Caches the last icon of each kind, and returns it if the next call wants the same size (in whole numbers)
+  // and neither call passes a `real_item`. Otherwise, or if `copy` is set, creates a new icon. Throws for
+  // kinds without a picture.
   using Icon = std::shared_ptr<runtime::DisplayObject>;
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr, bool copy = false);

@@ -1,4 +1,4 @@
-// Shows one military rank in a stack of all rank icons.
+// Selects the icon to show in a symbol that contains the icons of all military ranks.
 #pragma once
 
 #include "lobby/dialogs/view.h"
