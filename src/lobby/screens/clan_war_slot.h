@@ -9,7 +9,8 @@
 
 namespace lobby {
 
-// Fills two clan_war_banners. Their damage and the mark of the leading clan are left to the war's map.
+// Fills two clan_war_banners. Hides their damage and the mark of the leading clan, which only the war's map
+// shows.
 void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2);
 
 // Fills an asset_mc_clanwar_slot, or hides it if the id can't be read.

@@ -10,7 +10,7 @@
 
 namespace lobby {
 
-// Prizes that are an amount of something, by the start of their type
+// The pictures of prizes that consist of an amount, by the start of the prize's type
 static constexpr std::pair<std::string_view, const char*> pictures[] = {
     {"emeralds_", "wg_emeralds"}, {"coins_", "wg_coins"},
     {"tickets_", "wg_ticket"},    {"catalysts_", "wg_catalysts"},

@@ -29,7 +29,8 @@ class Dialog_Lottery : public Screen {
               CardClick on_card_click_fn);
   void showTickets(std::uint32_t amount);
 
-  // Runs through all prizes, slower and slower, and stops at this one. Input is blocked meanwhile.
+  // Highlights one prize after the other, slower and slower, and stops at `prize_type`. Input is blocked
+  // during the animation.
   void launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish);
 
   Button &btn_back = child("btn_back"), &btn_purchase = child("btn_purchase"), &btn_spin = child("btn_spin");

@@ -13,13 +13,13 @@ class LobbyNotification {
  public:
   enum class State {
     shown,
-    urgent,   // shown even if the bar is full: a reward, or an event of a few days
+    urgent,   // has priority if the bar is full: a reward, or an event of a few days
     hidden,   // not shown, but may be shown later
     finished  // gone until the next login
   };
 
   virtual ~LobbyNotification() = default;
-  virtual const std::string& id() const = 0;  // says what a click does
+  virtual const std::string& id() const = 0;  // determines what a click does
   virtual State evalState(User& user) = 0;    // called once a frame; also updates the icon
   // Creates an icon that fits the box; later calls return the same one
   virtual std::shared_ptr<runtime::DisplayObject> getIcon(unsigned width, unsigned height) = 0;

@@ -41,7 +41,8 @@ void Panel_LobbyTop::fillup(GameSession& session) {
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
     softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
   }
-  // While input is blocked, the lottery's wheel may still be turning for a prize that is already booked.
+  // Doesn't update the amounts while input is blocked: the lottery's wheel may still be turning for a prize
+  // that has already been credited.
   if (!gui.application.stage.isInputBlocked()) {
     hardcurrency_ctrl_->setTarget(user.hardCurrency());
     softcurrency_ctrl_->setTarget(user.softCurrency());

@@ -25,7 +25,7 @@ class Panel_LobbyTop : public Symbol {
   void fillupPlayerBlock(User& user);
   void fillupClanBlock(const Clan& clan);
 
-  // After a login and when they change
+  // Called after a login, and when the name or the avatar has changed
   void fillupUserName(const std::string& name);
   void replaceAvatar(const User& user);
 

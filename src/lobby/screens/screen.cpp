@@ -26,7 +26,7 @@ Screen::Screen(Gui& gui, const std::string& layout)
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
     if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }
-  // Children that are hidden or added later don't change the position of the others.
+  // The middle is calculated only once, so that hiding or adding children later doesn't move the others.
   runtime::Rectangle content;
   for (const auto& child : children()) {
     if (!runtime::holds(at_bottom_, child.get()) && child->name != room)

@@ -30,7 +30,7 @@ class Screen : public Symbol {
  private:
   std::vector<DisplayObject*> at_bottom_;
   double center_;     // 0: nothing is centred
-  double middle_;     // of the content, as in the layout
+  double middle_;     // vertical centre of the content in the layout
   double shift_ = 0;  // how far the content has been moved from there
 };
 

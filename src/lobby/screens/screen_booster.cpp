@@ -83,7 +83,7 @@ bool Screen_Booster::update() {
   for (Slot& slot : slots_) {
     if (!slot.slot.visible && passed >= begin) {
       slot.slot.visible = true;
-      if (passed < begin + untilSlot) gui.sounds.Play("booster_card");  // all sounds at once would be loud
+      if (passed < begin + untilSlot) gui.sounds.Play("booster_card");  // skipped if all cards appear at once
     }
     begin += untilSlot;
   }

@@ -1,4 +1,5 @@
-// A card that can be raised by one level, and the three of its family that can be sacrificed for it.
+// A card that can be raised by one level, and the three other cards of its family, which can be sacrificed
+// for it.
 #pragma once
 
 #include <array>

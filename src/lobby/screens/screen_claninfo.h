@@ -35,7 +35,7 @@ class Screen_ClanInfo : public Screen {
   Widget_UserStatsPane wg_stats_mgr_{symbol("wg_stats")};
   std::array<Row, 8> wg_memberlist_ = symbol("wg_members").children("wg_slot");
   DisplayObject& lbl_notice_ = child("lbl_notice");
-  std::vector<ClanMember> members_;  // in the order shown: the leader, then those who have given most
+  std::vector<ClanMember> members_;  // in the order shown: the leader, then the others by their donations
   std::size_t page_offset_ = 0;
   std::string leader_qvuid_;
   ShowProfile on_member_profile_click_fn_;

@@ -19,7 +19,7 @@ class Screen_ClanSearch : public Screen {
 
   explicit Screen_ClanSearch(Gui& gui);
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
-  void searchOptionAnyClan(bool any);  // false: one by its tag
+  void searchOptionAnyClan(bool any);  // false: searches for a clan by its tag
   // Offers the first three clans. Not set: offers to create a clan instead.
   void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;

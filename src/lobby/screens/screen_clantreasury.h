@@ -15,7 +15,7 @@ class Screen_ClanTreasury : public Screen {
 
   explicit Screen_ClanTreasury(Gui& gui);
   void fillup(const Prices& pricelist, std::uint32_t pending_honor, Purchase on_purchase_fn);
-  void showPendingHonor(std::uint32_t points);  // enables collecting them if there are any
+  void showPendingHonor(std::uint32_t points);  // enables the button that collects them if there are any
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");

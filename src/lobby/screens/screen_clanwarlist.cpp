@@ -11,7 +11,7 @@ namespace lobby {
 bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return id && core::is_int(*id); }
 
 Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
-  // Both are copied, since the callback may fill the list again.
+  // Copies the callback and its argument, since the callback may replace both by filling the list again.
   const auto call = [this](ClickCallback press, std::size_t i) { press(Slot(list_.at(page_offset_ + i))); };
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].btn_action.onClick([=, this] { call(on_action_fn_, i); });

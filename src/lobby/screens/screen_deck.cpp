@@ -187,7 +187,7 @@ void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
   }
 }
 
-// Each element keeps a column of its own.
+// Sorts the cards into four columns, one for each element.
 Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   std::array<Cards, CardElementType::MAX_ELEMENTS> by_element;
   for (const InventoryCardSKU* card : cards) {
@@ -243,7 +243,7 @@ void Screen_Deck::rebindScroller() {
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
 
-  // For all rows that fit into view, those beyond both ends, and three with anchors
+  // Enough for the rows in view, some above and below it, and the three rows that lessons can point at
   const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
   while (shelves_.size() < needed) {
     Shelf& shelf = shelves_.emplace_back();
@@ -281,7 +281,7 @@ void Screen_Deck::placeRows() {
 }
 
 // Loads a few portraits at a time, including those that will be scrolled in next. Loading all at once would
-// take as long as many frames.
+// block the game for many frames.
 bool Screen_Deck::readPortraits(double milliseconds) {
   const runtime::Clock& clock = *gui.application.clock;
   const double start = clock.milliseconds();
@@ -423,7 +423,7 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
   fillupCardHolder(holder, card, lookAt(card));
   const Button& tapped = delta > 0 ? holder.btn_increase : holder.btn_decrease;
-  if (!tapped.visible) gui.pauseRepeatedTaps();  // the next tap would open the card
+  if (!tapped.visible) gui.pauseRepeatedTaps();  // otherwise, another quick tap would open the card
   updateDeckInfo();
   gui.sounds.Play("gui_click");
 }

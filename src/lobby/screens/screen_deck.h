@@ -16,12 +16,12 @@
 
 namespace lobby {
 
-// The list is a plan of rows. Only those in view have card holders, which are reused when other rows are
-// scrolled in. Each frame compares the holders with the player's cards, so nobody has to report changes.
+// The list is planned as rows. Only the rows in view have card holders, which are reused during scrolling.
+// Each frame updates the holders whose card has changed, so that changes needn't be reported.
 class Screen_Deck : public Screen {
  public:
   explicit Screen_Deck(Gui& gui);
-  using SessionGetter = std::function<GameSession&()>;  // returns another one after each login
+  using SessionGetter = std::function<GameSession&()>;  // the current session, which each login replaces
   using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
   // Starts with the player's current deck. The second callback is only for missing golden cards.
   void fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
@@ -32,7 +32,7 @@ class Screen_Deck : public Screen {
   void refreshActiveCategory();  // rebuilds the list at the same scroll position
   void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
   void update();                            // once a frame
-  bool readPortraits(double milliseconds);  // loads those in view and near it; false: some are left
+  bool readPortraits(double milliseconds);  // for rows in or near the view; returns false if some are left
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }
 
@@ -117,7 +117,7 @@ class Screen_Deck : public Screen {
   DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // no category yet
 
   std::vector<Row> rows_;
-  std::vector<double> pages_;  // where each group begins
+  std::vector<double> pages_;  // start of each group, as a fraction of total_height_
   double total_height_ = 0, screen_height_ = bounds().height;
   std::size_t groups_ = 0;
 

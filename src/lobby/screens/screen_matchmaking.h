@@ -12,7 +12,7 @@ class Screen_MatchMaking : public Screen {
     std::uint32_t duel_extra_reward = 0;  // emeralds for the first victory; 0: none
     bool duel_enabled = true;
     int campaign_stage = -1;  // 0 to 2: a mission of the tutorial, which replaces practice
-    int arena_rating = -1;    // required for the arena; -1: the player has enough
+    int arena_rating = -1;    // rating required for the arena; -1: the player has it
     bool has_clan = false;
     std::uint32_t dungeon_price = 0;
   };

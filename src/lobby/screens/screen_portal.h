@@ -11,7 +11,7 @@ class Screen_Portal : public Screen {
  public:
   explicit Screen_Portal(Gui& gui) : Screen(gui, "asset_dlg_portalmode") {}
   void fillup(std::uint32_t speedup_price);
-  void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // 4 pieces open the trial
+  void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // the seal is complete with 4 pieces
   bool isOpen(std::uint32_t idx) const { return marks_[idx]->visible; }
   void update(const User& user);  // once a frame, since the first seal regenerates
   std::optional<std::string_view> title() const override;

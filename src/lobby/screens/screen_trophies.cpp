@@ -81,7 +81,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
 }
 
 void Screen_Trophies::update(const GameSession& session) {
-  if (chests_ != chestsOf(session)) return reconstruct(session);  // the player has won or opened one
+  if (chests_ != chestsOf(session)) return reconstruct(session);  // the player has won or opened a chest
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     if (!slot.wg_speedup.visible) continue;

@@ -21,7 +21,7 @@ class Screen_Trophies : public Screen {
   void fillup(const GameSession& session, Actions actions);
   void reconstruct(const GameSession& session);
   void update(const GameSession& session);     // once a frame
-  void cleanupSlot(const std::string& chest);  // when the chest is gone
+  void cleanupSlot(const std::string& chest);  // empties the slot of a chest that has been opened
   static std::uint32_t chestSpeedupPrice(const GameSession& session,
                                          const InventoryTrophy& chest);  // in keys
 

@@ -24,7 +24,7 @@ std::optional<std::string_view> Screen_WarlockEvent::title() const {
   return gui.language.tr("КОЛДУН", "WARLOCK");
 }
 
-// The middle of the cups is at the same part of the height on all displays.
+// Keeps the cups at the same fraction of the height on all displays.
 void Screen_WarlockEvent::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_game_.y = 0.7 * height - 400;
@@ -51,7 +51,7 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   wg_absense_.visible = !card;
   wg_timer_.visible = !card && next_trial_time;
   lbl_price_value_.setText(core::FormatPrice(price));
-  lbl_absense_info_.y = wg_timer_.visible ? absense_y_ : absense_y_ + 36;  // in the middle of its frame
+  lbl_absense_info_.y = wg_timer_.visible ? absense_y_ : absense_y_ + 36;  // centred if there is no timer
   if (card) {
     const auto icon = std::make_shared<runtime::Image>(gui.picture(card->card_shard_id));
     icon->setWidth(wg_shard_frame_.bounds().width);

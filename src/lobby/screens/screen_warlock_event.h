@@ -19,14 +19,15 @@ class Screen_WarlockEvent : public Screen {
   void layoutControls(double height) override;
 
   // Three states: with a card, the warlock offers a shard of it for `price` catalysts; with a time, he is
-  // away until then; with neither, he has nothing to offer. `after_reveal` leaves the cups lifted.
+  // away until then; with neither, he has nothing to offer. With `after_reveal`, the statuette that was
+  // revealed stays visible.
   void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
               bool after_reveal = false);
   void update(std::uint32_t catalysts);  // once a frame
   bool attemptBlocked() const { return wg_timer_.visible; }
 
   void animateGamble();  // afterwards, the player can choose a cup
-  // Input is blocked until it has ended.
+  // Shows whether the player has won. Input is blocked until the animation has ended.
   void reveal(std::size_t cup, bool win, std::function<void()> on_close);
 
   Button& btn_back = child("btn_back");

@@ -8,7 +8,8 @@ namespace lobby {
 class Screen_WorldMap : public Screen {
  public:
   explicit Screen_WorldMap(Gui& gui) : Screen(gui, "asset_dlg_worldmap") {}
-  void fillup(DisplayObject& wg_map, bool enable_respts);  // puts the map below; its owner removes it
+  // Puts the map below the controls; its owner removes it.
+  void fillup(DisplayObject& wg_map, bool enable_respts);
   // The times are seconds until the next point; not set: the points are full.
   void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
               std::optional<double> respts_timer);

@@ -23,7 +23,7 @@ class Screen_WorldMap_ClanWar : public Screen {
   bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
-  // Clicking an action's button sets its state. Setting the same one again ends the action.
+  // Clicking an action's button sets its state. Setting the current state again ends the action.
   void setState(ClanWar::State state);
   void markDone(ClanWar::Action action);  // afterwards, the player can choose the next action
   // The colour of an action's button, and of the cells where it can be used
