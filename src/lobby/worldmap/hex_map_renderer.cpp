@@ -18,7 +18,7 @@ constexpr std::uint32_t entry = 3584231070, useDiffuse = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
 
-// Flat pictures, laid over each other
+// For flat pictures that are blended over each other
 constexpr gpu::RenderState ScreenspaceStateShader = [] {
   gpu::RenderState state = gpu::GeomStateShader;
   state.depth = {false, gpu::CompFunc::ALWAYS};
@@ -85,8 +85,8 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (std::exchange(is_first_frame_, false)) return;  // the first frame has enough to do
-  constexpr std::size_t atOnce = 3 << 19;  // bytes per frame, since frames mustn't take long on a phone
+  if (std::exchange(is_first_frame_, false)) return;  // the first frame takes long enough without textures
+  constexpr std::size_t atOnce = 3 << 19;  // bytes loaded per frame, to keep frames short on phones
   while (!arriving_.empty()) {
     if (!arriving_.back()->fillMore(atOnce)) return;
     arriving_.pop_back();
@@ -102,7 +102,8 @@ void HexMapRenderer::render(bool moves) {
   if (isNew || (!next_ && animation_time_ != shown_.time)) {
     next_ = {animation_time_, {seen.left, seen.top, seen.right, seen.top}};
   }
-  // A little less than a frame takes at rest. During a drag, nobody notices that clouds move less often.
+  // Seconds for a complete picture. At rest, this is a little less than the time between two frames, so that
+  // each frame completes one. During a drag, nobody notices that clouds move less often.
   const double pace = seen == shown_.painted ? 0.09 : 0.15;
   const bool isRenewed = next_ && paintNext(isNew ? 1 : std::min(1.0, passed / pace));
   if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);
@@ -115,8 +116,7 @@ HexMapRenderer::Box HexMapRenderer::seen() const {
   return {left, top, left + size_.width, top + size_.height};
 }
 
-// Draws the next part of the picture, from top to bottom. Returns true if it is complete, and has replaced
-// the last one.
+// Draws the next part of the new picture, from top to bottom. Once it is complete, shows it and returns true.
 bool HexMapRenderer::paintNext(double share) {
   Box& painted = next_->painted;
   const int left = size_.height - (painted.bottom - painted.top),
@@ -137,7 +137,7 @@ void HexMapRenderer::follow(const Box& seen, bool isRenewed) {
                     seen.left + int(std::ceil(place.right())), seen.top + int(std::ceil(place.bottom()))};
   const Box before = std::exchange(overlay_, overlay);
 
-  // To the left and right of what stays, then above and below it
+  // Draws what has come into view: left and right of the part that stays visible, then above and below
   const Box stays = shared(seen, had);
   paint(shown_, {seen.left, seen.top, std::min(seen.right, had.left), seen.bottom});
   paint(shown_, {std::max(seen.left, had.right), seen.top, seen.right, seen.bottom});

@@ -1,8 +1,8 @@
 // Draws a map of hexagons below the stage: the land, and everything on it in layers of quads.
 //
-// Clouds on top of clouds take long to draw. So the map is redrawn only ten times a second, part by part.
-// Meanwhile, its last picture follows a drag: what comes into view is drawn over what has left it, so that
-// the picture wraps around.
+// Overlapping clouds are slow to draw. So the map is redrawn only ten times a second, part by part.
+// Meanwhile, the last picture is scrolled during a drag, like a ring buffer: areas that come into view are
+// drawn over those that have left it.
 #pragma once
 
 #include <array>
@@ -36,10 +36,11 @@ class HexMapRenderer {
   }
   gpu::TextureAtlas loadAtlas(const std::string& name);  // from assets/worldmap/
 
-  virtual bool detectChanges() { return true; }  // since the last frame, apart from clouds and lights
-  virtual void fill() = 0;                       // fills the layers, cell by cell
-  virtual void drawLayers() = 0;                 // called after the land has been drawn
-  // An overlay that stays in its place on the stage. fillOverlay returns its area there.
+  // Returns true if anything but clouds and lights has changed since the last frame.
+  virtual bool detectChanges() { return true; }
+  virtual void fill() = 0;        // fills the layers, cell by cell
+  virtual void drawLayers() = 0;  // called after the land has been drawn
+  // An overlay with a fixed place on the stage, such as the compass. fillOverlay returns its area there.
   virtual runtime::Rectangle fillOverlay() { return {}; }
   virtual void drawOverlay() {}
   // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
@@ -95,7 +96,7 @@ class HexMapRenderer {
   Size size_{};
   Picture shown_{};
   std::optional<Picture> next_;
-  Box overlay_{};                            // in the picture that is shown
+  Box overlay_{};                            // its area in the picture that is shown
   runtime::Rectangle area_;                  // the part of the world that is being drawn
   double last_frame_time_, animation_time_;  // the second one is for clouds and lights
 };

@@ -39,7 +39,7 @@ void HexMapWidget::update() {
   try {
     if (!renderer_->isShown() && !cover_) cover();
     renderer_->render(rest_->calmFor() < patience);
-  } catch (const std::exception& error) {  // it would be logged in every frame
+  } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
   if (renderer_->isShown() && cover_) std::exchange(cover_, nullptr)->removeFromParent();
@@ -55,7 +55,7 @@ void HexMapWidget::cover() {
   background->setHeight(end.y - corner.y);
   cover_->addChild(background);
   const auto loading = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
-  constexpr double middle = 0.57;  // as its layout has it
+  constexpr double middle = 0.57;  // the `center` of its layout
   const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;
   const double first = globalToLocal({0, double(top)}).y,
                last = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
@@ -73,7 +73,7 @@ void HexMapWidget::reveal(core::OffsetCoord cell, double highest) {
   const runtime::Rectangle shown = viewport_.shown();
   const Point far = centerOf(cell) - viewport_.target;
   const Point seen{std::clamp(far.x, -0.4 * shown.width, 0.4 * shown.width),
-                   std::clamp(far.y, -highest * shown.height, 0.2 * shown.height)};  // buttons lie below that
+                   std::clamp(far.y, -highest * shown.height, 0.2 * shown.height)};  // buttons cover the rest
   viewport_.target = viewport_.target + far - seen;
   viewportMoved();
 }
@@ -92,7 +92,7 @@ void HexMapWidget::enableMouseEvents(bool enable) {
   pointer_.remove();
   prev_panning_pt_.reset();
   handCursor = false;
-  // A drag continues over controls that are above the map.
+  // Uses the stage's pointer events, so that a drag continues over controls above the map.
   if (enable && stage()) pointer_ = stage()->pointer().add([this](PointerEvent& event) { onPointer(event); });
 }
 

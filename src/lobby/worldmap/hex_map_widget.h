@@ -16,11 +16,11 @@ namespace lobby {
 
 class HexMapWidget : public runtime::Container {
  public:
-  void update();  // draws a frame; called in each one by the code that shows the map
+  void update();  // draws a frame; called once a frame by the code that shows the map
   void enableMouseEvents(bool enable);
   void gotoCenter();
-  // Scrolls only as far as needed to show the cell well. `highest` limits its distance above the middle, as a
-  // part of the display's height.
+  // Scrolls only as far as needed to show the cell well. `highest` limits the cell's distance above the
+  // middle of the stage, as a fraction of the height.
   void reveal(core::OffsetCoord cell, double highest = 0.32);
 
   runtime::DisplayObject* hit(runtime::Point point) override;

@@ -43,7 +43,7 @@ void PlayerAvatar::update(gpu::ManagedContext3D& context) {
 }
 
 void PlayerAvatar::bake(gpu::ManagedContext3D& context) {
-  constexpr double height = 136, upscale = 2;  // in units of the map, and the texture's resolution
+  constexpr double height = 136, upscale = 2;  // height on the map; pixels of the texture for each unit
   const runtime::Rectangle& bounds = sign_->bounds();
   const double scale = height / bounds.height, finer = scale * upscale;
   const runtime::PicturePtr picture = sign_->gui.application.draw(

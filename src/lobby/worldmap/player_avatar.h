@@ -17,7 +17,8 @@ class PlayerAvatar {
   const ClanWarPlayer& player;
   runtime::Point position() const;
 
-  // Updates the sign; changes appear a tenth of a second later. The context mustn't be drawing at the time.
+  // Updates the sign; changes appear a tenth of a second later. Must not be called while the context is
+  // drawing.
   void update(gpu::ManagedContext3D& context);
   const gpu::TexturePtr& texture() const { return texture_; }
   const gpu::BakedAtlasElement& quad() const { return quad_; }  // relative to position()

@@ -13,23 +13,23 @@ namespace lobby {
 
 struct Tile {
   std::string_view filename;
-  std::uint32_t roll_power;  // how often the generator takes it; 0: only maps of clan wars have it
+  std::uint32_t roll_power;  // relative frequency in players' worlds; 0: only in maps of clan wars
   bool passable;             // in clan wars
   std::array<std::uint32_t, 4> chances;  // in percent: nothing, a resource, a boss, a chest
 };
 
 // The tiles of a Cell::Setting, by tile_id. Stored maps use these ids: add new tiles at the end.
 std::span<const Tile> tilesOf(std::uint32_t setting);
-inline constexpr std::uint32_t endOfMapTile = 0;  // of SETTING_SAND: the area beyond the map
+inline constexpr std::uint32_t endOfMapTile = 0;  // tile of SETTING_SAND that fills the area beyond the map
 
-// What a discovery can find, with its weight among finds of the same kind. The lobby draws finds by these
-// weights, and the game server rejects players who find too much. It counts in this order, so new ones must
-// be added at the end.
+// What players can discover. `weight` determines how likely it is among discoveries of the same kind: the
+// lobby chooses by it, and the game server rejects players who find too much. The server stores its counts in
+// the order of `finds`, so new rows must be added at the end.
 struct Find {
   std::uint32_t encounter, value;
   const char* name;  // in requests; empty for shards, which have the names of their cards
   std::uint32_t weight;
-  std::uint32_t in_lair = weight;  // weight on the tile where most bosses are
+  std::uint32_t in_lair = weight;  // weight on sand_08.png, the tile with the most bosses
 };
 // clang-format off
 inline constexpr Find finds[] = {
@@ -46,7 +46,7 @@ inline constexpr Find finds[] = {
     {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
 };
 // clang-format on
-const Find* findOf(const core::Cell& cell);  // null if there is no such find
+const Find* findOf(const core::Cell& cell);  // null if the cell contains nothing to find
 
 // A setting's tiles in 200 slots, in proportion to their roll_power
 using RollTable = std::array<std::uint8_t, 200>;

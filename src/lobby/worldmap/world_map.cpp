@@ -28,7 +28,7 @@ WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runt
 
 // The player's world
 
-// Stored words come from outside. Those with an unknown tile, state or value are ignored, since they would be
+// Returns false for stored cells with an unknown tile, state or value. They are ignored, since they would be
 // drawn as something else.
 static bool known(const Cell& cell) {
   const bool valued = cell.encounter == Cell::NO_ENCOUNTER || cell.encounter == Cell::ENCOUNTER_BOSS ||
@@ -125,7 +125,7 @@ bool WorldMap::discoverTile(int x, int y) {
   return true;
 }
 
-// Draws one of the finds of this kind by their weights, and returns its value.
+// Chooses one of the finds of this kind at random, by their weights, and returns its value.
 static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Find::*weight, runtime::PRNG& rng) {
   std::uint32_t total = 0;
   for (const Find& find : finds) total += find.encounter == kind ? find.*weight : 0;
@@ -282,7 +282,8 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   }
 
   const std::span<const Tile> tiles = tilesOf(setting);
-  const std::int64_t skipped = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;  // the editor lacks it
+  // The editor's sand tiles don't include endOfMapTile.
+  const std::int64_t skipped = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
   Cells cells = cells_;
   for (std::int64_t i = 0; i < size * size; ++i) {
     const std::int64_t tile = tileNumber(terrain[i]) - firstTile + skipped;

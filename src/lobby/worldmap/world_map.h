@@ -27,8 +27,8 @@ class WorldMap {
   // hasn't occurred
   using ExtraChances = std::array<std::uint32_t, 4>;
 
-  // `encounter_rng` draws what discoveries find, `boss_rng` only the bosses' faces. The second constructor is
-  // for the field of a clan war, where nothing is discovered.
+  // `encounter_rng` determines what is discovered, `boss_rng` only which picture a boss has. The second
+  // constructor is for the field of a clan war, where nothing is discovered.
   WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng);
   explicit WorldMap(const core::GameClock& clock);
 
@@ -56,16 +56,17 @@ class WorldMap {
   double tileDiscoveringProcess();  // 0 to 1 while new cells are opening, otherwise NaN; returns 1 only once
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);
-  void ressurectBoss(core::Cell& cell, int x, int y);  // only one until the next flush
+  void ressurectBoss(core::Cell& cell, int x, int y);  // only allowed once before each flush
   const ExtraChances& extraChances() const { return extra_chances_; }
 
-  // Changes for the server. It stores them in a list of slots, of which the last one for a cell counts.
+  // Changes for the server, which stores them in numbered slots. If several slots contain the same cell, the
+  // last one counts.
   void upsertStorageCell(int x, int y, std::uint32_t cell);
   std::span<const std::uint32_t> storageQueue() const { return queue_; }  // slot, word, slot, word ...
   std::string storageQueueText() const;
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
-  void flushStorageQueue();  // after the server has stored everything
+  void flushStorageQueue();  // call this after the server has stored all changes
   std::uint32_t knownCellsNumber() const { return known_cells_num_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
   // Counts the different cells in the words. `cells` gets the first word of each.

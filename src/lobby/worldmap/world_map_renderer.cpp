@@ -19,8 +19,8 @@ struct CloudLook {
   std::uint32_t tint;
 };
 
-// High, bright clouds alternate with flat, dark ones; otherwise, they would look like wallpaper. Only clouds
-// that are surrounded by others can cover their neighbours.
+// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayTower` allows clouds
+// that cover their neighbours, which must be clouds, too.
 CloudLook lookOfCloud(int col, int row, bool mayTower) {
   std::uint32_t dice =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
@@ -109,7 +109,8 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
     const bool isSeen = !isHidden(col, row);
     if (isSeen) shadows_.appendQuad(cloud_shadow_, center);
     const CloudLook look = lookOfCloud(col, row, !isSeen);
-    const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;  // has visible neighbours
+    // Next to visible cells, all clouds have the same height.
+    const double size = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;
     cloud_tiles_.appendTransformedQuad(
         clouds_[look.shape],
         {size * look.width, 0, 0, size * look.height, center.x + look.aside, center.y + bob - 40}, look.tint);

@@ -29,7 +29,7 @@ class WorldMapRenderer : public HexMapRenderer {
  private:
   bool detectChanges() override;
   void fill() override;
-  bool isHidden(int col, int row) const;  // covered by clouds, like all neighbours
+  bool isHidden(int col, int row) const;  // true if clouds cover the cell and all its neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void drawLayers() override;

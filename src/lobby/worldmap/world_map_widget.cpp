@@ -25,7 +25,7 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
                                     runtime::PRNG::seededBy(*gui_.application.clock));
   map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
-    gui.pauseRepeatedTaps();  // the next tap would start a fight
+    gui.pauseRepeatedTaps();  // otherwise, another quick tap would start a fight
     gui.sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
                     : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
                                                          : "mine_encounter");
@@ -57,7 +57,8 @@ static bool awaitsVisit(const Cell& cell) {
   return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
 }
 
-// A boss's picture covers part of the land behind it. Taps there are for the boss, unless the land has a use.
+// A boss's picture covers part of the cell behind it. Taps there are meant for the boss, unless that cell can
+// be used itself.
 std::optional<HexMapWidget::Picked> WorldMapWidget::meant(Point stage_point) const {
   static constexpr double covered = 60;
   const auto picked = pickTile(stage_point);

@@ -13,12 +13,13 @@ namespace lobby {
 
 class WorldMapWidget : public HexMapWidget {
  public:
-  // `encounter_rng` draws what is discovered. `last_target` keeps the view's position for the next visit.
+  // `encounter_rng` determines what is discovered. `last_target` keeps the view's position for the next
+  // visit.
   WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options, runtime::PRNG& encounter_rng,
                  std::optional<runtime::Point>& last_target);
 
-  // Call this before the widget gets onto the stage. `storage` has the server's words, see WorldMap. The map
-  // exists longer than the widget.
+  // Call this before the widget gets onto the stage. `storage` contains the cells that the server has stored,
+  // see WorldMap::fillup. The map exists longer than the widget.
   std::shared_ptr<WorldMap> fillupBossWorldmap(std::uint32_t seed, std::span<const std::uint32_t> storage,
                                                bool boss_ressurection_allowed,
                                                std::optional<CustomObject> object = {});
@@ -26,11 +27,11 @@ class WorldMapWidget : public HexMapWidget {
 
   // Callbacks
   std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;
-  // `cell_index` is its slot in the server's storage, or 0 for a dead boss that is to be revived.
+  // `cell_index` is the encounter's slot in the server's storage, or 0 for a dead boss that is to be revived.
   std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
       encounter_touched;
   std::function<void(const CustomObject& object)> object_picked;
-  std::function<void(const core::Cell& cell)> idle_clicked;  // there is nothing to do, or not yet
+  std::function<void(const core::Cell& cell)> idle_clicked;  // for cells where nothing can be done now
 
  private:
   std::unique_ptr<HexMapRenderer> makeRenderer() override;

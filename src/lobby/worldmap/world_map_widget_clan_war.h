@@ -18,7 +18,7 @@ class WorldMapWidgetClanWar : public HexMapWidget {
 
   // Call this before the widget gets onto the stage. The caller marks the cells for actions.
   std::shared_ptr<WorldMap> fillupClanwar(const runtime::Record& map_file);
-  std::function<void(int x, int y, const core::Cell& cell)> tile_clicked;  // a marked one
+  std::function<void(int x, int y, const core::Cell& cell)> tile_clicked;  // only called for marked cells
   WorldMapRendererClanWar::Marks marks;
 
  private:
