@@ -129,7 +129,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   void renew(const runtime::Record& data);
   runtime::Signal<> renewed;    // after `renew` has updated the session
   void stopPlaying();           // ends the current lesson and battle when the session is over
-  bool isInForeground() const;  // false also while the game is closing
+  bool isInForeground() const;  // also false while the game is closing
 
   void setSoundOn(bool on);  // turns effects and music on or off, also in the settings
   // Quits the program if the system allows that.

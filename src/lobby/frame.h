@@ -39,9 +39,9 @@ class Frame {
 
   // What belongs to one showing of a screen or a dialog:
   //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
-  // `fill` runs again whenever the view comes back to the top, and when the player's data have been updated
-  // from the server. So it sends no requests, keeps what the player has typed or chosen, and closes the view
-  // if it has nothing to offer any more.
+  // `fill` is called each time the view becomes the top one, and after the player's data have been updated
+  // from the server. So it must not send requests, must keep what the player has typed or chosen, and has to
+  // close the view if there is nothing left to offer.
   using Showing = Stack::Showing;
   void refill();  // fills the top views again, as soon as no battle or transition is running
 
@@ -60,16 +60,16 @@ class Frame {
   bool isOpen(const gui::Symbol& view) const;
   bool isOpen(std::string_view screen) const;
 
-  // Screens. Each exists only once. Its `fill` may also set the click handlers. BACK needs none: it calls
-  // leaveScreen. Opening the screen that is already on top replaces its showing, but keeps the completions
-  // that wait for its end. The lowest screen, the kingdom, is never closed.
+  // Screens. There is one instance of each. `fill` may also set the click handlers, except for BACK, which
+  // calls leaveScreen. Opening the screen that is already on top replaces its showing, but keeps the
+  // completions that wait for it to close. The lowest screen, the kingdom, is never closed.
   void showScreen(Screen& screen, Showing showing);
   void leaveScreen(Callback then = {});  // closes the top one after its `leave` step, such as saving
   void closeScreen(Screen& screen, Callback then = {});  // at once, even if others cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Completions that wait for
   // them are dropped. A screen that can't be saved stays open, and so do those below it.
   void backTo(Screen& screen, Callback then = {});
-  void endScreens();  // closes all but the lowest, without their `leave` steps: the session is over
+  void endScreens();  // for the end of the session: closes all but the lowest, without their `leave` steps
   // For a screen that replaces this one: returns a completion that calls all completions waiting for this
   // screen to close.
   runtime::Done takeWaiting(const Screen& screen);

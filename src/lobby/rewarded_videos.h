@@ -1,4 +1,4 @@
-// Offers to watch a video for a reward. They exist only where the device has advertisements.
+// Offers videos for rewards. Only exists on devices with advertisements.
 #pragma once
 
 #include <functional>
@@ -16,8 +16,8 @@ class RewardedVideos {
  public:
   RewardedVideos(Client& client, StorePurchases& store);
 
-  // Whether a video may be offered now: only players who haven't paid for a while and have points left get
-  // one.
+  // Whether a video may be offered now. Only players who haven't paid for a while and have points left may
+  // watch one.
   bool ready() const;
   std::optional<double> nextPointRegenTime() const;  // seconds; not set if the points are full
   void consumePoints(std::uint32_t amount);

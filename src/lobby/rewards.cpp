@@ -266,11 +266,11 @@ static void showBoxes(Boxes boxes) {
 static void addUnseenResources(Client& client, const Record& report, const Record& answer, Boxes& boxes) {
   const std::string found = toText(member(report, "resource_type")), won = toText(member(report, "reward"));
   const std::pair<std::string, const char*> gains[] = {
-      {ResourceType::COINS, "softcurrency_gain"},  // a battle, a lesson
-      {ResourceType::COINS, "mobs_reward"},        // the dungeon, and its chest
+      {ResourceType::COINS, "softcurrency_gain"},  // from battles and lessons
+      {ResourceType::COINS, "mobs_reward"},        // from the dungeon and its chest
       {toText(member(answer, "chest_reward_type")), "chest_reward_amount"},
-      {ResourceType::HONOR, "honor_gain"},             // a revived boss
-      {found.empty() ? won : found, "resource_gain"},  // a mine on the map, a boss
+      {ResourceType::HONOR, "honor_gain"},             // from revived bosses
+      {found.empty() ? won : found, "resource_gain"},  // from mines on the map and from bosses
       {ResourceType::MINERS, "new_miners"}};
   for (const auto& [type, field] : gains) {
     const std::uint32_t gain = toUnsigned(member(answer, field));

@@ -47,14 +47,14 @@ void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
 const InventoryItem* shardsOf(const Client& client, const std::string& card_id);  // null for owned cards
 
-// Golden cards by id; other ids are skipped. With a `booster` they turn over on its screen, otherwise they
-// are shown one after another.
+// Golden cards by their ids; other ids are skipped. With a `booster`, the cards turn over on its screen,
+// otherwise they are shown one after another.
 void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                             const std::vector<std::string>& cards, std::function<void()> on_close = {});
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                       const std::vector<std::string>& cards, std::function<void()> on_close = {});
-// Shows the scrolls that replace copies of the player's black cards; nothing for 0
+// Shows the scrolls that replace copies of the player's black cards. Shows nothing if there are none.
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<void()> on_close = {});
 
 // Shows a card whose level has changed

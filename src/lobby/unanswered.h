@@ -33,8 +33,8 @@ class Unanswered {
     runtime::Record numbered() const;  // the parameters with the number
   };
 
-  // Decisions of the player. One without an answer keeps its number if the player repeats it. Any other
-  // decision gives it up, and so does closing the game.
+  // Decisions of the player. An unanswered one keeps its number if the player repeats it. It is given up if
+  // the player decides anything else or closes the game.
   Request beginRequest(const std::string& cmd, runtime::Record params);
   void markMissed(Request press);  // when the request is sent; `markFound` follows with the answer
   void markFound();
@@ -98,8 +98,8 @@ class Unanswered {
   bool is_stale_ = false;
   double renew_at_ = never;  // milliseconds
   int renewals_ = 0;
-  std::deque<Report> reports_;  // in the order in which things happened
-  // Rewards that the player hasn't seen yet. If the game is closed before, the next run asks for them again.
+  std::deque<Report> reports_;  // in chronological order
+  // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
   struct Unseen {
     Request request;
     // Null: this run has sent the request, and its sender shows the reward.

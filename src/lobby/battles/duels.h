@@ -16,11 +16,10 @@ class Duels {
  public:
   explicit Duels(Client& client) : client_(client) {}
 
-  // `on_close` is called once, when all has been shown; also when there are no results.
+  // `on_close` is called once, after everything has been shown, even if there are no results.
   void queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                const runtime::RecordPtr& extra = {});
-  // The same for a duel that ended while the program wasn't running. The player's record has its gains
-  // already.
+  // Shows a duel that ended while the program wasn't running. The player's record already contains its gains.
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
   // Shows results that an earlier run of the program requested. They are passed as `answer`, because the
   // server only repeats those of the last duel, and the player may have fought another one since.

@@ -95,7 +95,7 @@ DungeonRuns::DungeonRuns(Client& client)
   client.navigator.enterDungeon = [this] { enterDungeon(); };
 }
 
-// Waits until the server knows about the free entry, too.
+// Notifies the player of the free entry after a lost run, as soon as the server knows about it, too.
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
   if (client_.options.dungeon_run != runs || !client_.frame.isIdle() || client_.frame.tutorialRuns()) return;

@@ -29,7 +29,7 @@ void OpponentWait::begin(Kind kind) {
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
   const auto tick = [this, &dialog] {
     dialog.update();
-    const auto kept = kind_;  // null once the wait is over, while the dialog closes
+    const auto kept = kind_;  // null while the dialog closes after the wait
     if (kept && kept->on_tick) kept->on_tick();
   };
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);

@@ -29,7 +29,7 @@ void Lesson::begin(unsigned passed) {
   goOn();
 }
 
-// Called in every frame, since the game may be closed at any time.
+// Stores the player's progress. Called in every frame, since the game may be closed at any time.
 void Lesson::keepPlace() {
   const Tutorial& tutorial = client_.tutorial;
   unsigned passed = tutorial.steps_done();
