@@ -212,7 +212,7 @@ class Game : public runtime::Container {
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
-  // Cards created for the hand of the side that moves first, for the other hand, and during the battle
+  // Number of cards created for the hand that moves first, for the other hand, and during the battle
   std::array<int, 3> ranks_{};
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;

@@ -13,7 +13,7 @@ namespace battle {
 
 namespace {
 
-// Probabilities that a bot comments in a battle at all, and that it uses an occasion
+// Probabilities that a bot comments in a battle at all, and that it does so on a given occasion
 constexpr double talkative = 0.25, occasion = 0.15;
 constexpr int commentsMax = 2;
 

@@ -55,7 +55,7 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::
 }
 
 // Prefers the corners and edges of the board, and cells next to the computer's units. `allowableCellsNumber`
-// tolerates more open sides, `altMethod` corners of 0 or less.
+// permits more open sides, `altMethod` permits corners of 0 or less.
 std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
   std::vector<CardCell*> cells = now.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);

@@ -15,7 +15,7 @@ class UIComponent : public Entity {
  public:
   explicit UIComponent(Game& game, double x = 0, double y = 0);
 
-  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // null: this one
+  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // null: this component
   void Remove(UIComponent* component);
   void Removed() override;  // also removes the parts it contains
   bool isOfInterface() const override { return true; }

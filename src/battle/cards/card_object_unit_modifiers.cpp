@@ -247,7 +247,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
 }
 
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
-  // The two values move along the line between them until they have passed each other.
+  // The two values move towards each other until they have changed places.
   constexpr double interval = 15, step = 10, distance = 2 * 142;
   const int steps = static_cast<int>(distance / step) + 1;
   for (int i = 1; i <= steps; ++i) {

@@ -18,7 +18,7 @@ class UnitFigure : public CardObject {
   // Turning over
   void Turn(std::function<void()> midway, std::function<void()> turned);
 
-  // Removal: the unit bursts, and its ball flies to the corner of its side, where the unit is destroyed.
+  // Removal: the unit bursts. Its ball flies to the screen corner of its side, where the unit is destroyed.
   void Fall(const std::string& element);
   bool isFalling() const { return !visible && !parentCell; }  // defeated, but its health isn't deducted yet
 

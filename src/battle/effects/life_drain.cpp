@@ -13,7 +13,7 @@ namespace battle {
 
 namespace {
 
-// Soft noise for a displacement map. Red and green differ, and move the picture's pixels in x and y.
+// Soft noise for a displacement map, whose red and green channels move the picture's pixels in x and y.
 double cloud(double x, double y, unsigned seed) {
   const auto corner = [seed](double column, double row) {
     unsigned hash =

@@ -167,7 +167,7 @@ void ParticleEmitter::Step(Particle& particle, double seconds, Point moved) {
   const double frames = seconds * framesPerSecond;
 
   if (p.burst > 0 && --p.burst == 0) p.isBurstCompleted = true;
-  if (preset->clipFrames > 0) {  // at its own speed, independent of the game's speed
+  if (preset->clipFrames > 0) {  // the clip's speed doesn't depend on the game's speed
     p.frame += seconds / game.gamespeed * preset->animationSpeed;
     if (p.frame >= static_cast<double>(pictures_.size())) p.isCompleted = true;
   }

@@ -20,7 +20,7 @@ struct RewardLook {
   const char* star;  // glows behind it
   const char* flash;
   runtime::Rgb color;  // of flash and sparks
-  Range velocity;      // when it pops out, on each axis
+  Range velocity;      // initial, on each axis
   double rotation;     // maximum, in radians per frame
   double swelling;
   const char* dropSound;
@@ -110,7 +110,7 @@ class Reward : public EffectBase {
                                        : "star_yellow";
   }
 
-  // Tumbles out of the card, swells and shrinks back.
+  // The reward tumbles out of the card, swells and shrinks back.
   void Pop(double seconds) {
     const double frames = 60 * seconds;
     item_->rotation += rotationRate_ * frames;

@@ -241,7 +241,7 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   SelectionFrameVisibility(true);
   isBlocked = false;
 
-  if (team != 0) return;  // the opponent's hand must not replace the card that the player touched last
+  if (team != 0) return;  // only the player's hand selects cards
 
   // If possible, selects a card that can be played, so that its cells light up at once.
   const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);

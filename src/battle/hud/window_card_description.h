@@ -37,7 +37,7 @@ class CardPlaque : public PanelWindow {
 
   runtime::Container* texts_ = nullptr;  // of the card that is shown
   runtime::Container* pictures_ = nullptr;
-  double fading_ = 0;  // 1 in, -1 out
+  double fading_ = 0;  // 1: fading in, -1: fading out
 };
 
 class WindowCardDescription : public CardPlaque {
