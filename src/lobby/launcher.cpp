@@ -176,7 +176,8 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
 
   auto& transport = client_.server.transport;
   if (transport) transport->stop();
-  client_.application.release(std::move(transport));  // it may be calling back right now
+  // Destroyed later, since it may be calling back right now.
+  client_.application.release(std::move(transport));
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
   transport->isFighting = [this] { return client_.battles.running(); };

@@ -163,7 +163,7 @@ std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   return names;
 }
 
-// The rest
+// Other checks
 
 void StartupChecklist::checkDailyBonus() {
   if (!client_.session->dailybonus_stage) return next();

@@ -14,7 +14,7 @@ class TopPanel {
  public:
   explicit TopPanel(Client& client) : client_(client) {}
 
-  void wireButtons();  // once
+  void wireButtons();  // when the GUI is built
   void refill();       // name and picture, after a login
   void update();       // once a frame
 

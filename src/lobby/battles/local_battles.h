@@ -12,7 +12,7 @@ class LocalBattles {
   explicit LocalBattles(Client& client);
 
   void launchTutorialDuel();
-  void launchPractice();  // against the player's own deck, when it is complete
+  void launchPractice();  // against the player's own deck, if it is complete
 
   // Missions, which exist only during the long lesson. A defeat counts like a victory.
   void launchMission();

@@ -15,7 +15,7 @@ class Matchmaking {
  public:
   explicit Matchmaking(Client& client) : client_(client) {}
 
-  void search();  // with a complete deck, otherwise the player is asked to complete it
+  void search();  // searches with a complete deck; otherwise asks the player to complete it
 
  private:
   bool requireAllUnits();

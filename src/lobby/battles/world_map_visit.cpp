@@ -226,7 +226,8 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
 
 void WorldMapVisit::putAway() {
   wg_map_->removeFromParent();
-  client_.application.release(std::exchange(wg_map_, nullptr));  // it may be calling back right now
+  // Destroyed later, since it may be calling back right now.
+  client_.application.release(std::exchange(wg_map_, nullptr));
   worldmap_.reset();
 }
 

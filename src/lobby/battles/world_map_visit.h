@@ -50,7 +50,7 @@ class WorldMapVisit {
   Client& client_;
   runtime::Listener deactivated_;  // saves the changes, since a phone may end the game then
   runtime::Listener resumed_, renewed_;
-  std::shared_ptr<WorldMapWidget> wg_map_;  // null while the player is elsewhere
+  std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // milliseconds
   // The server may have another map: the player may have used another device while this one was in standby,

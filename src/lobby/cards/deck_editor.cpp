@@ -24,7 +24,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   Frame& frame = client_.frame;
   if (frame.isOpen(screen)) {
-    on_close.drop();  // the player returns to the open editor
+    on_close.drop();  // the open editor keeps its own callback
     return frame.backTo(screen, [&screen, category] { screen.setActiveCategory(category); });
   }
 

@@ -76,7 +76,8 @@ void ClanWarVisit::load_avatars() {
 void ClanWarVisit::avatarArrived() {
   if (--avatars_.missing > 0) return;
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
-  client_.application.release(avatars);  // the last loader is calling back right now
+  // Destroyed later, since the last loader is calling back right now.
+  client_.application.release(avatars);
   client_.application.errors.guard([&] {
     if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
     const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, avatars->pictures);
@@ -177,7 +178,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
 void ClanWarVisit::putAway() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
-  // One of them may be calling back right now.
+  // Destroyed later, since the map may be calling back right now.
   client_.application.release(std::exchange(wg_map_, nullptr));
   client_.application.release(std::exchange(clanwar_, nullptr));
   map_.reset();

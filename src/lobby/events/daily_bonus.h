@@ -1,4 +1,4 @@
-// What a player gets for coming back each day.
+// The bonus for players who come back each day.
 #pragma once
 
 #include "runtime/done.h"

@@ -75,7 +75,7 @@ void Lesson::catchUp() {
     return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
   };
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // it may lead back to a step that is done
+  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // the way back may lead to a step that is done
   if (tutorial.stepRuns()) return;                             // the player is in the right place
   while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;

@@ -218,7 +218,7 @@ class Tutorial::Overlay : public runtime::Container {
 Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
   client.navigator.endTutorials = [this] {
     EnableStage("");
-    const std::string begun = client_.options.lesson;  // continued at the next start
+    const std::string begun = client_.options.lesson;  // the next start continues this one
     for (const Stage& stage : ALL_STAGES) {
       if (stage.id != begun) finalizeTutorial(stage.id, -1);
     }
@@ -268,7 +268,7 @@ std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->sp
 
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
-  if (id.empty()) return;  // the lesson has ended during the question
+  if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
   finalizeTutorial(id, -1);
   EnableStage("");

@@ -57,7 +57,7 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
       });
 }
 
-// New ones
+// New achievements
 
 void Achievements::checkAndPopupLatestAchievements() {
   auto& queue = client_.session->achievement_popup_queue;

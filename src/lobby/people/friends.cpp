@@ -54,7 +54,7 @@ void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, In
       selected_uids);
 }
 
-// The choice
+// Choosing a friend
 
 void Friends::showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile*)> callback) {
   ASSERT(appfriends || appfoes, "whom?");

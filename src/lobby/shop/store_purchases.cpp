@@ -164,7 +164,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     client_.application.release(held);
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
-    if (!txn) client_.requests.renew();  // other credited items have waited for the end of this purchase
+    if (!txn) client_.requests.renew();  // fetches items that were credited during this purchase
     on_result_(txn);
   }
 
