@@ -87,7 +87,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   Record& answers = answersTo(request.player());
   if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);
-    demand(!answer.is_null(), "the client has given up this request");  // as older records mark it
+    demand(!answer.is_null(), "the client has given up this request");  // marked by null in older records
     request.player().updateTotals(answer);
     return answer;
   }

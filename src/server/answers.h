@@ -8,7 +8,7 @@ namespace server {
 
 // Runs the operation, or returns the cached answer if a request with this number was answered before, so that
 // each takes effect only once. A request may list others that the client has given up: these won't run any
-// more. With an expected price it is rejected if it would cost something else.
+// more. If a request contains an expected price, it is rejected if the actual price differs.
 runtime::Record answerOnce(const OperationRow& operation, const Request& request);
 
 }  // namespace server

@@ -16,10 +16,10 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 namespace server {
 
 static constexpr std::ptrdiff_t shownPlaces = 6;
-static constexpr double showing = 30e3;  // milliseconds for each offer, while others wait
+static constexpr double showing = 30e3;  // milliseconds until a hidden offer replaces a visible one
 
-// Lobbies open the arena only to the top league, and show only a few offers. One that nobody can accept would
-// take the place of another.
+// Rejects offers that nobody could accept, since lobbies show only a few offers, and open the arena only to
+// the top league.
 std::string Arena::faultOf(const Seeker& seeker) const {
   static constexpr char board[] = "mode_arena";
   if (seeker.version != platform::StaticConfig::GAMEPLAY_VERSION) return "other_version";
@@ -106,7 +106,8 @@ void Arena::showNextAt(Place& place) {
   place->seenSince = game_.clock.milliseconds();
 }
 
-// Hides the offer that was visible longest, behind the other hidden ones.
+// Replaces the offer that has been visible longest by the first hidden one, and puts it behind the other
+// hidden ones.
 void Arena::takeTurns() {
   const auto hidden = places_.begin() + shownPlaces;
   showNextAt(*std::min_element(places_.begin(), hidden, [](const Place& one, const Place& other) {

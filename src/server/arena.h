@@ -36,12 +36,13 @@ class Arena {
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
-  void showNextAt(Place& place);  // swaps in the first hidden offer
+  void showNextAt(Place& place);  // swaps the offer with the first hidden one
   void takeTurns();
   void tellRoom();
 
   Game& game_;
-  // The first few are visible to players, and an offer stays at its place there. The others wait behind them.
+  // The first few places are visible to players, and their offers stay in place while others come and go.
+  // Hidden offers wait behind them.
   std::vector<Place> places_;
   runtime::DelayedCall turn_;
 };

@@ -77,8 +77,8 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   return Record::object();
 }
 
-// Clients that get no answer send the line again, with the same number. Only players' lines have one, as
-// their last field.
+// Whether the player has already said the line with this number, which is its last field. Clients repeat a
+// line with the same number if they get no answer.
 bool Chat::isSaid(const std::string& name, const std::string& player, const std::string& number) const {
   const Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
   return std::ranges::any_of(lines,

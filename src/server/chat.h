@@ -19,23 +19,23 @@ class Chat {
   explicit Chat(Game& game) : game_(game) {}
 
   // Publishes to everybody what a player has achieved. Call it within Game::change. The facts are the fields
-  // that the lobby's ChatMessage reads after the time. Card upgrades are only published from a level on that
-  // the rules set.
+  // that the lobby's ChatMessage reads after the time. The rules set the lowest level from which card
+  // upgrades are published.
   //   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
   void publishNews(const Player& player, lobby::ChatMessage::Type type,
                    std::initializer_list<runtime::Record> facts);
 
-  // Players. A channel's name is "/chat/" followed by "global_ru", "global_en", `events` or the tag of a
-  // clan.
+  // Chat between players. A channel's name is "/chat/" followed by "global_ru", "global_en", `events` or the
+  // tag of a clan.
   static constexpr std::string_view channels = "/chat/";
   static constexpr char events[] = "events";
   bool mayHear(const Player& player, std::string_view channel) const;
-  // Answers what a player publishes on ".../fetch" and ".../say"
+  // Handles what a player publishes on ".../fetch" and ".../say", and returns the answer.
   runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);
 
  private:
   struct Allowance {
-    double lines, at;  // lines that are left, and when they were counted
+    double lines, at;  // lines that the player may still send, and when they were counted
   };
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
   bool isSaid(const std::string& name, const std::string& player, const std::string& number) const;

@@ -56,7 +56,7 @@ const char* Clan::faultOf(std::string_view tag) {
     const bool separates = tag[i] == ' ' && i > 0 && i + 1 < tag.size() && tag[i - 1] != ' ';
     if (!isLetter(static_cast<unsigned char>(tag[i])) && !separates) return "invalid_tag_chars";
   }
-  // The chat has a channel of that name.
+  // A clan with this tag would share its chat channel with the news.
   return keyOf(tag) == "EVENTS" ? "tag_exists" : "";
 }
 

@@ -30,9 +30,9 @@ class Clan {
   static const char* faultOf(std::string_view tag);
   static std::string keyOf(std::string_view tag);  // "Wolves" and "WOLVES" are the same clan
 
-  // "snapshot" and "realtime" are as clients read them, but without the data of members. Only for the server
-  // are "members" with their deposits, in the order of joining, "requests" to join with the times at which
-  // they expire, and the "log", newest first.
+  // "snapshot" and "realtime" are in the format of clients, but without the members' data. The other fields
+  // are only for the server: "members" with their deposits, in the order of joining; "requests" to join with
+  // their expiry times; and the "log", newest first.
   const runtime::Record& record() const { return record_; }
   runtime::Record& change();  // marks it to be saved
   bool changed() const { return changed_; }
@@ -58,7 +58,7 @@ class Clan {
 
   // Buildings, each with its level
   std::optional<std::uint32_t> building(std::string_view id) const;
-  std::uint32_t valueOf(std::string_view building) const;  // its effect, such as a discount; 0 without it
+  std::uint32_t valueOf(std::string_view building) const;  // its effect, such as a discount; 0 if not built
   std::uint32_t discounted(std::uint32_t price, std::string_view building) const;
   void build(const std::string& id, std::uint32_t level);
 

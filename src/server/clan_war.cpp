@@ -172,7 +172,8 @@ void ClanWar::playFor(std::size_t who) {
   const std::uint32_t actions = fighter.actions, mark = fighter.mrk;
   plan(who);
   fighter.actions = actions;
-  fighter.mrk = mark;  // the client still shows the turns that were missed
+  // Unchanged, so that the client plays back the turns that were missed.
+  fighter.mrk = mark;
 }
 
 void ClanWar::plan(std::size_t who) {

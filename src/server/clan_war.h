@@ -1,5 +1,5 @@
-// A war of two clans: two teams on a field, their plans for the current turn, and the results. It doesn't
-// know the time, and nothing of clans and players but their names.
+// A war of two clans: two teams on a field, their plans for the current turn, and the results. It needs
+// neither a clock nor the records of clans and players.
 #pragma once
 
 #include <cstdint>
@@ -26,7 +26,7 @@ class ClanWar {
     std::uint32_t hp = 0;                // 0: dead
     std::uint32_t x = 0, y = 0;          // the cell: column, row
     std::uint32_t nx = 0, ny = 0;        // the cell to move to at the end of the turn
-    std::uint32_t buff = 0, debuff = 0;  // planned by others for this turn
+    std::uint32_t buff = 0, debuff = 0;  // planned by other fighters for this turn
     std::uint32_t dmg = 0;               // damage done
     std::uint32_t act = 0;               // a bit for each action of this turn
     std::uint32_t mrk = 0;               // the turn of the last action, counted from 0
@@ -43,8 +43,8 @@ class ClanWar {
   // "id" and "snapshot" are as clients read them.
   ClanWar(const Rules& rules, runtime::Record record);
   runtime::Record record() const;
-  // As that team may see it: the enemy's plans are only shown in the history, after the turn. Without a team:
-  // for spectators
+  // The war as a team may see it: the enemy's plans are only shown in the history, after the turn. If `team`
+  // isn't set, the record is for spectators.
   runtime::Record describe(std::optional<std::uint32_t> team) const;
 
   std::string id() const;
@@ -61,8 +61,8 @@ class ClanWar {
   void move(std::size_t who, WarField::Cell to);
   void weaken(std::size_t who, std::size_t whom);
   void strengthen(std::size_t who, std::size_t whom);
-  // Plans for a bot or an absent player: simply towards the nearest enemy, and against him. These don't count
-  // as the player's own actions.
+  // Plans the turn of a bot or an absent player: strengthens the weakest ally, weakens the nearest enemy and
+  // moves towards it. These don't count as the player's own actions.
   void playFor(std::size_t who);
 
   // The end of a turn. Each step is computed for all fighters at once, so that their order gives no

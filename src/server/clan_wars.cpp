@@ -83,7 +83,8 @@ std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   return team;
 }
 
-// Finding enemies. At most one clan with a full team waits, since the next one fights it.
+// Finding enemies. At most one clan with a full team is waiting, since the next one with a full team fights
+// it at once.
 
 static constexpr char waitingClan[] = "clanwar_waiting";
 
@@ -102,7 +103,7 @@ void ClanWars::seekEnemy(Clan& clan) {
   if (enemy && isReady(*enemy)) {
     game_.database.save(Table::state, waitingClan, nullptr);
     begin(*enemy, clan);
-    seekEnemy(*enemy);  // there may be registrations for another war
+    seekEnemy(*enemy);  // more players may have registered, for another war
     return seekEnemy(clan);
   }
   const double until = game_.clock.unixTime() + enemyAfter(game_);
@@ -241,17 +242,19 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   scheduleTurn(war);
 }
 
-static constexpr double slight = 1000;  // milliseconds; a clock that is right is never set back by more
+static constexpr double slight = 1000;  // milliseconds; if the system clock is set back by more, it was wrong
 
-// Turns end at a point in time, not by a timer: whatever loads the war next ends those that are due.
+// Turns have a fixed end in Unix time, so they also end while the server is off: loading a war ends all turns
+// that are due.
 static double endOfTurn(const ClanWar& war) {
   return war.turnBegan() + toNumber(war.snapshot()["turn_duration_ms"]);
 }
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
-  // A turn that begins in the future shows that the system clock was ahead, or is behind now. It is
-  // restarted, and again when the clock is right; otherwise players would count as absent for all that time.
+  // If a turn begins in the future, the system clock was ahead then, or is behind now. The turn is restarted
+  // at the current time, and once more when the clock is right again; otherwise players would count as absent
+  // for the time in between.
   const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
   if (began > now + slight || (began < formerly && formerly <= now)) {
     war.restartTurn(now);
@@ -308,7 +311,7 @@ void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32
   if (murderer) write("CLANWAR_KILL", *murderer, "victim_name", victim.name);
 }
 
-static constexpr char warEnded[] = "war_ended";  // since the player's last login
+static constexpr char warEnded[] = "war_ended";  // a war has ended since the player's last login
 
 void ClanWars::finish(const ClanWar& war) {
   const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
@@ -354,7 +357,7 @@ void ClanWars::finish(const ClanWar& war) {
 
 // Lets clans and fighters take part in the next war.
 void ClanWars::release(const ClanWar& war) {
-  std::array<std::string, 2> clans;  // as sent to their members
+  std::array<std::string, 2> clans;  // their records, as sent to the members
   for (std::uint32_t team = 0; team < clans.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     clan.endWar(war.id());
@@ -369,7 +372,7 @@ void ClanWars::release(const ClanWar& war) {
   }
 }
 
-// Scheduling. Between their turns wars take no time.
+// Scheduling. Wars need no processor time between their turns.
 
 void ClanWars::resume() {
   for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
@@ -391,7 +394,7 @@ void ClanWars::scheduleTurn(const ClanWar& war) {
 }
 
 void ClanWars::turn() {
-  static constexpr double pause = 60e3;  // milliseconds before a retry, so that other wars continue
+  static constexpr double pause = 60e3;  // milliseconds until a retry; other wars continue meanwhile
   const double now = game_.clock.unixTime();
   if (now < turned_ - slight) {  // the system clock was ahead, and so are the times in `due_`
     due_.erase(due_.upper_bound(now), due_.end());

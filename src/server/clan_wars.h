@@ -23,9 +23,9 @@ class ClanWars {
   void resume();  // schedules the wars that aren't over
   void turn();    // runs what is due
 
-  // Call all others within Game::change.
+  // Call all functions below within Game::change.
   using Powers = std::array<std::uint32_t, 3>;           // units, spells, weapons
-  void enlist(Player& player, Clan& clan);               // with the powers of all cards; may begin a war
+  void enlist(Player& player, Clan& clan);               // registers for the next war; may begin it
   void cancelRegistration(Player& player, Clan& clan);   // throws a Rejection during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
 
@@ -34,7 +34,7 @@ class ClanWars {
 
   ClanWar loadAndSettle(const std::string& id);  // also ends the turns that are due
   void save(const ClanWar& war);
-  void cancel(const std::string& id);  // without a winner, and deletes it
+  void cancel(const std::string& id);  // ends the war without a winner, and deletes it
 
  private:
   struct Recruit {

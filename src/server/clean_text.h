@@ -1,5 +1,5 @@
-// Cleans texts of players before others get them, since clients split lists and records that contain such
-// texts.
+// Cleans texts that players have entered, before others get them: clients split lists and records at control
+// characters.
 #pragma once
 
 #include <cstddef>
@@ -16,6 +16,6 @@ std::string cleaned(std::string_view text, std::size_t longest);
 
 // For the log: one line of JSON with at most `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);
-std::string faultOf(const std::exception& error);  // also for the log, since messages may quote a request
+std::string faultOf(const std::exception& error);  // its message for the log, cleaned: it may quote requests
 
 }  // namespace server

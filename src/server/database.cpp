@@ -35,7 +35,7 @@ class Statement {
   Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command,
             const std::vector<std::string>& values)
       : connection_(connection), file_(file) {
-    static constexpr std::size_t most = 200;  // cached statements; some contain numbers, so their texts vary
+    static constexpr std::size_t most = 200;  // limits the cache, since some commands contain varying numbers
     if (prepared.size() > most) prepared.clear();
     std::shared_ptr<sqlite3_stmt>& kept = prepared[command];
     if (!kept || sqlite3_stmt_busy(kept.get())) {
@@ -93,7 +93,7 @@ static constexpr int schemaVersion = 2;
 
 Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
     : file_(file) {
-  static constexpr std::uintmax_t large = 100 << 20;  // bytes; checking them takes a second or more
+  static constexpr std::uintmax_t large = 100 << 20;  // bytes; checking a larger file takes a second or more
   std::error_code none;
   if (const std::uintmax_t size = std::filesystem::file_size(file, none); !none && size > large) {
     say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
@@ -115,8 +115,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  // In pages. Everybody waits while that many are written to the disk: 4,000 take 40 ms; fewer than 1,000
-  // take longer in total.
+  // When the write-ahead log has this many pages, they are written to the database. Requests wait meanwhile:
+  // 4,000 pages take 40 ms; with fewer than 1,000 at a time, the total time grows.
   run("PRAGMA wal_autocheckpoint = 1000");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars, Table::runningDuels}) {
@@ -130,7 +130,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   // Only wars that aren't over, which are few
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
       "WHERE json_extract(record, '$.lasts') IS NOT NULL");
-  // Duels between players, who have only a minute to reconnect after a restart; bots wait longer.
+  // Duels between players. They are loaded when the server starts, since these players have only a minute to
+  // reconnect; duels against bots are loaded when their players return.
   run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
       "WHERE json_extract(record, '$.rival') IS NOT NULL");
   // Duels against bots, which are deleted first to make room for others
@@ -149,7 +150,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
 void Database::setBusyTimeout(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
 
 void Database::migrate(int form) {
-  if (form < 2) {  // before, all players had to be read to find a rating
+  if (form < 2) {  // version 1 had no table of ratings
     run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
     run("INSERT INTO ratings (id, rating) SELECT id, "
         "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
@@ -290,8 +291,8 @@ std::vector<std::string> Database::oldestDuels(std::size_t amount) {
   return againstComputer.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstComputer;
 }
 
-// Looks at some random players first. If too few of them fit, there are few such players, and it looks at all
-// of them.
+// Tries some random players first. If too few of them have such a rating, it is rare, and all players are
+// searched.
 std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
   const std::vector<std::string> values{std::to_string(least), std::to_string(most), std::to_string(amount)};
   std::vector<std::string> found = list(

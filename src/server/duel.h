@@ -42,16 +42,16 @@ class Duel {
 
   // Handles "duel.commands"; throws a Refusal for what isn't allowed now.
   runtime::Record command(int side, const runtime::Record& request);
-  void leave(int side, bool saysSo = true);  // saysSo: on purpose, not by a lost connection
+  void leave(int side, bool saysSo = true);  // saysSo: false if the connection was lost
 
   const Setup setup;
   const std::string uuid;
   const std::array<std::string, 2> players;
   int sideOf(const std::string& player) const { return player == players[0] ? 0 : 1; }
 
-  // How it went
-  std::array<bool, 2> ready{};                    // to load
-  std::array<bool, 2> wasMissed{}, hasLeft{};     // who didn't come, and who left, before it began
+  // The course of the duel
+  std::array<bool, 2> ready{};                    // to load the battle
+  std::array<bool, 2> wasMissed{}, hasLeft{};     // before it began: who didn't respond, who left
   std::array<std::vector<std::string>, 2> cards;  // placed by each side, in that order
   int turn = 0;                                   // counts finished turns
   double seconds() const;
@@ -96,7 +96,7 @@ class Duel {
   double begun_;
   std::array<bool, 2> loaded_{};
   std::array<bool, 2> isAway_{};            // hasn't reconnected after a restart of the server
-  std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each side has got
+  std::array<std::size_t, 2> sentMoves_{};  // the opponent's moves that each side has received
   bool lacksMoves_ = false;                 // moves were lost, so only the clients know the board
   std::array<int, 2> skips_{};
   struct Board {  // what a client has reported since the last move

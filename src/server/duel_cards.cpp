@@ -34,8 +34,9 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
   }
 }
 
-// Some cards return others from the board to a hand, of either side, and the newest card there goes back to
-// the deck to make room. Spells may also be created by skills, without having been in a hand before.
+// Whether a card may be in a hand or deck although it was played. Some cards return others from the board to
+// the hand of either side, and if that hand is full, its newest card goes back to the deck. Skills may also
+// create spells that weren't in any hand before.
 bool DuelCards::canComeBack(const std::string& card) const {
   return laid_.contains(card) || (!laid_.empty() && runtime::holds(items_.spell_cards, card));
 }

@@ -18,8 +18,9 @@ class DuelCards {
  public:
   DuelCards(const lobby::AllItemsDatabase& items, const runtime::Record& battle);
 
-  // Removes a card from a hand, to the board or for good, and adds the drawn one; "" for none. Throws a
-  // Refusal for cards that can't be there, and then changes nothing.
+  // Removes a card from a hand, and adds the drawn one, or none if `drawn` is "". `play` puts the card on the
+  // board; `pass` discards it, and may get "" instead. Throws a Refusal for cards that can't be there, and
+  // then changes nothing.
   void play(int side, const std::string& card, const std::string& drawn);
   void pass(int side, const std::string& card, const std::string& drawn);
 

@@ -20,7 +20,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
-static constexpr double leadOverComputer = 108;  // Elo points: players win two of three duels against bots
+static constexpr double leadOverComputer = 108;  // Elo points; this lead wins two of three duels
 
 // 1: this side has won, 0: it has lost, 0.5: neither
 static double scoreOf(int side, const std::string& code) {
@@ -144,7 +144,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
     const bool hasFought = duel.fought(side), fought = hasFought && countFight(game, player);
-    if (score == 1) player.receive("softcurrency", bet);  // no income: two friends could pass it to and fro
+    // Not counted as income, since two friends could pass the same coins back and forth.
+    if (score == 1) player.receive("softcurrency", bet);
     if (score == 0) player.pay("softcurrency", bet);
     const double gain = (score * 2 - 1) * bet;
     if (gain != 0) addTo(player.record["bets"], gain, player.now, core::MS_IN_DAY);
@@ -169,7 +170,8 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
   }
 }
 
-// The phone may have closed the game, or the player to avoid a defeat; the server can't tell.
+// The server can't know whether the phone has closed the game or the player wants to avoid a defeat. So only
+// a few duels a day are called off.
 bool callOff(Player& player, const std::string& uuid) {
   static constexpr double mostADay = 2;
   Record& lately = player.record["called_off"];

@@ -48,7 +48,7 @@ class Duels {
   void leaveAfterRestart(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) { return runningOf(player) != nullptr; }
-  bool fightsIn(const std::string& player, const std::string& run);  // in that run of the program
+  bool fightsIn(const std::string& player, const std::string& run);  // with that run of the client
   // Players who let others wait in vain only meet bots for a while.
   bool isShunned(const Player& player) const;
 

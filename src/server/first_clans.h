@@ -1,5 +1,5 @@
-// The clans of server.json, so that nobody plays alone. Their members are bots, with the same records as
-// players.
+// The clans of server.json, which exist from the beginning so that nobody plays alone. Their members are
+// bots, with the same records as players.
 #pragma once
 
 #include <string>
@@ -13,11 +13,12 @@ class Game;
 class Player;
 class Rules;
 
-// Adds these clans to a database that has none. In old databases each member's record had a copy of the clan;
-// these are converted first.
+// Adds these clans to a database that has no clans. In old databases each member's record contains a copy of
+// the clan; these copies are converted first.
 void beginClans(const Rules& rules, Database& database, double unixTime);
 
-// Adds a new player to the clan of the model player, if there is one. The first of them leads it.
+// Adds a new player to the clan of the model player, if there is one. The first player to join becomes its
+// leader.
 void enrol(Game& game, Player& player);
 
 // Members of the file's clans, who never log in
@@ -25,8 +26,8 @@ bool isBot(const std::string& player);
 // Whether the player has the default picture for that id
 bool looksLike(const Player& player, const std::string& id);
 
-// A bot with a similar rating, for a duel: none that the player has met lately, or that looks the same; "" if
-// there is none
+// Draws a bot with a similar rating as the opponent in a duel. Excludes bots that the player has met lately,
+// or that have the player's picture. Returns "" if none is left.
 std::string drawOpponent(Game& game, Player& player);
 void noteMet(Player& player, const std::string& opponent);  // so that they don't meet again soon
 

@@ -118,7 +118,7 @@ runtime::DelayedCall Game::after(double milliseconds, std::function<void()> chan
 }
 
 std::uint32_t Game::pick(std::size_t choices) {
-  static constexpr std::size_t fetched = 4096;  // at a time, since each call to the system is slow
+  static constexpr std::size_t fetched = 4096;  // numbers per system call, since these calls are slow
   if (lots_.empty()) {
     std::vector<std::uint32_t> lots(fetched);
     fillWithSecrets({reinterpret_cast<std::uint8_t*>(lots.data()), lots.size() * sizeof lots[0]});

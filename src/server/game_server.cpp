@@ -53,7 +53,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       line_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
-  (void)rules.of("players." + options_.like);  // throws if there is none
+  (void)rules.of("players." + options_.like);  // throws if there is no such model player
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress +
                              ": games only connect to a public address that begins with https://");
@@ -153,7 +153,7 @@ bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
   return true;
 }
 
-// The store may repeat a payment until it is told that it is booked.
+// Saves a payment, and confirms it only then: the store repeats payments that aren't confirmed.
 void GameServer::book(const HttpServer::ExchangePtr& exchange,
                       const std::function<std::string(const Record& told)>& change) {
   const auto read = [&] {
@@ -240,7 +240,7 @@ void GameServer::admitNewcomer(const std::string& origin) {
   times.push_back(now);
 }
 
-// Tells regular players from accounts that were just made up.
+// Distinguishes regular players from accounts that were just created.
 static bool hasFought(const Player& player) {
   static constexpr std::uint32_t enough = 10;
   return player.counted(StatisticKey::DUELS_PLAYED) >= enough;
@@ -261,7 +261,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     log_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return {.player = "", .refusal = "wrong_key"};
   }
-  static constexpr double earliest = 1.7e12;  // Unix time; a system clock before this has lost the time
+  static constexpr double earliest = 1.7e12;  // Unix time; an earlier system clock hasn't been set
   game_.change([&] {
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
@@ -273,13 +273,14 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      // The player is registered in the future. Either the system clock was ahead, and the player's game
-      // clock would stand still for years; or it is behind now, and then VIP must not have expired when it is
-      // right again, nor be renewed for that time.
+      // The registration is in the future: the system clock was ahead then, or is behind now. The
+      // registration is moved to the present, since the player's game clock would stand still until that
+      // date. VIP keeps its end in Unix time: if the clock is behind now, VIP must neither have expired when
+      // the clock is right again, nor be renewed for that time.
       const double moved = toNumber(registered) - clock_.unixTime(),
                    vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      // If a running client has fetched its data since, its last login is before the registration, and thus
-      // negative.
+      // VIP hadn't expired at the last login. The time of that login is negative if a running client has
+      // fetched its data since the clock was set back.
       if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
         (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
       }
@@ -291,8 +292,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     }
     applyReplacement(game_, login.player, beginner);
     Player& player = game_.player(login.player);
-    // The first key that a client sends for a player is required from then on. For a superuser it must come
-    // from this machine, since anybody could use the name.
+    // The first key that a client sends for a player is required from then on. A superuser's first key must
+    // come from this machine, since otherwise anybody could claim the name.
     const Record& key = member(proof, "key");
     const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     Record& known = player.record["key"];

@@ -22,12 +22,12 @@ class GameServer {
  public:
   struct Options {
     std::string address = "127.0.0.1";
-    std::string publicAddress = "";     // of a web server in front of this one, for players: "https://…"
+    std::string publicAddress = "";     // URL of a web server in front of this one: "https://…"
     std::uint16_t port = 7780;          // 0: any that is free
-    std::string database = ":memory:";  // a file; this one lasts as long as the server
+    std::string database = ":memory:";  // path; ":memory:" lasts as long as the server
     // Purchases are free, and this server replaces the payment gateway and the image server.
     bool testStore = false;
-    std::string like = "new";  // the model for new players, of those in server.json
+    std::string like = "new";  // name of the model for new players in server.json
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
 

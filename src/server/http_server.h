@@ -41,7 +41,7 @@ class HttpServer {
     std::string network(std::size_t bytes) const;
 
     MHD_Connection* connection_;  // null once it has ended
-    std::string countedOrigin_;   // origin for which it counts as a connection, if a proxy forwards it
+    std::string countedOrigin_;   // if forwarded: the client for whom it counts as a connection
     bool handedOver_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
@@ -74,9 +74,9 @@ class HttpServer {
   std::function<void(ExchangePtr)> onRequest_;
   const std::shared_ptr<const runtime::Clock> clock_;
   std::map<MHD_Connection*, double> awaited_;        // connections without a complete request, and since when
-  double looked_ = 0;                                // when slow ones among them were last looked for
+  double looked_ = 0;                                // when slow connections were last looked for
   unsigned newcomers_ = 0;                           // connections accepted in the last run
-  std::map<std::string, unsigned> connections_;      // of each origin; requests if they come through a proxy
+  std::map<std::string, unsigned> connections_;      // by origin; for forwarded ones, requests count instead
   std::set<ExchangePtr> suspended_, leaving_;        // leaving_: their answers are being sent
   std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers being sent, and of current requests
   MHD_Daemon* daemon_;

@@ -27,7 +27,8 @@ void setDates(Record& record, double unixTime) {
   for (Record& value : record) setDates(value, unixTime);
 }
 
-// The file has prices and effects of each building together, the clients' configuration in separate tables.
+// In the file, each building has its own prices and effects; the clients' configuration has separate tables
+// for these.
 static void addBuildings(Record& config, const Record& buildings) {
   for (const auto& [id, building] : buildings.items()) {
     const std::string key = lobby::BuildingKind::of(id).key();
@@ -38,7 +39,7 @@ static void addBuildings(Record& config, const Record& buildings) {
   }
 }
 
-// Tables are lists of lines in the file, and texts for clients.
+// The configuration for clients. Its tables are lists of lines in the file, and are joined to one text each.
 static Record configOf(const Record& file) {
   Record config = member(file, "config");
   addBuildings(config, member(file, "buildings"));

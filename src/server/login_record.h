@@ -7,9 +7,10 @@
 
 namespace server {
 
-// `file` is assets/data/server.json. A player has the records "user" and "session"; values that this session
-// lacks come from the file's own. Without "reg_date", as in the file's players, the registration was
-// "age_days" ago. With a packed config the other records are compressed, too, as remote servers send them.
+// `file` is assets/data/server.json. `player` has the records "user" and "session"; values missing in its
+// session are taken from the file's "session". If "reg_date" is missing, as in the file's model players, the
+// player registered "age_days" ago. If `packedConfig` is given, the other records are compressed, too, as
+// remote servers send them.
 runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid, double unixTime, const std::string& packedConfig = "");
 std::string packedConfig(const runtime::Record& file);  // the same for everybody

@@ -15,7 +15,7 @@ using Table = server::Database::Table;
 
 namespace server {
 
-// Both are saved as lists: mail by player, newest first, and broadcasts once for all players.
+// Mail is saved in one list for each player, newest first; broadcasts are saved once for all players.
 
 static constexpr std::size_t mostMails = 200;
 static constexpr char broadcasts[] = "broadcasts";
@@ -59,7 +59,7 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
   Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
          standing = Record::array();
-  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // expired ones may still be open
+  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // clients may still show expired ones
   std::ranges::copy_if(all, std::back_inserter(standing),
                        [&](const Record& old) { return old["until"] > yesterday; });
   Record sent = letter(game, mail);
@@ -138,7 +138,7 @@ Record takeMail(Game& game, Player& player, const Record& id) {
   const Record reaching = broadcastsSeenBy(game, player);
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
-  Record done = Record::object();  // no longer than the list of broadcasts
+  Record done = Record::object();  // only ids of broadcasts that still exist
   const std::optional<Record> all = game.database.find(Table::state, broadcasts);
   for (const Record& sent : *all) {
     const std::string sentId = toText(sent["id"]);

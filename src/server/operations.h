@@ -14,7 +14,7 @@ struct Request {
   const runtime::Record& data;
 
   Player& player() const { return game.player(sender); }
-  // Clients may name a player without the platform, which is the sender's then.
+  // A player's full id. If the client omits the platform, it is that of the sender.
   std::string idOf(const runtime::Record& uid) const;
   const runtime::Record& operator[](const char* name) const { return runtime::member(data, name); }
   std::uint32_t amount(const char* name, std::uint32_t most) const;  // 0 to `most`, whatever the client sends

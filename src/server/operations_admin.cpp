@@ -51,7 +51,7 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
                          std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
-  } else {  // coins in a bet stay with the player
+  } else {  // coins in a bet can't be taken away
     const std::uint32_t owned = player.total(resource.name),
                         pledged = resource.name == ResourceType::COINS ? player.pledged : 0;
     const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));

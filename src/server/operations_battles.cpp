@@ -25,8 +25,9 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Each victory needs at least the time of a battle, but those that a client couldn't report while the server
-// was down may come all at once. A last victory in the future is from a time when the system clock was ahead.
+// Rejects victories for which there was no time. Time without victories counts for up to `longestAbsence`,
+// since a client may report several at once after the server was down. A last victory in the future is from a
+// time when the system clock was ahead.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
@@ -40,8 +41,8 @@ static Record rewardPractice(const Request& request) {
   return payCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
-// The dungeon. A run is saved until the exit, with what can be found there. Nobody beats more than an enemy a
-// second, or gets to the treasures in less time than a battle takes.
+// The dungeon. A run and its treasures are saved until the client reports the exit. This report may contain
+// one beaten enemy a second, and no treasure if the run was shorter than a battle.
 
 // The player can enter this run again for free, unless another device has begun a new one since.
 static void keepRun(Player& player, const std::string& number) {
@@ -49,7 +50,7 @@ static void keepRun(Player& player, const std::string& number) {
   if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
-// The lobby computes the same sum, for the heroes' health.
+// The total power of the player's units. The lobby computes the same sum for the health of heroes.
 static double powerOfUnits(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   double power = 0;
@@ -63,8 +64,9 @@ static double powerOfUnits(const Player& player) {
   return power;
 }
 
-// Enemies grow more slowly than a hero's health, since his blows don't grow with it. The strongest hero whom
-// the player can send counts. There is a minimum, since fights against too weak enemies might never end.
+// The strength of enemies, for the strongest hero that the player can send. It grows more slowly than the
+// hero's health, since the hero's attacks don't get stronger. It has a minimum, since fights against very
+// weak enemies might never end.
 static double dungeonDifficulty(const Player& player) {
   static constexpr double growth = 0.45;
   const auto rule = [&](const std::string& name) {
@@ -100,7 +102,7 @@ static Record enterDungeon(const Request& request) {
   const auto holds = [&](const char* chance) {
     return game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
   };
-  // There is always something to find, but never both in the same room.
+  // There is a boss, a chest or both, but never in the same room.
   const int boss = !recipes.empty() && holds("boss_chance") ? anyRoom() : -1;
   int chest = boss < 0 || holds("chest_chance") ? anyRoom() : -1;
   if (chest == boss) chest = chest == last ? first : chest + 1;

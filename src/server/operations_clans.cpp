@@ -156,7 +156,8 @@ static Record purchaseBuilding(const Request& request) {
   return {{"treasury", clan.treasury()}};
 }
 
-// No building can be higher than the citadel, which in turn waits for all others.
+// No building can have a higher level than the citadel, and the citadel can only be upgraded when the others
+// have reached its level.
 static bool mayRise(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
   return std::ranges::all_of(
@@ -260,7 +261,7 @@ static Record payWithHonor(const Request& request) {
   return answer;
 }
 
-// Raises a card by one level, and another one of its family falls to the first.
+// Raises a card by one level, and resets the level of another one of the same tier.
 static Record sacrifice(const Request& request) {
   Player& player = request.player();
   const Rules& rules = player.rules;

@@ -39,7 +39,7 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
-  // The quest was shown yesterday, and paid when the new day began.
+  // If the quest isn't due, the client still shows yesterday's, which was paid when the new day began.
   if (!request["__price"].is_null()) expect(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }

@@ -24,7 +24,7 @@ namespace server {
 
 static constexpr double secondsInDay = 86400;
 
-// When something ends that takes so long, in seconds of the player's game clock
+// The end of something that begins now and takes that many minutes, in seconds of the player's game clock
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static Record& itemOf(Player& player, const std::string& id) {
@@ -96,7 +96,8 @@ static Record collectFromMine(const Request& request) {
       {"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", building[ItemKey::TIMER_END]}};
 }
 
-// Friends have ids of their networks. Slots are saved as one string, in which some characters have a meaning.
+// Rejects ids that can't be saved, and friends who are already working in a mine. Ids come from the friends'
+// networks; a mine's slots are saved as one string, in which some characters have a meaning.
 static void demandFriend(const Player& player, const std::string& uid) {
   static constexpr std::size_t longest = 64;
   demand(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
@@ -187,7 +188,7 @@ static Record unlockPlace(const Request& request) {
   idleBuilding(player, BuildingType::WAREHOUSE);
   const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID);
   const std::int32_t price =
-      player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // the same for two
+      player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // rises every two slots
   demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
          "no more slots can be bought");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));

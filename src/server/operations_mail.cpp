@@ -12,14 +12,15 @@ using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime
 
 namespace server {
 
-// Clients that only check which messages are left set "compares", and are notified of new ones later.
+// Marks the mail as read, unless the client sets "compares" because it only checks which messages still
+// exist. It is then still notified of new ones.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
   if (request["compares"] != true) markMailRead(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
-    // Clans have no id, and their insignia as a picture
+    // Clans have no id, and the number of their insignia as picture.
     const std::string id = toText(sender[0]), picture = toText(sender[2]);
     texts.push_back(runtime::join(
         {toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), id, toText(sender[1]),

@@ -40,7 +40,7 @@ static Record fetchOwnData(const Request& request) {
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
-  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // the answer has them
+  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // the answer contains them
   return answer;
 }
 
@@ -76,7 +76,7 @@ static Record updatePersonalData(const Request& request) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
   if (fixate) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
-  // Updates the name in this table; the others are updated with each change.
+  // Updates the name in the ranking by coins; other rankings are updated whenever the player is saved.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), 0});
   return Record::object();
 }

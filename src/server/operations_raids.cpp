@@ -19,7 +19,7 @@ namespace server {
 
 static constexpr std::size_t numSlots = 3;
 
-// Attempts. The last one starts the time after which all are restored.
+// Attempts. When the last one is used up, a waiting time begins, after which all are restored.
 
 static std::uint32_t mostAttempts(const Player& player) {
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -27,7 +27,7 @@ static std::uint32_t mostAttempts(const Player& player) {
                                     (player.vip() ? variables.vip_params.cap_mult : 1));
 }
 
-static constexpr char givenBack[] = "raids_given_back";  // how many, since all were restored
+static constexpr char givenBack[] = "raids_given_back";  // their number since all attempts were restored
 static constexpr std::uint32_t mostGivenBack = 2;
 
 void refillRaids(Player& player) {

@@ -72,11 +72,11 @@ static Record sellBuilding(const Request& request, const std::string& item) {
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
   building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
   if (runtime::holds(request.game.rules.items.mines, item))
-    building[ItemKey::TIMER_END] = 0;  // which makes it a mine
+    building[ItemKey::TIMER_END] = 0;  // clients recognise mines by this field
   return Record::object();
 }
 
-// Packages, which only some players need
+// Packages, which are only sold to players who lack their contents
 
 static Record sellRating(const Request& request, const std::string&) {
   Player& player = request.player();
@@ -109,7 +109,7 @@ static Record purchase(const Request& request) {
   struct Goods {
     lobby::ItemIds ids;
     Record (*sell)(const Request& request, const std::string& item);
-    bool bringsChest = false;  // sometimes a trophy chest, as the client expects
+    bool bringsChest = false;  // may also give a trophy chest, as the client expects
   };
   const Goods all[] = {{items.boosters, sellBooster},
                        {items.catalysts, sellCatalysts, true},

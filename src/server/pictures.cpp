@@ -17,8 +17,8 @@ namespace server {
 
 static constexpr const char* unknown = lobby::UserPersonalData::EMPTY;
 
-// In lower case, and parsed as clients do: others find another host in "http://one\\@two". "" if there is
-// none
+// The host in lowercase; "" if there is none. Uses the same parser as clients, since others find a different
+// host in "http://one\\@two".
 static std::string hostOf(const std::string& address) {
   const std::unique_ptr<CURLU, void (*)(CURLU*)> parts(curl_url(), curl_url_cleanup);
   char* found = nullptr;

@@ -45,7 +45,8 @@ std::uint32_t Player::coinsEarned() const {
   return toUnsigned(member(member(user(), UserKey::STATS), "softcurrency_earned"));
 }
 
-// New players like one of the file's have an earlier REG_DATE, so their real time is saved, too.
+// The actual time of the registration is saved, too, since new players may begin with an earlier REG_DATE,
+// which they get from their model.
 double Player::registered() const {
   const Record& known = member(record, "registered");
   return toNumber(known.is_null() ? member(user(), UserKey::REG_DATE) : known);
@@ -63,8 +64,8 @@ std::uint32_t countIn(Record& period, double now, double length) {
   return raise(period["times"], 1);
 }
 
-// A list of parts: when each began, and its sum. A part counts until all of it is too old. One far in the
-// future began while the system clock was ahead.
+// The sliding window is a list of parts, each with its start and its sum. A part counts until it has left the
+// window completely. If it begins far in the future, the system clock was ahead, and it doesn't count.
 static constexpr double partsOfAPeriod = 24;
 
 static bool isOver(const Record& part, double now, double length) {
@@ -146,8 +147,8 @@ std::uint32_t Player::earn(std::string_view name, std::uint32_t amount, bool inD
   return earned;
 }
 
-// Another tenth is added to the clan's treasury, and the player gets a point of honour for each 100 coins
-// there.
+// The clan's treasury gets an additional tenth of the player's income, and the player gets a point of honour
+// for each 100 coins that this adds.
 void Player::share(std::uint32_t coins) {
   Clan* clan = this->clan();
   if (!clan) return;
@@ -290,13 +291,13 @@ void Player::renewSubscription() {
   if (ends > now) return;
   const double added = period * (std::floor((now - ends) / period) + 1);
   subscription["ends_ms"] = ends + added;
-  // Days that were bought follow the subscription.
+  // Days that were bought separately are moved behind the subscription's new period.
   session()[UserKey::VIP_ENDS_MS] = std::max(ends, toNumber(member(session(), UserKey::VIP_ENDS_MS))) + added;
 }
 
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), UserKey::VIP_ENDS_MS));
-  if (ends < now) {  // bonus days run first, and are used up
+  if (ends < now) {  // converts the remaining bonus days to regular ones
     ends = std::max(now, ends + toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY);
     user()[UserKey::VIP_BONUS_DAYS] = 0;
   }
@@ -395,7 +396,8 @@ Record Player::beginDayIfDue() {
   const bool isOver = now >= lastNight(toNumber(next));
   next = lastNight(now) + core::MS_IN_DAY;
   if (!isOver) return nullptr;
-  // Completed quests are paid even if their reward wasn't collected. Each may have hidden another one.
+  // Completed quests are paid even if their reward wasn't collected. Paying one may reveal another completed
+  // one.
   const auto due = [this] {
     return std::ranges::find_if(lobby::QuestType::all_known, [this](const lobby::QuestType& quest) {
       return isDue(std::string(quest.id));
@@ -409,7 +411,7 @@ Record Player::beginDayIfDue() {
     }
   }
   session()[LoginKey::DAILY_QUESTS] = rules.of("players.new.session.daily_quests");  // with the current rules
-  // Players who stay away for days don't miss a bonus.
+  // Bonuses are counted instead of days, so players who stay away for days don't miss any.
   if (member(record, "logins") > 0) {
     session()[LoginKey::DAILYBONUS_SLOT] = toUnsigned(member(record, "bonuses")) %
                                            std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());

@@ -65,7 +65,8 @@ class Player {
   double registered() const;  // in Unix time
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins in a bet, which can't be spent
-  // Spent in this transaction, by resource; under the treasury's name what was paid from there
+  // What was spent in this transaction, by resource. Payments from the clan's treasury have a key of their
+  // own.
   std::map<std::string_view, std::uint32_t> paid;
 
   // "user" and "session" are as clients read them; everything else is only for the server.
@@ -75,19 +76,20 @@ class Player {
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
-  // Resources, by their names or by those in answers: "softcurrency". All return the new total.
+  // Resources. They can be given by name or by their field in answers, such as "softcurrency". All functions
+  // return the new total.
   std::uint32_t total(std::string_view resource) const;
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // bought, so no share for the clan
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // throws a Refusal if it isn't enough
-  // For everything that players earn by playing, and only for that: rank and VIP increase coins, as the lobby
-  // shows. Both return the increased amount.
+  // Only for what players earn by playing: increases coins by the bonuses for rank and VIP, as the lobby
+  // does, and `earn` adds them to the player's resources. Both return the increased amount.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
-  // Also counts for achievements and daily quests, if it was earned
+  // Counts an event in the statistics and, if `earns` is true, for achievements and daily quests
   void increment(const char* statistic, bool earns = true);
-  std::uint32_t counted(const char* statistic) const;  // as it counts for achievements
-  // Updates an old answer: its totals, by either name, and the progress of quests.
+  std::uint32_t counted(const char* statistic) const;  // only what counts for achievements
+  // Updates a cached answer that is sent again: the totals of resources, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
 
   // Items
@@ -97,10 +99,11 @@ class Player {
   void giveGolden(const std::vector<std::string>& cards, runtime::Record& answer);
   void blacken(const std::string& card, runtime::Record& answer);
   bool hasBlack(const std::string& card) const;
-  void take(const std::string& id);            // one; the last one is removed from the decks, too
+  void take(const std::string& id);            // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
   bool giveShards(const std::string& card, std::uint32_t amount);  // true if they completed the card
-  // Upgrades, mines and chests whose time is up are updated whenever the player is loaded.
+  // Completes an upgrade. When a player is loaded, this is done for all upgrades whose time is up; mines and
+  // chests are updated, too.
   void completeUpgrade(const std::string& building);
 
   lobby::DeckPreset deck() const;  // the current one
@@ -123,12 +126,14 @@ class Player {
   // `since`, and points may have regenerated meanwhile.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
-  // Daily quests. Adds their progress in this transaction to an answer: "quest_update"
+  // Daily quests. `tellProgress` adds the progress that was made in this transaction to an answer, as
+  // "quest_update".
   void tellProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
-  // Pays what is left of the last day's quests. Call it when `clan` is set, since the clan gets a share.
-  // Returns the sums, such as "softcurrency_gain"; null if there was nothing
+  // Begins a new day if the last one is over, and pays completed quests that weren't collected. Call it when
+  // `clan` is set, since the clan gets a share. Returns the sums, such as "softcurrency_gain"; null if there
+  // was nothing
   runtime::Record beginDayIfDue();
 
  private:

@@ -1,5 +1,5 @@
-// The hundred best of each season, by rating and by what they have won since it began. Seasons last calendar
-// months; when one ends, its tables are kept as they are.
+// The hundred best players and clans of each season, by rating, or by the coins and points that they have won
+// since it began. Seasons last calendar months; when one ends, its tables are kept as they are.
 #pragma once
 
 #include <cstdint>
@@ -39,7 +39,7 @@ class Ranking {
   std::string best(const std::string& table);
 
   Game& game_;
-  Season running_{};  // no season begins or ends in this time; empty until it is computed
+  Season running_{};  // a time in which no season begins or ends; empty until it is computed
 };
 
 }  // namespace server

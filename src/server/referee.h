@@ -14,12 +14,13 @@ namespace server {
 
 class Rules;
 
+// If neither `winner`, `isDraw` nor `goesOn` is set, the referee can't decide.
 struct Ruling {
   std::string reason;              // for the log
   std::optional<int> winner = {};  // a side
   bool isDraw = false;             // the board has ended without a winner
-  bool goesOn = false;    // the board hasn't ended. If none of these is set, the referee can't decide
-  bool hasEnded = false;  // the board has ended; otherwise the winner's opponent has cheated
+  bool goesOn = false;             // the board hasn't ended
+  bool hasEnded = false;           // the board has ended; otherwise the winner's opponent has cheated
 };
 
 // `battle` is the record that both clients got, `log` has the moves as in replays, and `mover` is the side
@@ -28,7 +29,7 @@ Ruling settle(const Rules& rules, const runtime::Record& battle, const std::stri
 
 struct LoggedMove {
   int side;
-  bridge::Event event;  // as sent to the opponent: a turn without its number, or a skip
+  bridge::Event event;  // as sent to the opponent, but an EnemyTurn has no number
 };
 std::vector<LoggedMove> readMoves(const std::string& log, int mover);
 

@@ -17,8 +17,8 @@ class Replays {
   explicit Replays(Game& game) : game_(game) {}
 
   void keep(const std::string& uuid, const runtime::Record& duel);
-  // Each call checks a few old ones, and the next call others. Called after each duel or war, so that their
-  // number stays about the same.
+  // Each call checks the next few duels or wars, and deletes old ones. Called after each duel or war, so that
+  // their number stays about the same.
   void forgetOldDuels();
   void forgetOldWars();
 

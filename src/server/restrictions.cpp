@@ -42,7 +42,7 @@ void applyReplacement(Game& game, const std::string& player, const std::function
     if (old.contains(kept)) next[kept] = old[kept];
   }
   for (const char* kept :
-       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // the clan still has this member
+       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // the player stays in the clan
     next["user"].erase(kept);
     if (old["user"].contains(kept)) next["user"][kept] = old["user"][kept];
   }

@@ -11,7 +11,7 @@ namespace server {
 class Game;
 class Player;
 
-// Both expire by themselves. A ban is returned as in login records; null if there is none
+// Bans and mutes expire by themselves. A ban is returned as in login records; null if there is none
 runtime::Record banOf(const Player& player);
 bool isMuted(const Player& player);
 void restrict(Player& player, const char* how /*"ban", "mute"*/, double minutes, const std::string& reason);

@@ -13,8 +13,8 @@ namespace server {
 
 class Rules {
  public:
-  // Throws std::runtime_error naming what is wrong. `other` overrides values of server.json, and has only
-  // those.
+  // Throws std::runtime_error naming what is wrong. `other` is a file that contains only values to override
+  // in server.json.
   explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
 
   const std::filesystem::path assets;

@@ -28,13 +28,13 @@ struct Sessions::Session {
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
   std::size_t bytes = 0;                  // of both
-  bool isUrgent = false;                  // there is more than news
-  int answers = 0;                        // to polls
+  bool isUrgent = false;                  // other messages than news are waiting
+  int answers = 0;                        // number of answered polls
   unsigned part = 0;                      // group of players who get news together
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
   bool fights = false;                 // according to the last poll
-  bool replaced = false;               // by a newer login: ends once the client was notified
+  bool replaced = false;               // a newer login has replaced it; ends once the client was notified
   std::weak_ptr<Session> former = {};  // the session that this login has replaced
   std::weak_ptr<Request> newest = {};  // the latest request, until it is handled
   runtime::DelayedCall due = {};
@@ -68,7 +68,8 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-// Programs that were just started send none, and those that return from standby that of their last session.
+// The client's cookie; "" if there is none. Clients that were just started send none, and after standby they
+// send that of their last session.
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
   const std::size_t place = cookies.find(cookieName);
@@ -162,7 +163,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   std::string run = runIn(cookieOf(exchange));
   if (run.empty()) {
-    run = secretText();  // a program that was just started takes over
+    run = secretText();  // a client that was just started takes over from others
   } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
     login.refusal = "fights_elsewhere";
   }
@@ -180,8 +181,8 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     session->former = older;
     players_.erase(found);
     game_.onLeave(login.player, false);
-    // Only one replaced session waits to be notified, so that a thousand logins a second leave no more
-    // behind.
+    // At most one replaced session of a player waits to be notified, so that a thousand logins a second don't
+    // leave more behind.
     if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
       oldest->poll ? respond(oldest) : end(oldest);
     }
@@ -270,7 +271,8 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");
   if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
-  if (!session->waiting.empty()) partsToNotify_ = parts;  // the player's part has had its turn
+  // The player's part has already had its turn, so all parts are notified once more.
+  if (!session->waiting.empty()) partsToNotify_ = parts;
   restartTimeout(session);
 }
 
@@ -291,7 +293,7 @@ void Sessions::restartTimeout(const SessionPtr& session) {
     if (session->poll) {
       respond(session);
     } else if (!session->newest.expired()) {
-      restartTimeout(session);  // the client waits for the server
+      restartTimeout(session);  // a request of the client hasn't been handled yet
     } else {
       end(session);
     }
@@ -338,8 +340,8 @@ void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
   waitingInAll_ += message.size();
 }
 
-// Any player can cause a lot of news. Clients with slow connections miss some, but keep their session, and
-// their duel with it.
+// Any player can cause a lot of news. So clients with slow connections miss some, instead of losing their
+// session and their duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {

@@ -30,7 +30,7 @@ class Sessions {
     // The player publishes on a channel of the game. Throws if the channel doesn't take messages.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         onPublish;
-    // saysSo: on purpose, not by a lost connection
+    // `saysSo` is true if the client has logged out, and false after a timeout or a newer login.
     std::function<void(const std::string& player, bool saysSo)> onLeave;
     std::function<bool(const std::string& player, const std::string& run)> fightsIn;
     std::function<bool(const std::string& player, const std::string& channel)> mayHear;
@@ -42,11 +42,11 @@ class Sessions {
   std::string askerOf(const HttpServer::Exchange& exchange) const;
   struct Request {
     HttpServer::ExchangePtr exchange;
-    std::string asker, player, origin;  // the player is "" before a login, and the origin for this machine
+    std::string asker, player, origin;      // `player` is "" before a login, `origin` for this machine
     std::deque<std::string> messages = {};  // still to be handled; as texts, which take less memory
     runtime::Record replies = runtime::Record::array();
   };
-  // The player's session doesn't end before the request was handled.
+  // The player's session doesn't time out until the request is handled.
   std::shared_ptr<Request> makeRequest(const HttpServer::ExchangePtr& exchange);
   // Handles one message of a player at a time, since each may take long, and answers after the last. True if
   // there are more.
@@ -55,15 +55,16 @@ class Sessions {
   void answer(const std::string& player, runtime::Record data);  // to a request
   void push(const std::string& player, runtime::Record data);    // without a request
   void deliver(const std::string& player, const char* channel, runtime::Record data);
-  // To all subscribers who keep up. It is sent within half a second, or two under load, together with other
-  // news, or sooner with an answer to the player: so everybody gets all messages in their order.
+  // Sends news to all subscribers except those with too many pending messages. It arrives within half a
+  // second, or two under load, together with other news. If a client gets another message before, the news is
+  // sent along, so that all messages arrive in their order.
   void publish(const std::string& channel, const runtime::Record& data);
   void unsubscribe(const std::string& player, const std::string& channel);
-  // Sends pending messages. News can wait under load: clients that get some poll again at once, and with two
-  // thousand players that takes half of the server's time.
+  // Sends pending messages. If `isBusy` is true, news is delayed: clients that get some poll again at once,
+  // and with two thousand players that takes half of the server's time.
   void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
-  std::string runOf(const std::string& player) const;  // id of the program's run, for all its sessions
+  std::string runOf(const std::string& player) const;  // id of the client's run, not of its session
 
   // Sends each answer. Tests replace it to delay, drop and garble answers.
   std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> sendAnswer;
@@ -95,11 +96,11 @@ class Sessions {
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
   std::vector<SessionPtr> addressed_;           // have got messages since the last flush
   std::size_t waitingInAll_ = 0;                // bytes that players haven't acknowledged
-  // Clients that get news poll again at once. So only a part of the players gets them at a time; otherwise
-  // other requests would have to wait for all of them.
+  // Clients that get news poll again at once. So players are divided into parts that get news one after the
+  // other; otherwise other requests would have to wait for all these polls.
   static constexpr unsigned parts = 10;
-  unsigned part_ = 0, partsToNotify_ = 0;  // the last part, and how many haven't got the latest news
-  double nextNews_ = -1000;                // when the next part gets them, in milliseconds
+  unsigned part_ = 0, partsToNotify_ = 0;  // the last part that got news; how many lack the latest
+  double nextNews_ = -1000;                // when the next part gets news, in milliseconds
   unsigned logins_ = 0;
 };
 

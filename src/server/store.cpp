@@ -18,7 +18,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-static constexpr std::string_view subscriptions = "vip";  // aren't sold as products
+static constexpr std::string_view subscriptions = "vip";  // a category that isn't sold as products
 
 namespace {
 
@@ -295,7 +295,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
-    Record told;  // not needed, since the transaction has it
+    Record told;  // unused: the transaction names the scrolls
     player.giveGolden(runtime::split(cards, ","), told);
   }
   if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {

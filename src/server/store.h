@@ -19,7 +19,7 @@ runtime::Record subscriptionsOf(const Player& player);  // as clients read them
 // day, as a payment for the product "video". Each start takes a point, and these regenerate slowly.
 void startVideo(Player& player, const std::string& type);
 
-// Some stores need an order on this server before a purchase. By this order the payment gateway knows whether
+// Opens an order, which some stores need before a purchase. With its ids, the payment gateway can ask whether
 // it was paid.
 runtime::Record openOrder(Game& game, Player& player, const std::string& product);
 bool isPaid(Game& game, const std::string& txn, const std::string& order);

@@ -1,4 +1,5 @@
-// Trophy chests, which players may find whatever they do. Each waits in the warehouse until it can be opened.
+// Trophy chests, which players find by chance in many activities. Each waits in the warehouse until it can be
+// opened.
 #pragma once
 
 #include <string>
@@ -14,8 +15,9 @@ class Player;
 // place for it; the answer says so, and the chest is lost.
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, runtime::Record& answer);
 
-// A chest for a "duel", "raid", "purchase", "card_upgrade" or "building_upgrade", with the chances in
-// "rules.finds". Not for what players do in a lesson: there they couldn't close its dialog.
+// Gives a chest with the chance that "rules.finds" sets for the occasion: "duel", "raid", "purchase",
+// "card_upgrade" or "building_upgrade". Not for what players do in a lesson, where they couldn't close its
+// dialog.
 void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, runtime::Record& answer);
 
 }  // namespace server

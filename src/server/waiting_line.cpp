@@ -16,8 +16,9 @@ void WaitingLine::add(const Asker& asker, Request request) {
 
 double WaitingLine::Cost::now(double time) const { return seconds * std::exp((at - time) / decayTime); }
 
-// Costs of an address decay quickly, since thousands may share it. All requests from there without an account
-// have a second entry together, so that they are no better off than players with accounts.
+// The entries that are charged for a request. Without an account, there are two for the address, so that such
+// requests aren't preferred to those of players with accounts. Costs of an address decay quickly, since
+// thousands may share it.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   static constexpr Cost ofAccount{.decayTime = 300, .delayFactor = 30},
       ofMany{.decayTime = 10, .delayFactor = 3};
@@ -30,8 +31,9 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   return costs;
 }
 
-// Delays are limited, so later requests overtake only for a while. Each part of a request gets a new place:
-// otherwise players who send a thousand at once would soon have waited longest.
+// Queues the next request of an account or address: the more it has cost lately, the later its place. The
+// delay is limited, so later requests overtake it only for a while. Each part of a request gets a new place;
+// otherwise players who send a thousand requests at once would soon have waited longest.
 void WaitingLine::queue(const std::string& name) {
   static constexpr double longest = 60;  // seconds
   double place = seconds();

@@ -20,8 +20,8 @@ namespace server {
 
 class WaitingLine {
  public:
-  // Who is charged for the time of a request. Accounts cost nothing, so a new player's address is charged,
-  // too, and for a login only the address. "" isn't charged.
+  // The account and the address that are charged for a request; "" isn't charged. Since anybody can create
+  // accounts, new players are also charged by their address, and logins only by their address.
   struct Asker {
     std::string account, address;
   };
@@ -30,13 +30,13 @@ class WaitingLine {
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
   void add(const Asker& asker, Request request);
-  void serve();  // for some milliseconds, in which no others can be added
+  void serve();  // handles requests for some milliseconds; none can be added meanwhile
   bool isEmpty() const { return next_.empty(); }
 
  private:
   struct Cost {
-    double decayTime, delayFactor;  // in seconds; seconds of delay for each second that was used
-    double seconds = 0, at = 0;     // when it was used; it counts less with time
+    double decayTime, delayFactor;  // decayTime in seconds; delay per second that was used
+    double seconds = 0, at = 0;     // used time, which decays, and when it was last updated
     double now(double time) const;
   };
   std::vector<Cost*> costsOf(const Asker& asker);
@@ -51,7 +51,7 @@ class WaitingLine {
   std::uint64_t number_ = 0;
   std::map<std::string, Cost> costs_;  // of accounts and addresses
   static constexpr std::size_t fewCosts = 1000;
-  std::size_t mostCosts_ = fewCosts;  // when there are more, those that hardly count are removed
+  std::size_t mostCosts_ = fewCosts;  // above that, entries that hardly count are removed
 };
 
 }  // namespace server

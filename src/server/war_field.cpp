@@ -77,7 +77,7 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
   return true;
 }
 
-static constexpr int firstTile = 1;  // its number in the file
+static constexpr int firstTile = 1;  // the number of the first tile in the file
 
 // Draws tiles with the same chances as in players' worlds.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
