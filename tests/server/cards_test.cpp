@@ -55,7 +55,7 @@ TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   const struct {
     const char* request;
     Record data;
-    std::vector<std::pair<const char*, Record>> takes, lacks;  // places in the player's record
+    std::vector<std::pair<const char*, Record>> takes, lacks;  // JSON pointers into the player's record
   } cases[] = {
       {"fuse.card",
        {{"desired_sku", "c_blue_angel"}, {"recipe", "c_blue_archont+sp_blue_mirror"}},

@@ -351,7 +351,7 @@ TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
   EXPECT_TRUE(expel().contains("clan"));
 }
 
-// A phone that returns from standby doesn't fetch a new login record.
+// A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   restart("rich");
   enlist(logIn("ruth"));
@@ -420,7 +420,7 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   EXPECT_FALSE(isKept());
 }
 
-// Players can't leave their clan until the war has ended.
+// Otherwise players couldn't leave their clan until the war's date.
 TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
   restart("rich");
   constexpr double year = 365 * 864e5;

@@ -295,7 +295,7 @@ TEST_F(ClansTest, NewPlayersJoinTheClanOfTheirModel) {
   EXPECT_FALSE(ask(rolf, "users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}})["clan"].is_null());
 }
 
-// Each member's record had a copy of the clan.
+// In old databases each member's record has a copy of the clan.
 TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_clans" + std::to_string(getpid()));

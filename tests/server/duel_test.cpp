@@ -373,7 +373,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
   EXPECT_LT(saved("otto")["user"]["rating"], 100) << "once";
 
-  // The same before a duel has begun: that the opponent let her wait is saved, too.
+  // The same if the duel hasn't begun yet: its end is retried, too.
   meet();
   load();
   duel(anna, "bootstrap_finished");
@@ -559,7 +559,7 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
 }
 
-// Nobody waits a whole minute for an opponent who never loads, but clicks "Exit".
+// Players don't wait a whole minute for such an opponent: they click "Exit".
 TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   const auto isShunned = [&](const std::string& name) { return saved(name).contains("shunned"); };
   const auto leaveAfter = [&](double milliseconds) {
@@ -623,7 +623,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
   settle();
   EXPECT_THAT(anna.pushes, IsEmpty());
   pass(10500);
-  duel(anna, "able_to_bootstrap");  // on a slow connection
+  duel(anna, "able_to_bootstrap");  // late, because of a slow connection
   takeBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
   EXPECT_THAT(anna.pushes, IsEmpty()) << "the bot comes without another search";
@@ -664,8 +664,8 @@ struct BrokenOffTest : DuelTest {
   }
 };
 
-// Such as during a phone call, in a tunnel or overnight. But a client that was restarted has forgotten the
-// duel.
+// The player may get a phone call, be in a tunnel or sleep. But a client that was restarted has forgotten the
+// duel, which then ends.
 TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
   const struct {
     double hours;
@@ -677,7 +677,7 @@ TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
     clients.clear();
     pass(60e3);
     rest(hours);
-    enqueue(logIn("eve"), true);  // whoever leaves triggers a check of old duels
+    enqueue(logIn("eve"), true);  // any player who leaves triggers a check of old duels
     clients.clear();
     pass(60e3);
     EXPECT_EQ(playsOn(), waits) << hours;
@@ -703,7 +703,7 @@ TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
     EXPECT_EQ(results["is_last"], isLast);
     EXPECT_EQ(golden(), 3);
     EXPECT_EQ(before["bonus_hp"], 1);
-    // Another device has continued the duel.
+    // The duel has ended meanwhile, but another device has continued it and reports a victory.
     Client& late = *clients.back();
     EXPECT_FALSE(isPaid(command(late, "duel", "fetch_results",
                                 {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
@@ -722,7 +722,7 @@ TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
   EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "the limit is per day";
 }
 
-// The player continues meanwhile.
+// The player continues the duel while the server is down.
 TEST_F(BrokenOffTest, VictoryCountsAlthoughTheServerWasDown) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
@@ -856,7 +856,7 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
       const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
       EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
       for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // of both sides
-      reportEnd(anna, 2, 2);  // only another player could answer that
+      reportEnd(anna, 2, 2);  // ignored; only `fetch_results` ends duels against bots
       pass(seconds * 1000);
       Record extra;
       if (*result) extra = {{"result", result}};
@@ -920,7 +920,7 @@ struct ArenaTest : DuelTest {
   ArenaTest() {
     for (const char* name : {"anna", "otto"}) give(name, bet + 500);
   }
-  void give(const std::string& name, int coins) {  // and the top league
+  void give(const std::string& name, int coins) {  // also raises the player to the top league
     edit(name, [&](Record& player) {
       player["user"]["free_soft_currency"] = coins;
       player["user"]["league"] = 4;
@@ -1076,7 +1076,7 @@ TEST_F(ArenaTest, OffersEndWhenTheirPlayersLeave) {
   command(anna, "arena", "deleteoffer");
   EXPECT_EQ(places(), "-e");
 
-  // A player who was ready waits for the next one if the opponent doesn't come.
+  // If the opponent doesn't respond, the player who was ready gets an offer in the room.
   const Record key = room[1][5];
   EXPECT_EQ(accept(otto, key)["result"], "success");
   EXPECT_EQ(places(), "--");

@@ -139,7 +139,7 @@ TEST_F(EventsTest, WarlockDecidesOnceForEachBet) {
     EXPECT_EQ(items("shrd_general"), win ? 6 : 0);
     won += win;
   }
-  EXPECT_GT(won, 10);  // one in three
+  EXPECT_GT(won, 10);  // a third of the bets should win
   EXPECT_LT(won, 55);
 }
 

@@ -86,7 +86,8 @@ struct GameFixture : testing::Test {
     server->turn(0);
     awaitWhatWasSent();
   }
-  // Lets the network do its work while the game's clock stands still.
+  // Runs clients and server until `done` returns true, while the game's clock stands still. False if that
+  // never happens
   bool until(const std::function<bool()>& done) {
     for (int i = 0; i < 4000; ++i) {
       if (done()) return true;

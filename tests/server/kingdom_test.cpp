@@ -132,7 +132,7 @@ TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(practise()));
   EXPECT_EQ(item("bld_castle")["L"], 1);
 
-  // The same for players who registered that evening.
+  // The same for players who have registered while the clock was ahead.
   clock->startedAt += ahead;
   Client& playing = logIn("ben");
   clock->startedAt -= ahead;
@@ -144,8 +144,8 @@ TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
-// Such as with an empty clock battery, until the network sets the time. Some machines then start in 1970,
-// others in the year of their system.
+// If the clock's battery is empty, some machines start in 1970, others in the year of their operating system,
+// until they get the time from the network.
 TEST_F(KingdomTest, NothingIsLockedOrExpiresAfterTheSystemClockWasBehind) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");
@@ -240,7 +240,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   clock->advance(24 * 60 * minute);
   EXPECT_FALSE(send("anna").is_null());
   int sent = 1;
-  for (int i = 0; i < 12; ++i) {  // accounts are free
+  for (int i = 0; i < 12; ++i) {  // anybody can create accounts to get keys
     Client& other = logIn("friend" + std::to_string(i));
     sent += !command(other, "misc", "send_chestkey", {{"target_uid", "anna"}}).is_null();
   }

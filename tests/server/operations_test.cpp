@@ -65,7 +65,7 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   const int done = lobby::DailyQuest::CONSUMED;
   edit("anna", [&](Record& player) {
     for (const auto& [quest, progress] : {std::pair("daily_duels", 3),
-                                          {"daily_duel_victories", 2},  // hidden by the duels
+                                          {"daily_duel_victories", 2},  // hidden behind the quest for duels
                                           {"daily_boss_fights", 1},
                                           {"daily_raids", 3},
                                           {"daily_upgrades", done}})
@@ -307,7 +307,8 @@ TEST_F(OperationsTest, EachRaidIsPaidOnce) {
   EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "paid already";
   EXPECT_EQ(finish(choose(victims[2], 2)["salt"], false)["softcurrency"], won["softcurrency"]);
 
-  // Attempts are restored together: after some time, or for a price that falls with what is left of it.
+  // All attempts are restored together: after some time, or earlier for a price that falls with the remaining
+  // time.
   while (!choose(search()[0], 0).is_null()) continue;
   EXPECT_EQ(user()["raid_trials"], 0);
   pass(0);
@@ -470,7 +471,7 @@ TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
   EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
 }
 
-// Lobbies report what they have found. Making it up brings little more than luck could.
+// Lobbies report what they have found. Clients that make it up gain little more than they could by luck.
 TEST_F(OperationsTest, ImplausiblyManyFindsAreRejected) {
   using core::Cell;
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
@@ -578,7 +579,7 @@ TEST_F(OperationsTest, HonestExplorationIsAccepted) {
   };
   lobby::WorldMap::ExtraChances chances{};
   for (std::uint32_t world = 1; world <= 3; ++world) {
-    for (bool hasMore = true; hasMore;) {  // continues in the next visit
+    for (bool hasMore = true; hasMore;) {  // each iteration is another visit to the same world
       lobby::WorldMap map(time, chance, runtime::PRNG(5));
       const std::string stored = runtime::toText(member(request("worldmap: load", {}), "storage"));
       map.fillup(world, chances,
@@ -625,7 +626,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   };
   const auto consume = [&](std::uint32_t slot, std::uint32_t word, const char* type, const char* field,
                            const char* value) {
-    const std::uint32_t taken = word + (1u << (12 + 9));  // the content "consumed" is the next value
+    const std::uint32_t taken = word + (1u << (12 + 9));  // the next value of the content is "consumed"
     return command(
         anna, "worldmap", "consume_encounter",
         {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});

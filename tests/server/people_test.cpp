@@ -56,7 +56,7 @@ struct PeopleTest : GameFixture {
     return answer.is_string() ? runtime::parse(answer.get<std::string>()) : Record();
   }
 
-  // Mail, each message as its lines
+  // The player's mail, each message as a list of lines
   std::vector<std::vector<std::string>> mail(Client& client) {
     const Record box = command(client, "mail", "fetch");
     std::vector<std::vector<std::string>> letters;
@@ -116,7 +116,7 @@ TEST_F(PeopleTest, ChatShowsSendersAsTheServerKnowsThem) {
   EXPECT_EQ(newest[49][5], "line 59");
 }
 
-// Each delivery makes all clients poll again.
+// Each delivery makes all clients poll again, so there must be few.
 TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto heard = listen(ben, "global_en");
@@ -269,7 +269,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   };
   server::Game& game = server->game();
   EXPECT_THAT(table(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"));
-  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // of bots
+  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // bots would lead
   ask(ben, "time.sync");
   ask(anna, "time.sync");
   const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",

@@ -382,7 +382,7 @@ struct RandomRequests : GameFixture {
     return Record::object();
   }
 
-  Record latest(const char* field) {  // of the received records
+  Record latest(const char* field) {  // its latest value in all received records
     for (auto value = heard.rbegin(); value != heard.rend(); ++value) {
       if (value->is_object() && value->contains(field)) return (*value)[field];
     }
@@ -502,8 +502,8 @@ struct RandomRequests : GameFixture {
     EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
   }
 
-  // Players own what they had at the start or have earned since; a number that fell below 0 would be huge.
-  // Coins may also be bought, or won from others.
+  // Players may own no more than what they had at the start and have earned since; this also finds numbers
+  // that fell below 0, since they become huge. Coins may also be bought, or won from others.
   void checkWealth(const std::string& name, const Record& start, double hours) {
     const Record user = saved(name)["user"], &stats = user["stats"];
     const auto number = [](const Record& record, const char* field) {
@@ -581,7 +581,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
     if (sent % 500 == 0) logged.clear();
   }
   const double hours = (clock->milliseconds() - began) / 3600e3;
-  const bool canBeRich = like == "keeper";  // keepers give themselves what they like
+  const bool canBeRich = like == "keeper";  // keepers are superusers, who can give themselves anything
   for (const auto& [name, user] : start) canBeRich ? void() : checkWealth(name, user, hours);
   if (minutes > 0) {
     for (const std::string& kind : kinds)

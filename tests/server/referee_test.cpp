@@ -75,7 +75,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingWithoutABoard) {
   std::filesystem::remove_all(folder);
 }
 
-// Whatever the loser claims, or if nothing is reported at all: the winner doesn't need a confirmation.
+// The winner doesn't need the loser's confirmation, whatever the loser reports, if anything.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";

@@ -226,7 +226,7 @@ struct WaitingLineTest : testing::Test {
   server::WaitingLine line{clock};
   std::string served;
 
-  // Adds a request, each part of which takes so long.
+  // Adds a request with parts that take that many milliseconds each.
   void ask(const std::string& account, double milliseconds, int parts = 1, const std::string& address = "") {
     line.add({account, address}, [=, this, left = parts]() mutable {
       served += account.empty() ? "?" : account;
@@ -252,8 +252,8 @@ TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   ask("w", 30, 2);
   EXPECT_EQ(serve(), "awaavwvv") << "a's three cost less than one of the others";
 
-  // Accounts gain nothing by pauses between their requests either, nor by having requested much long ago:
-  // only one part of that has waited since.
+  // Pauses between requests give no advantage either. Nor does a long request from a minute ago: only one of
+  // its parts has waited since then.
   clock.advance(60e3);
   ask("v", 20, 9);
   line.serve();

@@ -51,7 +51,7 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
     return answer->body;
   };
   EXPECT_TRUE(ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.99"}}).is_null());
-  ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}});  // cancelled
+  ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}});  // the player cancels this purchase
   const Record order = ask(anna(), "payment.bootstrap", {{"sku_id", "emeralds.0"}, {"ui_lang", "en"}});
   const std::string txn = toText(order["txn_id"]), id = toText(order["order_id"]);
   const std::string gateway = "/payments/gp.php?sandbox=false&transid=" + txn + "&orderid=";
@@ -229,7 +229,9 @@ TEST_F(ShopTest, OnlyStartedVideosAreRewarded) {
         command(anna(), "misc", "rewads_start_playback", {{"type", type}, {"amount", 1000000}}));
   };
   EXPECT_EQ(pay(payment("v0", "video")).first, 400) << "no video was started";
-  edit("anna", [](Record& player) { player["raids_given_back"] = 1; });  // before his first payment
+  // This value is before the payments in the record. When the reward for a video removes it, the payments
+  // must stay intact.
+  edit("anna", [](Record& player) { player["raids_given_back"] = 1; });
   EXPECT_FALSE(begin("hardcurrency"));
   const int emeralds = user()["free_hard_currency"];
   EXPECT_TRUE(begin("emeralds"));
