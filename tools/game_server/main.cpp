@@ -59,8 +59,8 @@ class AddressFile {
   const int file_;
 };
 
-// True if no game is running any more. The file is locked then, so that new games wait until this program has
-// ended. If it can't be opened, nobody can tell, unless its folder is gone: then no game will follow.
+// True if no game is running any more. The file then stays locked, so that new games wait until this program
+// has ended. If the file can't be opened, games may still be running, unless its folder is gone.
 static bool isOver(const std::string& playing) {
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   if (lock < 0) return errno == ENOENT;
@@ -74,11 +74,11 @@ static volatile std::sig_atomic_t isEnded = 0;
 static void handleSignals() {
   const auto end = [](int) { isEnded = 1; };
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
-  // The terminal was closed, which programs survive with nohup.
+  // The terminal was closed. nohup makes programs ignore this signal, so it stays ignored.
   if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, end);
 }
 
-// Each player holds two connections.
+// Raises the limit of open files, since each player holds two connections.
 static void allowManyConnections() {
   rlimit files{};
   getrlimit(RLIMIT_NOFILE, &files);
@@ -86,8 +86,8 @@ static void allowManyConnections() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// The usual port may be taken by another program, or by the game of another user on this machine. With a
-// fixed port there is no other choice, since a web server wouldn't find it.
+// Uses any free port if the usual one is taken, by another program or by the game of another user on this
+// machine. A fixed port can't be replaced, since the web server in front of this one wouldn't find another.
 static std::unique_ptr<server::GameServer> start(const server::Rules& rules, const runtime::Clock& clock,
                                                  runtime::Log& log, server::GameServer::Options options,
                                                  bool isPortFixed) {

@@ -87,7 +87,7 @@ bool Life::succeeds(double chance) { return std::uniform_real_distribution<>()(r
 // Cards
 
 static double powerOf(const lobby::InventoryUnitCardSKU& kind, std::uint32_t level) {
-  constexpr double oddOnes = 20;  // for cards whose strength is their skill
+  constexpr double oddOnes = 20;  // power of cards without corners, whose strength is a skill
   double power = 0;
   for (const std::uint32_t corner : kind.default_corners) power += corner > 0 ? corner + level : 0;
   return power > 0 ? power : oddOnes;
@@ -216,7 +216,7 @@ void Life::collect() {
 
   const auto earned =
       look([](const Player& player) { return toUnsigned(member(player.user(), "achievements")); });
-  for (std::uint32_t bit = 0; bit < 24; ++bit) {  // eight categories of three, four of them on each page
+  for (std::uint32_t bit = 0; bit < 24; ++bit) {  // 8 categories with 3 achievements; 4 categories a page
     if (!(earned >> bit & 1)) continue;
     const std::uint32_t category = bit / 3, row = bit % 3 + 3 * (category / 4);
     ask("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", {category % 4}}},

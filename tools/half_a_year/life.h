@@ -34,7 +34,8 @@ class Life {
   void passDay();  // with all its visits; the first one begins with the registration
   int days() const { return days_; }
 
-  // Gains and costs of the request are added up under its purpose. Null if the server rejects it
+  // Sends a request, and adds its gains and costs to the sums for that purpose. Returns null if the server
+  // rejects it.
   runtime::Record ask(const char* operation, const runtime::Record& data, const std::string& purpose);
   void change(const std::string& purpose, const std::function<void(server::Player& player)>& change);
   template <class Look>
@@ -52,8 +53,8 @@ class Life {
   double minutesLeft() const { return minutesLeft_; }  // of this visit
   bool succeeds(double chance);
 
-  // The units in the deck: the best that the player owns and the league allows, rated with all upgrades or as
-  // they are
+  // The best units for a deck that the player owns and the league allows, compared by their highest level if
+  // `upgraded` is true, otherwise by their current one
   std::vector<std::string> bestUnits(bool upgraded);
   double strength();  // 0 to 1
 
@@ -63,7 +64,7 @@ class Life {
 
   const std::string id = "se@somebody";
   core::GameClock gameClock;
-  lobby::WorldMap::ExtraChances extraChances{};  // of finds on the world map
+  lobby::WorldMap::ExtraChances extraChances{};  // of encounters on the world map
   std::mt19937 random;
 
  private:

@@ -56,7 +56,7 @@ bool raid(Life& life) {
 
 void takeTrials(Life& life) {
   constexpr double minutes = 2.5, victories = 0.6;
-  constexpr int enemies = 12;  // beaten in the last one
+  constexpr int enemies = 12;  // beaten in the last trial
   for (const int trial : {2, 1, 0}) {
     if (life.minutesLeft() < minutes) return;
     const bool won = life.succeeds(victories + life.habits.skill);

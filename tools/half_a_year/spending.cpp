@@ -79,7 +79,7 @@ class Shopping {
     }
   }
 
-  // Clans need the clan hall. The ranks in their shop increase all coins that are earned.
+  // Joining a clan needs the clan hall. Ranks from the clan's shop increase all coins that are earned.
   void spendHonor() {
     if (life_.level("bld_clanhall") == 0) return;
     const bool isAlone = life_.look([](const Player& player) { return !player.clan(); });
@@ -97,8 +97,8 @@ class Shopping {
   }
 
  private:
-  // Raises cards beyond the forge's highest level: of two similar cards one rises, and the other starts
-  // again. A clan's altar doesn't take all elements.
+  // Raises cards beyond the forge's highest level: of two cards of the same tier and level one rises, and the
+  // other is reset. Each clan's altar rejects one element.
   void visitAltar() {
     const std::vector<std::string> best = life_.bestUnits(true);
     const auto offer = [&](const std::string& id) {
