@@ -180,7 +180,7 @@ TEST_F(CardsTest, UpgradingUnitsNeedsASmith) {
   EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null());
 }
 
-TEST_F(CardsTest, GoldenCardsBecomeScrollsAndRunesRaiseLimits) {
+TEST_F(CardsTest, CardRequestsUseUpGoldenCardsAndRunes) {
   Client& anna = rich();
   const Record before = saved("anna");
   Record answer = ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});

@@ -248,7 +248,7 @@ TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   };
   for (const int number : {1, 1}) EXPECT_FALSE(skip(one, number).is_null());
   EXPECT_FALSE(skip(two, 1).is_null());
-  EXPECT_FALSE(skip(one, 1).is_null()) << "late";
+  EXPECT_FALSE(skip(one, 1).is_null()) << "a late repetition is answered but ignored";
   settle();
   EXPECT_THAT(two.pushes, testing::SizeIs(2));
   EXPECT_THAT(one.pushes, testing::SizeIs(1));
@@ -371,7 +371,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   const std::string code = battle["players"][0] == "se@otto" ? "P1_GONE" : "P2_GONE";
   EXPECT_EQ(endOf(anna), code);
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
-  EXPECT_LT(saved("otto")["user"]["rating"], 100) << "once";
+  EXPECT_LT(saved("otto")["user"]["rating"], 100) << "the defeat is counted once";
 
   // The same if the duel hasn't begun yet: its end is retried, too.
   meet();
@@ -635,7 +635,7 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
 }
 
 // Players who leave a duel against a bot
-struct BrokenOffTest : DuelTest {
+struct BotDuelTest : DuelTest {
   // Clients that are on standby, and haven't logged out
   std::vector<std::deque<std::unique_ptr<Client>>> asleep;
 
@@ -659,14 +659,15 @@ struct BrokenOffTest : DuelTest {
     EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
         << "the login record names the duel";
     const Record results = duel(player, "fetch_results");
-    EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid")) << "once";
+    EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"))
+        << "the login record names the duel only once";
     return results;
   }
 };
 
 // The player may get a phone call, be in a tunnel or sleep. But a client that was restarted has forgotten the
 // duel, which then ends.
-TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
+TEST_F(BotDuelTest, DuelWaitsADayForItsPlayer) {
   const struct {
     double hours;
     bool saysGoodbye, waits;
@@ -688,7 +689,7 @@ TEST_F(BrokenOffTest, DuelAgainstABotWaitsADayForItsPlayer) {
   }
 }
 
-TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
+TEST_F(BotDuelTest, LeavingIsADefeatFromTheThirdTimeADay) {
   edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
     player["user"]["bonus_hp"] = 1;
@@ -723,7 +724,7 @@ TEST_F(BrokenOffTest, LeavingABotIsADefeatFromTheThirdTimeADay) {
 }
 
 // The player continues the duel while the server is down.
-TEST_F(BrokenOffTest, VictoryCountsAlthoughTheServerWasDown) {
+TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownMeanwhile) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
@@ -953,7 +954,7 @@ struct ArenaTest : DuelTest {
   }
 };
 
-TEST_F(ArenaTest, TheWinnerTakesTheBet) {
+TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   const Record earned = saved("anna")["user"]["stats"]["softcurrency_earned"];
   begin();
   EXPECT_TRUE(offer(anna).is_null()) << "the coins are in a bet";
@@ -974,7 +975,7 @@ TEST_F(ArenaTest, TheWinnerTakesTheBet) {
 }
 
 // Otherwise somebody could win the coins of made-up accounts.
-TEST_F(ArenaTest, ArenaIsForTheTopLeagueAndLimitedPerDay) {
+TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
   stake = 50000;
   const auto refill = [&] {
     for (const char* name : {"anna", "otto"}) give(name, stake);
@@ -1001,7 +1002,7 @@ TEST_F(ArenaTest, ArenaIsForTheTopLeagueAndLimitedPerDay) {
 }
 
 // Lobbies show only six offers.
-TEST_F(ArenaTest, OffersTakeTurnsIfThereAreTooMany) {
+TEST_F(ArenaTest, HiddenOffersReplaceVisibleOnesInTurn) {
   std::vector<Client*> players{&anna};
   for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
     players.push_back(&logIn(name));

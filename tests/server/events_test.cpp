@@ -40,7 +40,7 @@ TEST_F(EventsTest, EventsAlternateWeekly) {
   }
 }
 
-TEST_F(EventsTest, GoblinComesBackIfTheRiddleGotLost) {
+TEST_F(EventsTest, RiddleCanBeRequestedAgainIfItsAnswerGotLost) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const auto touch = [&](const char* number, const Record& givenUp) {
     return !command(*anna, "misc", "start_weeklyevent_goblin_session",
@@ -77,7 +77,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const double end = event()["finish_time_ms"].get<double>() + registered() + minute;
 
-  EXPECT_TRUE(claim({card}).is_null()) << "without a riddle";
+  EXPECT_TRUE(claim({card}).is_null()) << "a prize needs a riddle";
   EXPECT_TRUE(command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 0}}).is_null());
   const Record answer = startGoblin();
   EXPECT_LT(answer["qidx"], 67);
@@ -91,7 +91,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
     EXPECT_TRUE(claim(wrong).is_null()) << wrong;
   }
   EXPECT_EQ(claim({card})["shards_gain"], 2);
-  EXPECT_TRUE(claim({card}).is_null()) << "paid";
+  EXPECT_TRUE(claim({card}).is_null()) << "each prize is paid once";
   EXPECT_EQ(this->items(shards), 2);
 
   wait(2 * minute);
@@ -116,7 +116,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
   EXPECT_TRUE(startGoblin().is_null()) << "nothing left to win";
 }
 
-TEST_F(EventsTest, WarlockDecidesOnceForEachBet) {
+TEST_F(EventsTest, EachBetWithTheWarlockIsDecidedOnce) {
   for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
   EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "that card is a goblin's prize";
   EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";
@@ -143,7 +143,7 @@ TEST_F(EventsTest, WarlockDecidesOnceForEachBet) {
   EXPECT_LT(won, 55);
 }
 
-TEST_F(EventsTest, SecretChestComesOnceAWeekUnlessOneIsLeft) {
+TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
   const auto due = [&] { return member(user(), "secret_end_time_ms"); };
   enterAt(monday + week);
   EXPECT_TRUE(open().is_null()) << "too early";

@@ -45,7 +45,7 @@ TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   EXPECT_EQ(item("bld_goldmine")["L"], 1);
 }
 
-TEST_F(KingdomTest, MinesPayOneCycleAndMoreWithMiners) {
+TEST_F(KingdomTest, MinesPayOneCycleWithABonusForMiners) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   EXPECT_EQ(collect()["gain"], 150);
@@ -247,14 +247,14 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   EXPECT_EQ(sent, rules().number("rules.friends_keys_a_day"));
 }
 
-TEST_F(KingdomTest, MineAchievementNeedsTheLevelInAllMines) {
+TEST_F(KingdomTest, MineAchievementNeedsItsLevelInAllMines) {
   for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
   ask(anna, "users.fetch_own_data");
   EXPECT_EQ(runtime::toUnsigned(member(saved("anna")["user"], "achievements")) >> 9 & 7, 1);
 }
 
-TEST_F(KingdomTest, RevivedBossesCountAsBosses) {
+TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
   const std::uint32_t few = rules().variables.achievement_thresholds[lobby::AchievementsSet::HUNTER][0];
   ask(anna, "users.fetch_own_data");
   server->game().change([&] {

@@ -31,12 +31,12 @@ TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
   const int all = coins + (lobby::TutorialStages::find("tut_fd")->steps + 1) * step;
   EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], all);
   EXPECT_EQ(finish("tut_fd", 15)["softcurrency"], all) << "another device has already reported it";
-  EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "skipped";
+  EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "a skipped lesson isn't paid";
   EXPECT_TRUE(finish("bld_castle", 5).is_null());
   EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], all);
 
   const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
-  EXPECT_TRUE(collect().is_null()) << "not complete";
+  EXPECT_TRUE(collect().is_null()) << "the quest isn't complete";
   edit("anna", [](Record& player) {
     player["session"]["daily_quests"]["daily_duels"][0] = 3;
     player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as in older rules
@@ -46,7 +46,8 @@ TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
   EXPECT_EQ(reward["rating_gain"], 10);
   EXPECT_TRUE(collect().is_null());
   const Record late{{"id", "daily_duels"}, {"__price", Record::object()}};  // as the player saw it yesterday
-  EXPECT_EQ(command(anna, "misc", "consume_quest_reward", late)["error"], "other_price") << "paid overnight";
+  EXPECT_EQ(command(anna, "misc", "consume_quest_reward", late)["error"], "other_price")
+      << "yesterday's quest was paid overnight";
   pass(0);
   // The player registered late in the evening, and days end at one o'clock.
   const Record anew = rules().of("players.new.session.daily_quests");
@@ -87,7 +88,7 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   EXPECT_EQ(letters[0]["kind"], "DAILY_QUESTS");
   EXPECT_EQ(letters[0]["attachment"],
             Record({{"softcurrency_gain", 300}, {"rating_gain", 20}, {"hardcurrency_gain", 5}}));
-  EXPECT_NE(letters[1]["kind"], "DAILY_QUESTS") << "once";
+  EXPECT_NE(letters[1]["kind"], "DAILY_QUESTS") << "the rewards are paid once";
 }
 
 TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
@@ -151,7 +152,7 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
   EXPECT_EQ(user()["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");
   EXPECT_EQ(user()["curr_deck_preset"], 1);
   EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}}).is_null())
-      << "incomplete";
+      << "the deck is incomplete";
 }
 
 TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
@@ -376,7 +377,7 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
 }
 
 // Players who lose could claim that an answer got lost.
-TEST_F(OperationsTest, OnlyAFewRaidsAreGivenBackAfterLostAnswers) {
+TEST_F(OperationsTest, OnlyAFewRaidAttemptsAreRefundedAfterLostAnswers) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
   std::string last;
   const auto raid = [&](const std::string& number) {
@@ -472,7 +473,7 @@ TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
 }
 
 // Lobbies report what they have found. Clients that make it up gain little more than they could by luck.
-TEST_F(OperationsTest, ImplausiblyManyFindsAreRejected) {
+TEST_F(OperationsTest, ImplausiblyManyEncountersAreRejected) {
   using core::Cell;
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   const auto commit = [&](const std::string& queue, std::uint32_t points) {
@@ -484,10 +485,10 @@ TEST_F(OperationsTest, ImplausiblyManyFindsAreRejected) {
             .encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_COINS};
   EXPECT_TRUE(commit(commitOf(0, mine), 1));
   mine.encounter_value = Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
-  EXPECT_FALSE(commit(commitOf(0, mine), 1)) << "a find can't change";
+  EXPECT_FALSE(commit(commitOf(0, mine), 1)) << "an encounter can't change";
   std::uint32_t emeralds = 0;
   for (int i = 0; i < 500; ++i) emeralds += commit(commitOf(1 + emeralds, mine), 1);
-  EXPECT_LT(emeralds, 15u) << "all further ones are rejected";
+  EXPECT_LT(emeralds, 15u) << "only a few emeralds can be found";
   mine.encounter_value = 3;
   EXPECT_FALSE(commit(commitOf(emeralds + 1, mine), 1)) << "an unknown resource";
 
@@ -608,7 +609,7 @@ TEST_F(OperationsTest, HonestExplorationIsAccepted) {
   EXPECT_GT(saved("anna")["finds"]["fields"], 10000);
 }
 
-TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
+TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter, std::uint32_t value,
                        std::size_t field) {
@@ -631,7 +632,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
         anna, "worldmap", "consume_encounter",
         {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});
   };
-  EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two finds for one point";
+  EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two explored cells cost two points";
   EXPECT_FALSE(commit({0, coins}, 1000)) << "more points than there can be";
   EXPECT_TRUE(commit({0, coins, 1, chest, 2, boss}, 3));
   const lobby::RegeneratingPool::Rate rate{
@@ -656,8 +657,9 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsFindsArePaid) {
   EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
   EXPECT_GT(consume(7, coins, "resource", "resource_type", "coins")["resource_gain"], 0)
       << "the slot number may be outdated";
-  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null()) << "taken";
-  EXPECT_FALSE(commit({5, coins}, 0)) << "a consumed find can't come back";
+  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null())
+      << "each encounter is paid once";
+  EXPECT_FALSE(commit({5, coins}, 0)) << "a consumed encounter can't come back";
 
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
   edit("anna", [](Record& player) {

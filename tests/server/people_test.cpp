@@ -145,7 +145,7 @@ TEST_F(PeopleTest, ChatIsRateLimited) {
     for (int i = 0; i < lines; ++i) count += !publish(anna, "global_ru/say", {{"text", "spam"}}).is_null();
     return count;
   };
-  EXPECT_EQ(taken(10), 3) << "only the reserve";
+  EXPECT_EQ(taken(10), 3) << "at most three lines at once";
   pass(2000);
   EXPECT_EQ(taken(10), 2);
 }
@@ -313,7 +313,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(saved("anna")["session"]["seasons"]["RATING"][3], 4);
 }
 
-TEST_F(PeopleTest, PlayersBlockOthersAndNameTheirReferrer) {
+TEST_F(PeopleTest, BlockedPlayersAndReferrersAreSaved) {
   Client& vera = logIn("vera");
   pass(1000);
   Client& anna = logIn("anna");
@@ -349,7 +349,7 @@ TEST_F(PeopleTest, PlayersBlockOthersAndNameTheirReferrer) {
   EXPECT_TRUE(takePrize().is_null());
 }
 
-TEST_F(PeopleTest, AdministratorsCanGiveMuteBanAndReset) {
+TEST_F(PeopleTest, AdministratorsCanRewardMuteBanAndResetPlayers) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   const auto admin = [&](const char* name, const Record& data) { return command(anna, "admin", name, data); };
   const Record coins = {{"uid", "ben"}, {"resource", "coins"}, {"amount", 100}};

@@ -566,7 +566,7 @@ TEST_F(ServerTest, PublicServerNeedsItsFixedPort) {
   EXPECT_EQ(first.end(SIGTERM), 0);
 }
 
-TEST_F(ServerTest, ServerKnowsItsPublicAddress) {
+TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
   const auto addressOf = [&](const std::string& address, const std::string& publicAddress) {
     server.reset();
     start({.address = address, .publicAddress = publicAddress, .port = 0});

@@ -166,7 +166,7 @@ TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
   EXPECT_EQ(owned("starterpack"), 1);
 }
 
-TEST_F(ShopTest, PaymentsNeedTheTestStore) {
+TEST_F(ShopTest, PaymentsAreRejectedWithoutTheTestStore) {
   anna();
   start({.port = 0});
   EXPECT_EQ(pay(payment("r1", "emeralds.0")).first, 404);
