@@ -13,7 +13,7 @@ using server::Player;
 namespace {
 
 struct Wish {
-  double worth;  // price by benefit; the lowest is bought first
+  double priceByBenefit;  // the lowest is bought first
   std::uint32_t price;
   const char* operation;
   Record request;
@@ -30,7 +30,7 @@ class Shopping {
       for (const auto others : {&Shopping::units, &Shopping::fusions}) {
         std::ranges::move((this->*others)(), std::back_inserter(wishes));
       }
-      const auto first = std::ranges::min_element(wishes, {}, &Wish::worth);
+      const auto first = std::ranges::min_element(wishes, {}, &Wish::priceByBenefit);
       if (first == wishes.end() || first->price > life_.total("coins")) break;
       if (life_.ask(first->operation, first->request, first->purpose).is_null()) break;
     }
@@ -115,7 +115,7 @@ class Shopping {
   }
 
   std::vector<Wish> buildings() {
-    constexpr double worth = 0.5;
+    constexpr double inverseBenefit = 0.5;
     std::vector<Wish> wishes;
     for (const std::string& id : items_.buildings) {
       const std::uint32_t level = life_.level(id);
@@ -123,13 +123,16 @@ class Shopping {
       if (level == 0 && price != variables_.shop_pricelist.end() &&
           runtime::holds(items_.allowed_buildings, id)) {
         const std::uint32_t coins = price->second.price;
-        wishes.push_back({coins * worth, coins, "shop.purchase", {{"sku_id", id}}, "buildings"});
+        wishes.push_back({coins * inverseBenefit, coins, "shop.purchase", {{"sku_id", id}}, "buildings"});
       }
       const auto* upgrade = level > 0 ? variables_.buildingUpgrade(id, level - 1) : nullptr;
       const bool isAllowed = id == "bld_castle" || life_.level("bld_castle") > level;
       if (!upgrade || !isAllowed || life_.isBusy(id)) continue;
-      wishes.push_back(
-          {upgrade->price * worth, upgrade->price, "building.upgrade", {{"sku_id", id}}, "buildings"});
+      wishes.push_back({upgrade->price * inverseBenefit,
+                        upgrade->price,
+                        "building.upgrade",
+                        {{"sku_id", id}},
+                        "buildings"});
     }
     return wishes;
   }
@@ -175,7 +178,7 @@ class Shopping {
   }
 
   std::vector<Wish> fusions() {
-    constexpr double worth = 0.5;
+    constexpr double inverseBenefit = 0.5;
     const auto laboratory = workshop("bld_alchemylab");
     if (!laboratory) return {};
     return life_.look([&](const Player& player) {
@@ -192,7 +195,7 @@ class Shopping {
             (player.itemNumber(special, "L") > 0 || player.itemNumber(special) >= ingredients(kind));
         if (!isPossible) continue;
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
-        wishes.push_back({price * worth,
+        wishes.push_back({price * inverseBenefit,
                           price,
                           "fuse.card",
                           {{"desired_sku", id}, {"recipe", base + "+" + special}},
