@@ -49,8 +49,8 @@ class Clan {
   std::uint32_t freePlaces() const;
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
-  // When the player's request to join expires, also if it was denied; 0 if there is none. Until then the next
-  // one is rejected.
+  // When the player's request to join expires, even if it was denied; 0 if there is none. Until then further
+  // requests are rejected.
   double requestExpires(const std::string& player) const;
   bool hasPendingRequest(const std::string& player, double unixTime) const {
     return requestExpires(player) > unixTime;

@@ -30,7 +30,7 @@ class Database {
       const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
 
   // Another program has locked the file, or the disk is full. Nothing has changed, and a retry may succeed.
-  // `setBusyTimeout` sets how long to wait for a lock; nobody else is served meanwhile.
+  // `setBusyTimeout` sets how long to wait for a lock; all other requests wait meanwhile.
   struct Busy : std::runtime_error {
     using std::runtime_error::runtime_error;
   };

@@ -29,8 +29,8 @@ class Duel {
     bool againstComputer;       // the second side is a bot
     int version;                // of the gameplay rules of both clients
   };
-  // Gets the result, as a code that clients know; "" if the players never met. Called again with the same
-  // result if that can't be saved.
+  // Called with the result, as a code that clients know; "" if the players never met. Called again with the
+  // same result if that can't be saved.
   using EndCallback = std::function<void(const std::string& code)>;
   // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";

@@ -108,8 +108,8 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   if (won) maybeFindTrophyChest(game, player, "duel", answer);
 }
 
-// Automated players could fight without end, against bots or each other. Nobody else fights more often than
-// the rules allow.
+// These limits stop automated players, who could fight without end, against bots or each other. Nobody else
+// reaches them.
 bool countFight(Game& game, Player& player) {
   static constexpr std::pair<const char*, double> periods[] = {{"hour", core::MS_IN_HOUR},
                                                                {"day", core::MS_IN_DAY}};

@@ -376,7 +376,7 @@ Record Duels::drawBot(Player& player) {
 
 void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
-  static constexpr std::string_view unfair = "l1_morv_4x4";  // whoever begins there loses
+  static constexpr std::string_view unfair = "l1_morv_4x4";  // the player who begins there loses
   const bool againstComputer = seekers.size() == 1;
   if (!againstComputer && maps.size() > 1) std::erase(maps, unfair);
   const std::string map = maps[game_.pick(maps.size())];
@@ -442,7 +442,8 @@ Record Duels::command(const std::string& player, const Record& request) {
   const bool waitsOn = fights(player) || game_.arena.betOf(player) > 0 ||
                        runtime::holds(std::views::transform(seekers_, &Seeker::player), player);
   if (member(request, "command") == "able_to_bootstrap" && waitsOn) return Record::object();
-  // The player was offline when it ended, or the server was restarted and doesn't know it.
+  // The duel has ended while the player was offline, or the server was restarted and doesn't know it any
+  // more.
   const Record last = member(game_.player(player).record, "duel"),
                over = game_.database.find(Table::duels, uuid).value_or(Record());
   Record result = "NOT_STARTED";

@@ -53,7 +53,7 @@ class Game {
   // Writes to the log even if the client's limit is reached
   std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
-  // Id of the program's run with which the player logged in last, since there may be several devices
+  // Id of the client's run that has logged in last, since players may have several devices
   std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
 
   const Rules& rules;

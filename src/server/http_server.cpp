@@ -24,7 +24,7 @@ static constexpr std::size_t mostArrived = 64 << 20;   // of all requests; above
 static constexpr std::size_t mostLeaving = 128 << 20;  // of all answers that are being sent
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostValues = 5000, mostKeys = 1000;
-static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds, for a whole request
+static constexpr double longestWait = 10000, betweenLooks = 1000;  // milliseconds: per request, per check
 static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
                           mostOfOrigin = mostConnections / 2,  // a thousand players may share an address
     answerTimeout = 30;                                        // seconds without progress

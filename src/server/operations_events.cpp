@@ -58,7 +58,7 @@ static Record begin(const Request& request, std::string_view type, Record answer
   return answer;
 }
 
-// Whether the card is one of these, and the player doesn't own it
+// Whether the card is in this list, and the player doesn't own it
 static bool canWin(const Player& player, const lobby::ItemIds& cards, const std::string& card) {
   return runtime::holds(cards, card) && !player.ownsCard(card);
 }
@@ -122,7 +122,7 @@ static Record openSecretChest(const Request& request) {
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
-  request.game.calendar.updateEvents(player);  // adds this week's, if this one was older
+  request.game.calendar.updateEvents(player);  // adds this week's chest, if the opened one was older
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.total("softcurrency")},
           {LoginKey::SECRET_END_TIME_MS, member(player.user(), LoginKey::SECRET_END_TIME_MS)}};

@@ -21,7 +21,7 @@ namespace server {
 
 static Record nothing(const Request&) { return Record::object(); }
 
-// At a login, and whenever the client has lost an answer
+// Requested at a login, and whenever the client has lost an answer
 static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);

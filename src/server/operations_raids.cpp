@@ -114,8 +114,8 @@ static Player victim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
-// In percent: how many more cards of the next victims are better than the player's own. It grows with
-// victories and falls with defeats, so that everybody wins about two of three.
+// Percentage points that are added to the share of better cards of the next victims. They grow with victories
+// and fall with defeats, so that everybody wins about two of three raids.
 static constexpr char edge[] = "raid_edge";
 
 static void noteEdge(Player& player, bool victory) {
@@ -126,7 +126,7 @@ static void noteEdge(Player& player, bool victory) {
       std::clamp(now + change, runtime::toInteger(rule["limits"][0]), runtime::toInteger(rule["limits"][1]));
 }
 
-// Bots have the player's own cards, but that many percent of them are a level higher, or lower if it is
+// Gives a bot the player's own cards, with that percentage of them a level higher, or lower if it is
 // negative.
 static void arm(Record& victim, const Record& me, Game& game, int percent) {
   victim["league"] = me["league"];

@@ -1,5 +1,5 @@
-// The clock for players' time. If a system clock jumps ahead by weeks for a moment, players who are online
-// would have no daily quests until that date. So this clock continues, and follows a jump only if it lasts.
+// The clock for the players' time. It follows a jump of the system clock only if that lasts. Otherwise a jump
+// ahead by weeks, even for a moment, would leave players who are online without daily quests until that date.
 #pragma once
 
 #include "runtime/clock.h"

@@ -122,8 +122,8 @@ class Player {
 
   // Points that regenerate, by their names in the record: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
-  // Throws a Refusal if there can't have been so many. Clients report late what was spent: spending began at
-  // `since`, and points may have regenerated meanwhile.
+  // Spends points. Clients report this late: spending began at `since`, and points may have regenerated
+  // meanwhile. Throws a Refusal if there can't have been that many.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
   // Daily quests. `tellProgress` adds the progress that was made in this transaction to an answer, as

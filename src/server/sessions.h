@@ -94,7 +94,7 @@ class Sessions {
   Game game_;
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
-  std::vector<SessionPtr> addressed_;           // have got messages since the last flush
+  std::vector<SessionPtr> addressed_;           // sessions with new messages since the last flush
   std::size_t waitingInAll_ = 0;                // bytes that players haven't acknowledged
   // Clients that get news poll again at once. So players are divided into parts that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
