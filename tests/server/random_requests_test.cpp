@@ -560,7 +560,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   }
   setTheStage();
   for (const std::string& name : names) start[name] = saved(name)["user"];
-  if (const double others = setting("PLAYERS", 0); others > 0) {  // others that searches have to skip
+  if (const double others = setting("PLAYERS", 0); others > 0) {  // more players, whom searches have to skip
     Record player = saved(names.front());
     server->database.change([&] {
       for (int i = 0; i < others; ++i) {

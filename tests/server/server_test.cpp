@@ -107,8 +107,8 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
 }
 
-// Requests from elsewhere also arrive through a web server on this machine. Some of these add their header
-// after one that a stranger has sent.
+// Requests from other machines may arrive through a web server on this one. Some web servers add their header
+// after one that the client has sent.
 TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   server.reset();
   start({.port = 0, .like = "keeper"});

@@ -38,8 +38,8 @@ class AddressFile {
   ~AddressFile() { close(file_); }
   AddressFile(const AddressFile&) = delete;
 
-  // The address of another server that uses this database; "" if there is none, and then this one has the
-  // lock.
+  // Returns the address of another server that already uses this database. If there is none, locks the file
+  // and returns "".
   std::string lockOrReadOther() {
     static constexpr useconds_t pause = 20000;
     while (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
