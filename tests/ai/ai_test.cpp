@@ -30,7 +30,7 @@ TEST(Practice, theComputerBeatsRandomPlay) {
 }
 
 TEST(Practice, theComputerUsesEveryGoldenCard) {
-  // These units often hold each other in check, and some golden cards are only played then.
+  // Duels with these units often reach a stalemate. Some golden cards are only played then.
   Record cards = {
       {"units",
        {{"c_red_knight", 5u}, {"c_blue_archont", 5u}, {"c_green_golem", 5u}, {"c_yellow_revenant", 5u}}},
@@ -85,7 +85,7 @@ TEST(Posing, botAnswersAGreetingBeforeItsMove) {
   table.player.settle();
   table.game().ai.AnswerToEmote(0);
   table.player.place(0, "c_red_musketer", 6);
-  table.run([&] { return table.game().mode->turnsTotal == 2; });  // the computer's phase
+  table.run([&] { return table.game().mode->turnsTotal == 2; });  // until the computer's phase begins
   EXPECT_TRUE(table.game().ai.canSandEmote);
   table.run([&] { return !table.game().ai.canSandEmote; });
   EXPECT_EQ(table.game().mode->turn, 1);

@@ -13,12 +13,12 @@ struct Position {
   std::vector<Piece> board;
   std::vector<std::string> hand;  // the newest card comes last, and is looked at first
   Strategy strategy;
-  std::set<std::string> moves;  // all moves that are possible; empty: none is found
+  std::set<std::string> moves;  // all moves that the strategy may choose; empty: it finds none
   int phase = 1;
   Record session = Record::object();
 };
 
-const Record cross = {{"map", "l1_one_three_one"}};  // 0 above, 1 to 3 across, 4 below
+const Record cross = {{"map", "l1_one_three_one"}};  // cell 0 is above the row of 1 to 3, cell 4 below it
 
 const Position positions[] = {
     // Attack
@@ -136,7 +136,7 @@ const Position positions[] = {
      TryToUseDebuff,
      {"d_blue_icespear 22"}},
 
-    // What is left
+    // Last resort
     {"the weakest unit is given up where it fits",
      {{0, own, "c_red_knight"},
       {1, player, "c_red_knight"},

@@ -19,7 +19,7 @@ struct Piece {
   int side;
   const char* card;
   std::optional<Corners> corners = {};  // not set: the card's own
-  std::string mark = {};                // an action word, or "immune"
+  std::string mark = {};                // a marker such as "voodoo", or "immune"
 };
 
 // Unit cells of the 5x5 map: 4 to 8 are the middle row; 0, 2, 6, 10 and 12 the middle column.

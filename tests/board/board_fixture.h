@@ -1,4 +1,4 @@
-// A practice battle with a few cards of our own, on the smallest board.
+// A practice battle with a few cards made for these tests, on the smallest board.
 #pragma once
 
 #include "battle/board/input.h"

@@ -65,7 +65,7 @@ TEST_F(BoardTest, wholeBoardFitsIntoTheRoomLeftByTheInterface) {
 }
 
 TEST_F(BoardTest, zoomSettlesAfterALongFrame) {
-  turn();  // fits the view a last time
+  turn();  // the first frame still fits the board into the view
   game->scene.ZoomTo(0.6);
   turn(5000);
   turn(5000);

@@ -18,7 +18,7 @@ const std::string someCards = R"({
   "special": {"sp_yellow_evaporate": [1, ["пар", "steam"], ["Сушит.", "Dries."], 1, -1]}
 })";
 
-// The text of the cards with one place changed
+// Returns the text of `someCards` with one part replaced.
 std::string with(const std::string& place, const std::string& change) {
   std::string text = someCards;
   return text.replace(text.find(place), place.size(), change);

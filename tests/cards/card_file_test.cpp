@@ -1,4 +1,4 @@
-// The shipped cards: what their numbers and texts have in common.
+// Checks the numbers and texts of the shipped cards.
 #include <gmock/gmock.h>
 
 #include <map>
@@ -15,7 +15,8 @@ using bridge::CardDatabase;
 using bridge::CardEntry;
 using bridge::TextPair;
 
-// A text's form in Russian and English. The alphabets are exact, as some of their letters look alike.
+// The pattern that a text must match in Russian and in English. Each alphabet is exact, since some Cyrillic
+// and Latin letters look alike.
 using Form = std::array<std::wregex, 2>;
 const Form name{std::wregex(L"[а-я ]{1,10}"), std::wregex(L"[a-z ]{1,10}")};
 const Form skillName{std::wregex(L"[А-Я ]{1,13}"), std::wregex(L"[A-Z ]{1,13}")};

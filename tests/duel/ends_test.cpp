@@ -1,4 +1,4 @@
-// Against the computer, the player reads the true reason for the result.
+// The box at the end of a duel against the computer shows the true reason for the result.
 #include <gtest/gtest.h>
 
 #include "battle/hud/gui.h"
@@ -15,7 +15,7 @@ using duel::Record;
 struct End {
   const char* name;
   unsigned myHealth;
-  bool isFull;  // true: six units of each side; false: the player skips three turns
+  bool isFull;  // true: both sides fill the board with six units each; false: the player skips three turns
   const char* reason;
 };
 void PrintTo(const End& end, std::ostream* stream) { *stream << end.name; }

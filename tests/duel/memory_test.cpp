@@ -1,4 +1,4 @@
-// Battles played one after another leave nothing behind.
+// Playing one battle after another doesn't use more and more memory.
 
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -17,7 +17,7 @@ TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long first = used(10);
-  // Caches fill up during the first battles; one battle takes far more.
+  // Caches fill up during the first battles. A battle that isn't freed would take far more.
   constexpr long caches = 50'000;
   EXPECT_LT(used(20) - first, caches);
 }

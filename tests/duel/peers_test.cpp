@@ -1,4 +1,4 @@
-// Both ends of a duel have the same board, even if they run at different speeds.
+// Both players of a duel have the same board, even if their devices run at different speeds.
 
 #include <gtest/gtest.h>
 

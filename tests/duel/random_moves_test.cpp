@@ -21,7 +21,7 @@ using namespace battle;
 using duel::Record;
 using Cards = std::vector<std::string>;
 
-// Skilled units and golden cards whose rules leave no lasting change of corners, and units without a skill
+// Cards that don't change corners permanently: units with a skill; then units without one, and golden cards
 const Cards steadySkilled = {
     "c_red_mekka",    "c_blue_titan",     "c_green_minotaur", "c_yellow_ogre",      "c_red_monk",
     "c_blue_jeenie",  "c_red_pirate",     "c_green_kentaur",  "c_yellow_posessed",  "c_blue_captain",
@@ -83,7 +83,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (int left = 30; left > 0 && !arena.isOver() && !arena.game().mode->isEnded;) {
       const int cells = static_cast<int>(arena.game().scene.cells.size());
       const Record move{{"side", int(random() % 2)}, {"card", pick(cards)}, {"cell", int(random() % cells)}};
-      story += move.dump() + "\n";  // also if the move is rejected, since it has given the turn to its side
+      story += move.dump() + "\n";  // also logs rejected moves, since they have given the turn to their side
       if (!player.act(move).empty()) continue;
       played_ = move["card"];
       if (played_.starts_with("c_")) ++placed_[duel::sideOf(move)];

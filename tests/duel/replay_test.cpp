@@ -1,4 +1,4 @@
-// A replay ends on the board of the duel that it recorded.
+// A replay ends with the same board as the duel that was recorded.
 
 #include <gtest/gtest.h>
 
@@ -27,7 +27,7 @@ struct Replay {
       player.settle();
     }
   }
-  // Restarts as the tool bar does.
+  // Restarts the replay as the button in the tool bar does.
   void restart() {
     const auto again = arena.game().restartFunction;
     arena.game().ClearAll(true);

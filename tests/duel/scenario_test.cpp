@@ -1,4 +1,4 @@
-// Every scenario in the folder ends with the lines that it lists.
+// Plays every scenario in the folder. The last lines of the output must match those that the scenario lists.
 
 #include <gmock/gmock.h>
 #include <algorithm>

@@ -35,7 +35,7 @@ struct BossesTest : DungeonTest {
     }
     throw std::runtime_error("no boss " + word);
   }
-  // Each attack must hand the turn on exactly once.
+  // Lets the boss attack several times. Each attack must pass the turn on exactly once.
   void attack(CardObjectUnitDungeon& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;

@@ -13,8 +13,8 @@ namespace battle {
 
 struct DungeonTest : BattleTest {
   pugi::xml_document room;
-  // The result of every random draw; not set: random. With 0.99 nothing succeeds, and lists give their last
-  // entry.
+  // The result of every random draw; not set: random. With 0.99, no chance succeeds, and the last entry of a
+  // list is drawn.
   std::optional<double> chance = 0.99;
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 

@@ -1,4 +1,4 @@
-// Chests, triggers, and notes that tell the order of the elements.
+// Chests, triggers, and notes that show the order of the elements.
 #include <numeric>
 
 #include "battle/dungeon/rooms/treasure.h"
@@ -12,7 +12,7 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 struct FindsTest : DungeonTest {
-  // Adds an object of the room. `fields` are those of its record, by number.
+  // Adds an object to the room. `fields` are its properties, by number.
   void addObject(const char* name, int column, int row, const std::map<int, std::string>& fields,
                  std::map<std::string, std::string> attributes = {}) {
     std::string record;
@@ -100,7 +100,7 @@ TEST_F(FindsTest, aNoteTellsTheOrderOfElementsWhileItIsActive) {
   box()->Close();
   rest(2);
 
-  tap(cell(2, 0));  // switches off the note and itself
+  tap(cell(2, 0));  // this trigger switches off the note and itself
   tap(cell(1, 0));
   tap(cell(2, 0));
   tap(cell(1, 0));

@@ -24,7 +24,7 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long first = usedAfter(20);
-  // Pools fill up as rarer things are met; a room takes far more.
+  // Object pools grow when rare effects are first needed. A room that isn't freed would take far more.
   constexpr long pools = 200'000;
   EXPECT_LT(usedAfter(120) - first, pools);
 }

@@ -1,4 +1,4 @@
-// From room to room, and the ends of a run.
+// How a hero gets from room to room, and how a run ends.
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "dungeon_fixture.h"

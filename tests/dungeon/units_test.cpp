@@ -1,4 +1,4 @@
-// Hits, the habits of the enemies' classes, and status effects.
+// Hits, special behaviour of the enemies' classes, and status effects.
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -29,7 +29,7 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
     enemy().parentCell ? strike() : void();
     lost.push_back(health - hero().health);
     if (!mode().room->phases.hittableEnemies().empty()) continue;
-    enemy().TakeCell(cell(1, 0));  // it has fled
+    enemy().TakeCell(cell(1, 0));  // puts an enemy that has fled back into reach
     enemy().setPosition(cell(1, 0).position());
     mode().room->playerUnit->range = 3;
   }
@@ -100,7 +100,7 @@ TEST_F(DungeonTest, fearTakesSkillChargesAndGivesThemBack) {
   charges = {1, 2, 0, 3};
   mode().room->statuses.Frighten(hero());
   EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
-  charges[0] = 5;  // won meanwhile, and lost when the fear ends
+  charges[0] = 5;  // charges gained while afraid are lost when the fear ends
   walk(1, 0);
   EXPECT_FALSE(mode().skills.canArm(3));
   walk(0, 0);

@@ -293,7 +293,7 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
 }
 
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
-  // Particles appear on a ring around the emitter, though all start exactly in its middle.
+  // Without a start position of their own, particles should still appear on a ring around the emitter.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
   const EffectUse use =
       Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& emitter) { emitter.preset = &cloud; });
@@ -314,7 +314,7 @@ TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
 }
 
 TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
-  turn();  // fits the view a last time
+  turn();  // the first frame still fits the board into the view
   game->scene.ZoomTo(2, true);
   game->scene.FocusTo(300, 0);
   turn();

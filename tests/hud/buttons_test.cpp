@@ -50,7 +50,7 @@ TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
-// After a long frame, a finger that came down at its end hasn't been held that long.
+// A finger that touches the button at the end of a long frame hasn't pressed it for that long.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   for (const bool down : {true, false}) {

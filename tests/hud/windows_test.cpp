@@ -175,7 +175,7 @@ TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   EXPECT_EQ(plaque->currentSelected->cardInfo, hand[1]->cardInfo);
   EXPECT_FALSE(gui().HasAnyActiveWindow());
 
-  // A pass is added to a log with one entry; two entries are replaced, which closes the open description.
+  // The pass replaces both entries of the log, which closes the open description.
   gui().Log();
   run(0.5);
   EXPECT_EQ(plaque->currentSelected, nullptr);

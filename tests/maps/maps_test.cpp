@@ -121,7 +121,7 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
     EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
     EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
         << "any unit may take any cell";
-    // If both sides share a full board evenly, the player loses against the computer.
+    // An odd number of cells prevents ties on a full board, which the player loses against the computer.
     const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
     EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
 

@@ -1,4 +1,4 @@
-// The dungeon's rooms can be played through, and play fair.
+// The dungeon's rooms can be completed, and are fair.
 
 #include <gmock/gmock.h>
 
@@ -18,7 +18,7 @@
 namespace {
 
 constexpr int ROOM_PITCH = 360;  // between neighbouring cells
-constexpr int TRAP_REACH = 180;  // of a trap
+constexpr int TRAP_REACH = 180;  // the distance at which a trap hits
 
 const std::filesystem::path assets = applicationFolder() / "assets";
 

@@ -28,11 +28,11 @@ class Library {
   std::shared_ptr<runtime::TextureAtlas> pictures_;
 };
 
-// How the two ends of a duel may differ
+// Properties in which the two devices of a duel may differ
 struct Machine {
   double frame = 1000.0 / 60;  // milliseconds
   int width = 1280, height = 720;
-  std::uint64_t random = 1;         // seed for everything that the rules leave to chance
+  std::uint64_t random = 1;         // seed for random choices that may differ between the devices
   std::filesystem::path film = {};  // folder for four pictures a second; empty: none are drawn
 };
 
@@ -47,7 +47,7 @@ class Arena {
   battle::Game& game() const { return main_->game(); }
   bool hasStarted() const;
   bool isOver() const { return isClosed_; }  // the closing command has been sent
-  std::vector<std::string> errors;           // uncaught
+  std::vector<std::string> errors;           // messages of uncaught exceptions
   std::string logged;                        // all lines of the log
 
   // The lobby

@@ -62,11 +62,11 @@ class Peers {
   double seconds() const { return ends_[0].arena.seconds() + ends_[1].arena.seconds(); }
   const std::string& log() const { return log_; }  // in the format of a replay
   int mover() const { return mover_; }             // the side to move after the log
-  const Record& end() const { return end_; }       // both sides' values as reported by side 0, or null
+  const Record& end() const { return end_; }       // deciding values as reported by side 0, or null
   const Record& lastState() const { return ends_[0].states.back(); }
   bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
 
-  // Advances the end that is behind, and compares both when it comes to rest.
+  // Runs one frame on the side whose clock is behind. When its board comes to rest, compares the boards.
   void turn() {
     End& end = ends_[ends_[1].arena.seconds() < ends_[0].arena.seconds()];
     end.arena.turn();
@@ -97,7 +97,7 @@ class Peers {
         : arena(library, std::move(session), machine), player(arena, scenario) {}
     Arena arena;
     Player player;
-    std::vector<Record> states;  // at each rest
+    std::vector<Record> states;  // one for each time that the board came to rest
     bool wasSettled = false;
   };
 
@@ -164,7 +164,7 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
     if (peers.hasEnded()) break;
     const int side = sideOf(move);
     const std::string card = runtime::toText(runtime::member(move, "card"));
-    // What the scenario arranges must be the same at both ends.
+    // The scenario's preparations must have the same result for both players.
     const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
     if (mine || theirs) peers.settle();
     if (const CardInfo* info = peers.game(1 - side).cards.find(card))
@@ -211,7 +211,7 @@ class RandomDuel {
       peers.turn();
       if (acted.empty() && !peers.isOver() && peers.hasEnded()) acted = CardsThatActed(peers);
       for (const int side : {0, 1}) {
-        // A side moves as soon as its own end is at rest.
+        // A side moves as soon as its own board is at rest.
         Game& game = peers.game(side);
         if (peers.isOver() || !peers.player(side).isSettled() || game.mode->isEnded ||
             !game.mode->isPlayerTurn || game.gui.myHub->isBlocked) {
@@ -257,7 +257,7 @@ class RandomDuel {
     return ids;
   }
 
-  // The server has no board, so it must accept all of these moves.
+  // The server doesn't know the board, so it must accept all moves of a fair duel.
   void checkServerAccepts(const Record& battle, const std::string& log) const {
     server::DuelCards cards(rulesOf(library_).items, battle);
     for (const std::string& entry : runtime::split(log, ";")) {
@@ -340,7 +340,7 @@ class RandomDuel {
 
 }  // namespace
 
-// The referee must come to the same end, and to none for the first part of the log.
+// The referee must reach the same result as the players, and no result from the first part of the log.
 static void compareWithReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
   const std::string log = duel.replay["log"];
   const auto ask = [&](const std::string& moves, int mover, const Record& end) {

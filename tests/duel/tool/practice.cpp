@@ -16,7 +16,7 @@ using namespace battle;
 
 namespace {
 
-// Deals three or four units and other cards of the deck, up to six cards.
+// Deals up to six cards: two or three that aren't units, and units for the rest.
 std::vector<std::string> dealHand(const bridge::CardCounts& deck, std::mt19937_64& random) {
   std::vector<std::string> units, supports, hand;
   for (std::size_t kind = 0; kind < deck.size(); ++kind) {

@@ -16,7 +16,7 @@ struct Outcome {
 // Plays one duel, and prints the board before every move of the player.
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);
 
-// Plays many of them. Prints only who won and how; returns the number of duels that failed.
+// Plays many duels. Prints only who won and how; returns the number of duels that failed.
 int playPractices(const Library& library, const Record& scenario, int duels, std::uint64_t seed,
                   std::ostream& out);
 

@@ -193,7 +193,8 @@ bool Player::isSettled() const {
   return mode.isEnded || !game_.versusAI() || computerIsSilent_ || mode.isPlayerTurn;
 }
 
-// In the tutorial the fake lobby reads the tips; this holds a card when a tip asks the player to.
+// In the tutorial, the fake lobby steps through the tips. If a tip asks the player to read a card, this
+// function long-presses it.
 void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
   if (!tutorial || tutorial->tutorialStep != bridge::FirstDuelStep::readCard ||

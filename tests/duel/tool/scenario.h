@@ -25,7 +25,7 @@ struct Failure : std::runtime_error {
 int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 
-// The current state of the battle; `mirrored`: as the other end sees it.
+// The current state of the battle; `mirrored`: as the opponent sees it.
 Record stateOf(battle::Game& game, bool mirrored = false);
 
 // Plays one battle of a scenario.

@@ -1,4 +1,4 @@
-// For tests: checks that every scenario of a file ends with the lines that it lists.
+// For tests: checks that the output of each scenario ends with the lines that it lists.
 #pragma once
 
 #include <gtest/gtest.h>

@@ -11,10 +11,10 @@ using duel::Record;
 
 bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& library);
 
-// What the player may do now, named as in lines and scenarios
+// A move that the player may make now, named as in the output and in scenarios
 struct Offer {
   enum Kind { cell, enemy, skill, exit } kind;
-  int number;  // id of the cell, place in the turn order, in the skills bar, among the exits
+  int number;  // id of the cell, or index in the turn order, in the skills bar or among the exits
 };
 
 class Player {

@@ -19,7 +19,7 @@ constexpr const char* treasure = "treasure";
 
 }  // namespace
 
-// One run in three has a treasure as its goal, the others the bosses in turn.
+// In one run of three, the goal is a treasure. In the others it is a boss, each in turn.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms) {
   std::mt19937_64 random(seed);
   PlayedRun run;

@@ -31,7 +31,7 @@ struct PlayedRun {
 enum class Style { random, plain };
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms);
 
-// Plays many of them on all cores. Prints a summary, and returns the number of runs that failed.
+// Plays many runs on all cores. Prints a summary, and returns the number of runs that failed.
 int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style style, std::ostream& out,
              const Terms& terms = {});
 

@@ -216,7 +216,7 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   survey();
   ++turns_;
   const Fight seen = look();
-  constexpr int whims = 50;  // so that the hero doesn't walk to and fro forever
+  constexpr int whims = 50;  // one move in 50 is random, so that the hero doesn't walk back and forth forever
   if (random_() % whims == 0) return offers[random_() % offers.size()];
   // A better skill replaces the armed one.
   for (int skill = 3; skill >= 0; --skill) {
@@ -228,8 +228,8 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   }
   if (seen.enemies.empty()) return explore(offers);
 
-  // Each hit on the enemies saves the hero one of theirs in the end. The longer a fight takes, the more a hit
-  // is worth.
+  // A hit is worth the damage that it saves the hero, because killed enemies stop attacking. The longer a
+  // fight takes, the more a hit is worth.
   double harm = 0, health = 0;
   for (const Enemy& enemy : seen.enemies) harm += enemy.harm, health += enemy.health;
   eagerness_ = harm / double(seen.enemies.size()) / player_.hero().power * (1 + turns_ / 100.0);
@@ -274,7 +274,7 @@ Offer SensiblePlayer::fight(const std::vector<Offer>& offers, const Fight& fight
   return best ? *best : offers.front();
 }
 
-// The nearest goal: finds first, then chests, the prize and the exits
+// Moves towards the nearest goal: an item if there is one, else a chest, the prize or an exit, in this order.
 Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
   const Room& room = player_.room();
   std::vector<const CardCell*> goals;
@@ -294,7 +294,7 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
       for (const CardCell* cell : room.cellsWithin(1, exit->position())) goals.push_back(cell);
     }
   }
-  // Each step on the way costs 1, and a trap some more.
+  // Each step on the way costs 1, and one onto a trap costs `detour` more.
   constexpr int detour = 4;
   std::vector<int> costs(steps_.size(), far);
   std::vector<const CardCell*> reached = goals;

@@ -1,5 +1,5 @@
-// Plays like somebody who knows the hero. Looks a few turns ahead for places from which the hero can hit
-// without being hit. Keeps rare skills for bosses and emergencies, heals in time and takes all finds.
+// Plays like an experienced player: looks a few turns ahead for cells from which the hero can hit without
+// being hit, keeps rare skills for bosses and emergencies, heals in time and picks up all items.
 #pragma once
 
 #include <random>
@@ -19,7 +19,7 @@ class SensiblePlayer {
   // A forecast of a fight. Cells are named by id, enemies by their place in the turn order.
   struct Enemy {
     int cell, range, speed;
-    double health, harm;  // `harm` is that of one hit
+    double health, harm;  // `harm`: the average damage of one hit
     bool shoots;
     int disabled;  // turns
   };
