@@ -65,7 +65,7 @@ Record with(Record session, const Record& more) {
   return session;
 }
 
-TEST(Posing, botHesitatesLikeAHuman) {
+TEST(DuelBot, botHesitatesLikeAHuman) {
   Table table({}, {"c_green_driad"}, with(posing, {{"first_turn_is_mine", false}}));
   const Mode& mode = *table.game().mode;
   table.run([&] { return mode.turnsTotal == 1; });
@@ -74,13 +74,13 @@ TEST(Posing, botHesitatesLikeAHuman) {
   EXPECT_LT(pause, 2.1);
 }
 
-TEST(Posing, botMovesBeforeItsTimeRunsOut) {
+TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
   std::stringstream out;
   EXPECT_EQ(duel::playPractices(library(), practice(posing), 50, 1, out), 0) << out.str();
   EXPECT_FALSE(Record::parse(out)["ends"].contains("a side can't go on"));
 }
 
-TEST(Posing, botAnswersAGreetingBeforeItsMove) {
+TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table({}, {"c_green_driad", "c_blue_sprite"}, posing);
   table.player.settle();
   table.game().ai.AnswerToEmote(0);
@@ -94,7 +94,7 @@ TEST(Posing, botAnswersAGreetingBeforeItsMove) {
   EXPECT_FALSE(table.game().mode->isEnded);
 }
 
-TEST(Posing, botThinksAgainIfItsTargetHasGone) {
+TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
   Table table({{6, own, "c_red_knight"}, {7, player, "c_red_musketer"}}, {"w_red_cleaver", "c_green_driad"},
               with(posing, {{"first_turn_is_mine", false}}));
   table.run([&] { return table.game().mode->turnsTotal == 1; });
@@ -107,7 +107,7 @@ TEST(Posing, botThinksAgainIfItsTargetHasGone) {
   EXPECT_EQ(table.game().mode->turn, 1);
 }
 
-TEST(Posing, botTakesAnotherCellIfItsChoiceIsOccupied) {
+TEST(DuelBot, botTakesAnotherCellIfItsChoiceIsOccupied) {
   for (const int taken : {3, 4}) {
     Table table({{0, own, "c_red_knight"}, {1, own, "c_red_knight"}, {2, own, "c_red_knight"}},
                 {"c_green_driad"},

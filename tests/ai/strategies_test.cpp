@@ -163,7 +163,7 @@ TEST(Strategies, eachStrategyPlaysByItsRule) {
   }
 }
 
-TEST(Strategies, weakestUnitIsOnlyGivenUpIfACellAdmitsIt) {
+TEST(Strategies, weakestUnitThatFitsACellIsSacrificed) {
   const Table table({}, {"c_red_knight", "c_blue_sprite"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
   EXPECT_EQ(DiscardWeakest(table.look()).enemyCard->name, "c_red_knight");

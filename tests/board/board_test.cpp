@@ -5,7 +5,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST_F(BoardTest, cellsKnowTheirNeighboursAndFacingCorners) {
+TEST_F(BoardTest, cellsListTheirNeighboursAndFacingCorners) {
   place<CardObjectUnit>("c_blue_imp", unitCell(1), 1);
   place<CardObjectUnit>("c_red_imp", unitCell(3));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -17,7 +17,7 @@ TEST_F(BoardTest, cellsKnowTheirNeighboursAndFacingCorners) {
   EXPECT_EQ(unitCell(0)->connectionsCount, 2);
 }
 
-TEST_F(BoardTest, cellsKnowTheSpellsWithinReach) {
+TEST_F(BoardTest, cellsListTheSpellsWithinReach) {
   place<CardObjectSpell>("d_blue_rain", supportCell(0));
   place<CardObjectSpell>("d_green_moss", supportCell(3));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -27,7 +27,7 @@ TEST_F(BoardTest, cellsKnowTheSpellsWithinReach) {
   EXPECT_FALSE(unitCell(2)->debuffed);
 }
 
-TEST_F(BoardTest, pressedButtonKeepsTheTouchFromTheBoard) {
+TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   auto* button = game->make<UIButton>(unitCell(0)->x, unitCell(0)->y);
   int calls = 0;
   button->callback = [&] { ++calls; };
@@ -50,7 +50,7 @@ TEST_F(BoardTest, pressedButtonKeepsTheTouchFromTheBoard) {
   EXPECT_FALSE(game->playerInput.isTouched);
 }
 
-TEST_F(BoardTest, wholeBoardFitsIntoTheRoomLeftByTheInterface) {
+TEST_F(BoardTest, wholeBoardFitsBesideTheInterface) {
   for (const auto& [width, height] : {std::pair{1280, 720}, {1024, 768}, {1600, 720}, {700, 900}}) {
     application.stage.resize(width, height);
     pass(0.1);
@@ -64,7 +64,7 @@ TEST_F(BoardTest, wholeBoardFitsIntoTheRoomLeftByTheInterface) {
   }
 }
 
-TEST_F(BoardTest, zoomSettlesAfterALongFrame) {
+TEST_F(BoardTest, zoomReachesItsTargetEvenWithLongFrames) {
   turn();  // the first frame still fits the board into the view
   game->scene.ZoomTo(0.6);
   turn(5000);

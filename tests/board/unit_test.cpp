@@ -13,7 +13,7 @@ struct UnitTest : BoardTest {
   }
 };
 
-TEST_F(UnitTest, weaponReplacesAMarkerAndItsChangeOfCorners) {
+TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   imp->SetMarker({"berserk"}, game->done([&] {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues({1, 0, -2, 3});
@@ -29,7 +29,7 @@ TEST_F(UnitTest, weaponReplacesAMarkerAndItsChangeOfCorners) {
   EXPECT_FALSE(imp->HasAction("berserk"));
 }
 
-TEST_F(UnitTest, removedSpellGivesBackTheCornersThatItTook) {
+TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));
   bool done = false;
   rain->UpdateState(game->done([&] { done = true; }));
@@ -45,7 +45,7 @@ TEST_F(UnitTest, removedSpellGivesBackTheCornersThatItTook) {
   EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
 }
 
-TEST_F(UnitTest, linkRaisesBothUnitsUntilOneIsHit) {
+TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   int ends = 0;
@@ -60,7 +60,7 @@ TEST_F(UnitTest, linkRaisesBothUnitsUntilOneIsHit) {
   EXPECT_TRUE(imp->assisted.empty());
 }
 
-TEST_F(UnitTest, linkBrokenBeforeItsChainClosesChangesNoCorners) {
+TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   imp->Assist();

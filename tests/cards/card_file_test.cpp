@@ -97,7 +97,7 @@ TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
   EXPECT_THAT(Wording(lookAlike).faults, testing::ElementsAre("w_red_cleaver, name: теcак"));
 }
 
-TEST_F(CardFile, CardsOnlyShareTheTextsOfEqualSkills) {
+TEST_F(CardFile, OnlyCardsWithTheSameSkillShareTexts) {
   for (int language = 0; language < 2; ++language) {
     const auto readSection = [&](const auto& section) {
       std::set<std::string> names;

@@ -22,7 +22,7 @@ void PrintTo(const End& end, std::ostream* stream) { *stream << end.name; }
 
 class Ends : public testing::TestWithParam<End> {};
 
-TEST_P(Ends, resultShowsItsTrueReason) {
+TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
   constexpr int cells = 12;
   Record scenario{{"session",
                    {{"game_mode", "bossduel"},

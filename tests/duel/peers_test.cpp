@@ -9,7 +9,7 @@
 
 namespace {
 
-TEST(PeersTest, bothEndsAgreeInRandomDuels) {
+TEST(PeersTest, bothPlayersSeeTheSameBoardInRandomDuels) {
   std::stringstream out;
   EXPECT_EQ(duel::playRandom(duel::library(), 36, 1, out), 0) << out.str();
 }

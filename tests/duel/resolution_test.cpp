@@ -61,7 +61,7 @@ class Resolution : public testing::Test {
   }
 };
 
-TEST_F(Resolution, resolutionWaitsForFallenUnitsEvenIfAnotherSurvivesItsHit) {
+TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
   attack();
   expectOneHandOver();
@@ -69,7 +69,7 @@ TEST_F(Resolution, resolutionWaitsForFallenUnitsEvenIfAnotherSurvivesItsHit) {
   EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen unit caused
 }
 
-TEST_F(Resolution, resolutionWaitsForUnitsDestroyedOutsideTheComparison) {
+TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
   unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
@@ -78,7 +78,7 @@ TEST_F(Resolution, resolutionWaitsForUnitsDestroyedOutsideTheComparison) {
   EXPECT_EQ(health(), (std::array{5, 4}));
 }
 
-TEST_F(Resolution, resolutionEndsEvenIfAFallingUnitIsRemovedEarly) {
+TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   attack();
   CardObjectUnit& falling = unitOn(2);
   while (falling.parentCell) arena_.turn();
@@ -88,7 +88,7 @@ TEST_F(Resolution, resolutionEndsEvenIfAFallingUnitIsRemovedEarly) {
   EXPECT_EQ(health(), (std::array{6, 5}));
 }
 
-TEST_F(Resolution, opponentsMoveAndTheEndAfterItWaitForTheResolution) {
+TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   attack();
   run(0.5);
   enemyMovesTo(4);
@@ -142,7 +142,7 @@ class SkillStep : public Resolution {
   }
 };
 
-TEST_F(SkillStep, skillCanRestartThePass) {
+TEST_F(SkillStep, skillCanRestartTheResolution) {
   TestSkill& skill = give([this](TestSkill& self, Hold hold) {
     game_.after(700, [&self, hold] { self.used++ == 0 ? hold.restart() : hold.goOn(); });
   });
@@ -153,7 +153,7 @@ TEST_F(SkillStep, skillCanRestartThePass) {
   EXPECT_EQ(skill.completed, 1);
 }
 
-TEST_F(SkillStep, stepContinuesIfASkillThrows) {
+TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
   give([](TestSkill&, Hold) { throw std::runtime_error("broken"); });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
@@ -163,7 +163,7 @@ TEST_F(SkillStep, stepContinuesIfASkillThrows) {
   arena_.errors.clear();
 }
 
-TEST_F(SkillStep, stepContinuesIfASkillNeverEndsIt) {
+TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
   give([](TestSkill&, Hold) {});
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
@@ -172,7 +172,7 @@ TEST_F(SkillStep, stepContinuesIfASkillNeverEndsIt) {
   arena_.errors.clear();
 }
 
-TEST_F(SkillStep, savedSkillCompletesEvenIfItsUnitHasFallen) {
+TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
   TestSkill& skill = give([](TestSkill&, Hold hold) { hold.goOn(); });
   unitOn(0).hitPoints = 1;
   skill.isUsed = true;

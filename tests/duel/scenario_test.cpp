@@ -38,7 +38,7 @@ struct Scenarios : testing::TestWithParam<std::string> {
   }();
 };
 
-TEST_P(Scenarios, scenariosEndWithTheLinesThatTheyList) {
+TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
   duel::expectEnds(scenarios, [](const Record& scenario, std::ostream& out) {
     duel::playScenario(duel::library(), scenario, out);
   });
@@ -50,7 +50,7 @@ INSTANTIATE_TEST_SUITE_P(Cards, Scenarios, testing::ValuesIn(filesIn("cards/")),
 // Both players must see the same effect of a card.
 using CardScenarios = Scenarios;
 
-TEST_P(CardScenarios, cardsHaveTheSameEffectAtBothEnds) {
+TEST_P(CardScenarios, cardsHaveTheSameEffectForBothPlayers) {
   for (const Record& scenario : scenarios) {
     std::ostringstream out;
     EXPECT_NO_THROW(duel::playPeers(duel::library(), scenario, out)) << scenario["shows"];

@@ -48,7 +48,7 @@ struct BossesTest : DungeonTest {
   }
 };
 
-TEST_F(BossesTest, everyBossAttackHandsTheTurnOnOnce) {
+TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
       CardObjectUnitDungeon& boss = place(stat.listIDs[0].substr(stat.listIDs[0].rfind('_') + 1));
@@ -82,7 +82,7 @@ TEST_F(BossesTest, succubusStealsSkillCharges) {
   EXPECT_EQ(mode().skills.skillsCharges[0], 2);
 }
 
-TEST_F(BossesTest, queenHealsWhenHerVampireFalls) {
+TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   auto& queen = place("queen");
   queen.health = 100;
   attack(queen);
@@ -93,7 +93,7 @@ TEST_F(BossesTest, queenHealsWhenHerVampireFalls) {
   EXPECT_EQ(queen.health, 200);
 }
 
-TEST_F(BossesTest, queensVampiresFallWithHerInOnePhase) {
+TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   auto& queen = place("queen");
   attack(queen);
   ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);

@@ -36,7 +36,7 @@ TEST_F(FiguresTest, lobbyConfigurationReplacesTheDefaults) {
   EXPECT_TRUE(unmet.bossName.empty() && !unmet.bossReward);
 }
 
-TEST_F(FiguresTest, wrongConfigurationIsReported) {
+TEST_F(FiguresTest, invalidConfigurationIsReported) {
   EXPECT_TRUE(dungeon({{"boss", "c_red_nobody"}, {"boss_encounter_room", 1}}).bossName.empty());
   EXPECT_THAT(log, ElementsAre(testing::HasSubstr("c_red_nobody")));
   for (const runtime::Record& wrong :

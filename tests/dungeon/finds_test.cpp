@@ -11,7 +11,7 @@ namespace battle {
 using testing::IsEmpty;
 using testing::SizeIs;
 
-struct FindsTest : DungeonTest {
+struct RoomObjectsTest : DungeonTest {
   // Adds an object to the room. `fields` are its properties, by number.
   void addObject(const char* name, int column, int row, const std::map<int, std::string>& fields,
                  std::map<std::string, std::string> attributes = {}) {
@@ -38,7 +38,7 @@ struct FindsTest : DungeonTest {
   }
 };
 
-TEST_F(FindsTest, aTriggerOpensAChestOnce) {
+TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   draw({"@...."});
   addObject("treasury", 2, 0, {{group, "hoard"}});
   addTrigger(1, 0, "Open", {{forGroups, "other,hoard"}});
@@ -58,7 +58,7 @@ TEST_F(FindsTest, aTriggerOpensAChestOnce) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(FindsTest, aWrongStepBlocksTheChestAndActivatesTheTraps) {
+TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps) {
   draw({"@....", "     "});
   addObject("treasury", 4, 0, {{group, "hoard"}});
   addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", "key_0123"}});
@@ -85,7 +85,7 @@ TEST_F(FindsTest, aWrongStepBlocksTheChestAndActivatesTheTraps) {
   EXPECT_GT(charges() + int(mode().room->consumables.size()), 1);
 }
 
-TEST_F(FindsTest, aNoteTellsTheOrderOfElementsWhileItIsActive) {
+TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   draw({"@.."});
   addObject("key", 1, 0, {{group, "note"}}, {{"key", "key_1534"}});
   addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
@@ -108,7 +108,7 @@ TEST_F(FindsTest, aNoteTellsTheOrderOfElementsWhileItIsActive) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(FindsTest, aChestCanOnlyBeTakenWithTheHeroBesideIt) {
+TEST_F(RoomObjectsTest, aChestCanOnlyBeTakenWithTheHeroBesideIt) {
   draw({"@.."});
   enter();
   auto* chest = game->make<CardObjectChestDungeon>(cell(2, 0));

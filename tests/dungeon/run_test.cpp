@@ -49,7 +49,7 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(RunTest, fallenEnemiesLeaveSkillChargesAndFinds) {
+TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
   struct Case {
     double chance;  // result of every random draw
     std::vector<int> charges;

@@ -49,7 +49,7 @@ TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
   EXPECT_THAT(losses(), ElementsAre(0, 10, 0, 10, 10, 0, 10, 0));
 }
 
-TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
+TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
   begin("fire", {"@...1", "  2  "});
   arm(fourth);
   tap(cell(1, 0));
@@ -58,7 +58,7 @@ TEST_F(HeroSkillsTest, aKnightChargesToTheEndOfTheLine) {
   EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
 }
 
-TEST_F(HeroSkillsTest, aChargingKnightTakesFindsBeforePoisonHurtsHim) {
+TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   begin("fire", {"@..."});
   hero().health = 5;
   StatusEffect& poison = mode().room->statuses.Begin(Status::poisoning, hero(), 3);
@@ -69,7 +69,7 @@ TEST_F(HeroSkillsTest, aChargingKnightTakesFindsBeforePoisonHurtsHim) {
   EXPECT_TRUE(hero().isAlive());
 }
 
-TEST_F(HeroSkillsTest, survivalHealsEvenIfTheLastEnemyFalls) {
+TEST_F(HeroSkillsTest, theSurvivalSkillHealsEvenIfTheLastEnemyDies) {
   begin("fire", {"@1"});
   hero().health = 20;
   hero().maxHealth = 200;
@@ -80,7 +80,7 @@ TEST_F(HeroSkillsTest, survivalHealsEvenIfTheLastEnemyFalls) {
   EXPECT_EQ(mode().skills.skillsCharges[third], 0);
 }
 
-TEST_F(HeroSkillsTest, survivalHealsOnlyUpToAHerosUsualHealth) {
+TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
   begin("fire", {"@.."});
   hero().health = 190;
   arm(third);
@@ -131,7 +131,7 @@ TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   EXPECT_LT(hero().health, health) << "the ice should be gone";
 }
 
-TEST_F(HeroSkillsTest, aTeleportedMageHitsEnemiesThatCantEvadeHim) {
+TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
   begin("water", {"@1.", "  2"});
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
@@ -176,7 +176,7 @@ TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
   EXPECT_FALSE(hero().isHidden);
 }
 
-TEST_F(HeroSkillsTest, anAssassinsHitsHealHimOrKillAtOnce) {
+TEST_F(HeroSkillsTest, anAssassinsSkillsHealHimOrKillWithOneHit) {
   configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
   begin("air", {"@3", "."});
   hero().health = 500;

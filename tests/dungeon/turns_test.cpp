@@ -28,7 +28,7 @@ TEST_F(DungeonTest, aHeroWalksAttacksIsHitAndDies) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(DungeonTest, anAssassinWalksTwoCellsAroundOthers) {
+TEST_F(DungeonTest, anAssassinCanWalkTwoCellsAroundOtherUnits) {
   configuration["heroes"] = {"air"};
   draw({"...",  //
         "0@0",  //
@@ -63,7 +63,7 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   EXPECT_EQ(mode().turn, 1);
 }
 
-TEST_F(DungeonTest, enemiesActInTurnEvenIfOneFalls) {
+TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   draw({"000",  //
         ".@.",  //
         "..."});
@@ -118,7 +118,7 @@ TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
   EXPECT_THAT(placeOf(enemy()), Pair(2, 0));
 }
 
-TEST_F(DungeonTest, aDisabledEnemyHoldsBackTheOthersAndADisabledHeroMissesHisPhase) {
+TEST_F(DungeonTest, disabledUnitsMissTheirPhaseAndNobodyActsInTheirPlace) {
   draw({"@0",  //
         "0."});
   enter();

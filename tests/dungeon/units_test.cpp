@@ -93,7 +93,7 @@ TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
   EXPECT_EQ(hero().health, 5);
 }
 
-TEST_F(DungeonTest, fearTakesSkillChargesAndGivesThemBack) {
+TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
   draw({"@."});
   enter();
   auto& charges = mode().skills.skillsCharges;

@@ -88,7 +88,7 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(DungeonWindowsTest, windAndFrameRateDropWithoutInput) {
+TEST_F(DungeonWindowsTest, idlePlayersLowerTheFrameRateAndStopTheHaze) {
   choose({"air"});
   const double usual = application.frameRate;
   rest(9);
@@ -142,7 +142,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), -1);
 }
 
-TEST_F(DungeonWindowsTest, theCardOfABossShowsFiguresOfItsOwn) {
+TEST_F(DungeonWindowsTest, figuresOnABossCardDifferFromThoseInTheRoom) {
   configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
   draw({"@..."});
   add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});

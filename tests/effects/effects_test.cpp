@@ -130,7 +130,7 @@ TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
   EXPECT_EQ(calls, 2);
 }
 
-TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsVanish) {
+TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
   GetParam().play(*this, game->done([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->scene.Remove(owner);
@@ -147,7 +147,7 @@ TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_P(AwaitedEffects, effectsCallNothingAfterTheBattle) {
+TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
   GetParam().play(*this, game->done([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->ClearAll();
@@ -186,7 +186,7 @@ TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
 
 TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
 
-TEST_F(EffectsTest, effectsEndedByTheirCreatorCallNothing) {
+TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
   const auto never = [&] { return game->done([] { ADD_FAILURE(); }); };
   EffectUse uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
                       EffectCardRitual(*owner, never())};
@@ -199,7 +199,7 @@ TEST_F(EffectsTest, effectsEndedByTheirCreatorCallNothing) {
   pass(3000);
 }
 
-TEST_F(EffectsTest, endingAnEffectSparesLaterUsesOfItsObject) {
+TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
   EffectUse first = EffectFrozen(*target, {});
   first.end();
   const EffectUse second = EffectFrozen(*owner, {});
@@ -208,7 +208,7 @@ TEST_F(EffectsTest, endingAnEffectSparesLaterUsesOfItsObject) {
   EXPECT_TRUE(second.running());
 }
 
-TEST_F(EffectsTest, newWeaponReplacesTheOldOne) {
+TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   game->CACHE.atlasCardsUW =
       std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
   CardInfo weapon;
@@ -225,7 +225,7 @@ TEST_F(EffectsTest, newWeaponReplacesTheOldOne) {
   EXPECT_EQ(owner->params[0], 3);
 }
 
-TEST_F(EffectsTest, linkingContinuesIfTheUnitLeaves) {
+TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   place(3, 0);  // a neighbour
   int calls = 0;
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -267,7 +267,7 @@ TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheViewChanges) {
   EXPECT_FALSE(coin.running());
 }
 
-TEST_F(EffectsTest, damageTextFollowsItsUnitUntilThatFalls) {
+TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
   const EffectUse words = EffectHitResultDungeon(*target, HitResult::hit, 5);
   target->x += Game::MORV_SIZE;
   turn();

@@ -145,7 +145,7 @@ TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
 }
 
 // The diamond has a ragged edge, because it is computed with whole numbers.
-TEST_F(GameTest, tapsHitTheDiamondOfACell) {
+TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
   start();
   auto* cell = game->make<Entity>();
   cell->make<runtime::Image>(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(362, 362)))

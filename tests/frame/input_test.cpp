@@ -57,7 +57,7 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   EXPECT_FALSE(player().isDrag) << "the touch belongs to the interface";
 }
 
-TEST(TwoFingers, twoFingersAreTrackedFromWhereTheyTouch) {
+TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
   TwoFingerTracker fingers;
   for (const double x : {100., 500.}) {  // the last gesture ended elsewhere
     fingers.Update({{1, {x, 0}}, {2, {x + 50, 0}}});

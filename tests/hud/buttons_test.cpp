@@ -78,7 +78,7 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
   EXPECT_EQ(calls.size(), 2u);
 }
 
-TEST_F(HudTest, aBlockedButtonKeepsTheTouchFromTheBoardBehindIt) {
+TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   ASSERT_FALSE(tools.canPass());
@@ -114,7 +114,7 @@ TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   EXPECT_NE(game().isSoundsOn(), before);
 }
 
-TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenAPassIsDue) {
+TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.UnblockPass();
@@ -133,7 +133,7 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenAPassIsDue) {
   EXPECT_FALSE(tools.canPass());
 }
 
-TEST_F(HudTest, zoomButtonsGoOneStepEachWayFromTheFittingZoom) {
+TEST_F(HudTest, zoomButtonsStayWithinOneStepOfTheFittingZoom) {
   startTurn();
   const double fitting = game().scene.zoom;
   const runtime::Point in{440, 670}, out{540, 670};

@@ -206,7 +206,7 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   EXPECT_EQ(cell->childCard, card);
 }
 
-TEST_F(HandTest, twoFingersOnTheBoardPlayNothing) {
+TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
   startTurn();
   const runtime::Point one = game().scene.unitCells[4]->localToGlobal({}),
                        other = one + runtime::Point{60, 60};
@@ -224,7 +224,7 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNothing) {
 }
 
 // At 60 and at 5 frames per second, also from a card onto the board and onto the button that passes the turn.
-TEST_F(HandTest, swipesPlayNothing) {
+TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;
   startTurn();
   game().mode->turnsForPass = 2;
@@ -256,7 +256,7 @@ TEST_F(HandTest, swipesPlayNothing) {
 }
 
 // When two fingers pinch the board, one of them often rests.
-TEST_F(HandTest, aFingerThatRestsInAPinchPlaysNothing) {
+TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
   startTurn();
   CardCell* cell = game().scene.unitCells[4];
   const runtime::Point rest = cell->localToGlobal({});

@@ -76,7 +76,7 @@ TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   EXPECT_THAT(calls, ElementsAre("closed", "confirmed"));
 }
 
-TEST_F(BoxTest, messageBoxOnlyLeavesWindowsOpenThatMayStayBelow) {
+TEST_F(BoxTest, messageBoxClosesOtherWindowsExceptTheToolBar) {
   startTurn();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());

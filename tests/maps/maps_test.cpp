@@ -143,7 +143,7 @@ TEST(Maps, raidMapsHaveThreeLanes) {
   }
 }
 
-TEST(Maps, titanMapSurroundsHimWithEnemies) {
+TEST(Maps, titanMapSurroundsTheTitanWithEnemies) {
   const Map map = load("mode_titan");
   EXPECT_EQ(map.units[0], (Position{0, 0}));
   EXPECT_EQ(map.unitsOf(0).size(), 1u);

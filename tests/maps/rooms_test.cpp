@@ -207,7 +207,7 @@ TEST(Rooms, nothingHurtsAHeroWhoEnters) {
   }
 }
 
-TEST(Rooms, everyRoomHasAnotherExitThanItsEntry) {
+TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
   std::array<int, 4> roomsOfSide{};
   for (const std::string& name : ORDINARY) {
     SCOPED_TRACE(name);
@@ -242,7 +242,7 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
   }
 }
 
-TEST(Rooms, bossRoomsContainWhatTheirSkillsNeed) {
+TEST(Rooms, bossRoomsContainWhatTheBossesSkillsNeed) {
   const Room fire("dung_boss_fire");
   EXPECT_GE(fire.supports.size(), 4u);
   for (const Point& support : fire.supports) EXPECT_GE(around(support, fire.cells).size(), 2u);
@@ -262,7 +262,7 @@ TEST(Rooms, bossRoomsContainWhatTheirSkillsNeed) {
 }
 
 // The note's order leads to the chest, and no other way does.
-TEST(Rooms, riddlesCanBeSolvedByTheNoteAlone) {
+TEST(Rooms, riddlesCanOnlyBeSolvedInTheOrderOfTheNote) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);

@@ -55,8 +55,7 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
     session_.sounds = std::move(pictured.sounds);
     sessions.drawPlayers(session_);
   }
-  application_.random.seed(
-      machine.random);  // after drawing the players, so that a film doesn't change the battle
+  application_.random.seed(machine.random);  // after drawing the players, which must not change the battle
   if (film_.empty()) assets_ = library.assetsFor(application_);
   main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_, assets_);
 }
