@@ -58,7 +58,7 @@ TEST_F(TrapsTest, trapsHurtTheHeroOnceATurnButNotInTheFirst) {
   EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight blocks";
 }
 
-TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
+TEST_F(TrapsTest, aSawFollowsItsPathAndHitsTheHeroOnIt) {
   draw({"@..",  //
         "..."});
   addTrap("trap_saw", 2, 1, 0, 0, "5,2");
@@ -79,9 +79,9 @@ TEST_F(TrapsTest, aSawFollowsItsPathAndALauncherPoisons) {
   walk(1, 0);
   EXPECT_EQ(placeOfTrap(), &cell(0, 0));
   EXPECT_EQ(health - hero().health, 10) << "the saw should run over him";
+}
 
-  game->ClearAll();
-  room.reset();
+TEST_F(TrapsTest, arrowsPoisonTheHeroUnlessHeEvadesThem) {
   draw({"@...."});
   addTrap("trap_arrows", 4, 0, 0, 0, "0");
   enter();

@@ -43,15 +43,17 @@ TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
   }
 }
 
-TEST_F(BoxTest, messageBoxClosesItselfAndShowsItsButtonsLate) {
+TEST_F(BoxTest, messageBoxCanCloseItselfAfterAWhile) {
   startTurn();
   open({.isInfoPlask = true, .useAutoclosing = true});
   run(5);
   EXPECT_THAT(calls, IsEmpty());
   run(3);
   EXPECT_THAT(calls, ElementsAre("closed"));
+}
 
-  calls.clear();
+TEST_F(BoxTest, buttonsOfAMessageBoxCanBeDelayed) {
+  startTurn();
   open({.isInfoPlask = true, .buttonsBlockDelay = 4000});
   run(3.8);
   tap(close);
@@ -76,7 +78,7 @@ TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   EXPECT_THAT(calls, ElementsAre("closed", "confirmed"));
 }
 
-TEST_F(BoxTest, messageBoxClosesOtherWindowsExceptTheToolBar) {
+TEST_F(BoxTest, messageBoxClosesTheEmoteWindowButNotTheToolBar) {
   startTurn();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
