@@ -28,7 +28,7 @@ TEST(CardAtlasBuilder, halvesAllPicturesUntilTheyFit) {
     EXPECT_EQ(atlas->whole().scale(), scale);
     for (const AtlasPicture& entry : pictures) {
       const auto texture = atlas->get(entry.textureName);
-      EXPECT_EQ(texture->width(), entry.graphic->width()) << "it should keep its size on the screen";
+      EXPECT_EQ(texture->width(), entry.graphic->width()) << "a picture should keep its size on the screen";
       EXPECT_EQ(texture->height(), entry.graphic->height());
     }
   }
@@ -64,15 +64,16 @@ TEST(CardAtlasBuilder, drawsContainersAndFonts) {
   red.setScale(2);
   red.alpha = 0.5;
   const auto atlas = CardAtlasBuilder::fromContainer(application, pictures);
-  EXPECT_EQ(atlas->get("red")->width(), 13) << "it starts in the middle of a pixel";
+  EXPECT_EQ(atlas->get("red")->width(), 13)
+      << "the picture starts between two pixels and needs one more column";
   EXPECT_EQ(atlas->get("red")->picture()->pixel(11, 7) >> 24, 128u)
-      << "half transparent, as in the container";
+      << "the picture should be half transparent, as in the container";
 
   const auto boxes = runtime::BitmapFont::placeholder();
   const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(
       CardAtlasBuilder::fontFromCharacters(application, boxes, "A?", 32));
   ASSERT_TRUE(font && font->character('A') && font->character('?'));
-  EXPECT_EQ(font->character('A')->advance, 16) << "twice the size of its source";
+  EXPECT_EQ(font->character('A')->advance, 16) << "the letter should be twice as large as in its source";
   EXPECT_EQ(font->character('B'), nullptr);
 }
 

@@ -101,7 +101,7 @@ TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   const int health = hero().health;
   queen.DecreaseHP(queen.health);
   EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
-  EXPECT_EQ(hero().health, health) << "poison would hurt him in a second phase";
+  EXPECT_EQ(hero().health, health) << "no second phase should begin, in which the poison hurts him";
 }
 
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {

@@ -48,13 +48,13 @@ TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
 
   tap(cell(1, 0));
   rest(1);
-  EXPECT_THAT(mode().room->consumables, SizeIs(3)) << "one for each cell beside it";
-  EXPECT_EQ(charges(), 2) << "finds without a free cell become charges";
+  EXPECT_THAT(mode().room->consumables, SizeIs(3)) << "each free cell beside the chest should hold an item";
+  EXPECT_EQ(charges(), 2) << "items without a free cell should become skill charges";
   tap(cell(0, 0));
   tap(cell(1, 0));
   rest(1);
   EXPECT_EQ(charges(), 2);
-  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "the hero has taken the one on his cell";
+  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "the hero should have picked up the item on his cell";
   EXPECT_THAT(errors, IsEmpty());
 }
 

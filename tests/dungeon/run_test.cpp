@@ -45,7 +45,8 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   EXPECT_EQ(mode().roomIndex, 1);
   EXPECT_EQ(hero().health, 37);
   EXPECT_EQ(mode().turn, 0);
-  EXPECT_THAT(placeOf(hero()), Pair(0, 0)) << "the hero left by the right exit";
+  EXPECT_THAT(placeOf(hero()), Pair(0, 0))
+      << "the hero left by the right exit, so he should enter on the left";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -81,10 +82,11 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   hero().health = 100;
   AddPickUp(*mode().room, cell(1, 0).position(), true);
   walk(1, 0);
-  EXPECT_EQ(hero().health, 140) << "a fifth of 200";
+  EXPECT_EQ(hero().health, 140) << "a potion should heal a fifth of 200";
   AddPickUp(*mode().room, cell(2, 0).position(), false);
   walk(2, 0);
-  EXPECT_EQ(hero().power, 15 + 15) << "half of his own power, doubled by the difficulty";
+  EXPECT_EQ(hero().power, 15 + 15)
+      << "a weapon should add half of the hero's power, doubled by the difficulty";
   EXPECT_THAT(mode().room->consumables, IsEmpty());
 }
 

@@ -25,7 +25,7 @@ TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
   };
   EXPECT_EQ(play(160, 1, Style::random), 0) << out.str();
   EXPECT_EQ(play(80, 1000, Style::plain), 0) << out.str();
-  EXPECT_EQ(play(1, 9008, Style::random), 0) << "a saw ends a knight's charge";
+  EXPECT_EQ(play(1, 9008, Style::random), 0) << "a saw kills a charging knight in this run";
 }
 
 }  // namespace crawl

@@ -54,7 +54,8 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
   arm(fourth);
   tap(cell(1, 0));
   EXPECT_THAT(placeOf(hero()), Pair(3, 0));
-  EXPECT_THAT(losses(), ElementsAre(10, 10)) << "one beside his way, one at its end";
+  EXPECT_THAT(losses(), ElementsAre(10, 10))
+      << "the charge should hit one enemy beside the way and one at its end";
   EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
 }
 
@@ -120,10 +121,11 @@ TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
   begin("water", {"@.10", "  2."});
   arm(first, 2);
   tap(*units[0]);
-  EXPECT_THAT(losses(), ElementsAre(10, 10, 10)) << "the target and its neighbours, twice at half strength";
+  EXPECT_THAT(losses(), ElementsAre(10, 10, 10))
+      << "the target and its neighbours should each be hit twice at half strength";
   arm(fourth);
   tap(*mode().room->phases.hittableEnemies().front());
-  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "all enemies";
+  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "the skill should hit all enemies";
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
@@ -142,7 +144,7 @@ TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
   arm(third, 2);
-  ASSERT_TRUE(cell(2, 0).isGlowed()) << "it is behind an enemy";
+  ASSERT_TRUE(cell(2, 0).isGlowed()) << "a teleport should reach cells behind enemies";
   mode().UseCard(&cell(2, 0));
   while (mode().skills.skillsCharges[third] == 2) turn();
   EXPECT_THAT(placeOf(hero()), Pair(2, 0));
@@ -161,7 +163,7 @@ TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
   tap(*units[0]);
   EXPECT_THAT(losses(), Each(testing::Ge(10)));
   EXPECT_GE(losses()[0], 30);
-  EXPECT_GE(losses()[1], 30) << "behind the target";
+  EXPECT_GE(losses()[1], 30) << "the arrow should also hit the enemy behind the target";
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, *units[0]));
 }
 

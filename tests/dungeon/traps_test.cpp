@@ -53,9 +53,9 @@ TEST_F(TrapsTest, trapsHurtTheHeroOnceATurnButNotInTheFirst) {
   draw({"@."});
   addTrap("trap_spike", 1, 0, 1000, 0);
   enter();
-  EXPECT_THAT(losses(4), ElementsAre(0, 0, 10, 0)) << "a twentieth of his health";
+  EXPECT_THAT(losses(4), ElementsAre(0, 0, 10, 0)) << "the trap should take a twentieth of the hero's health";
   game->random.always = 0;
-  EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight blocks";
+  EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
 }
 
 TEST_F(TrapsTest, aSawFollowsItsPathAndHitsTheHeroOnIt) {
@@ -86,7 +86,7 @@ TEST_F(TrapsTest, arrowsPoisonTheHeroUnlessHeEvadesThem) {
   addTrap("trap_arrows", 4, 0, 0, 0, "0");
   enter();
   losses(1);
-  EXPECT_THAT(losses(1), ElementsAre(4)) << "a fiftieth of his health";
+  EXPECT_THAT(losses(1), ElementsAre(4)) << "the arrow should take a fiftieth of the hero's health";
   EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
 
   game->ClearAll();

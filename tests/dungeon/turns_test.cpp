@@ -17,7 +17,7 @@ TEST_F(DungeonTest, aHeroWalksAttacksIsHitAndDies) {
 
   walk(1, 0);
   EXPECT_THAT(placeOf(hero()), Pair(1, 0));
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "it should come nearer and attack";
+  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should come nearer and attack";
   EXPECT_EQ(hero().health, 15);
 
   const int health = enemy().health;
@@ -49,7 +49,8 @@ TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
         "..0."});
   enter();
   const auto& hittable = mode().room->phases.hittableEnemies();
-  EXPECT_THAT(hittable, ElementsAre(&enemy(1))) << "two columns and two rows away, but not three and one";
+  EXPECT_THAT(hittable, ElementsAre(&enemy(1)))
+      << "two columns and two rows should be in range, three and one shouldn't";
 }
 
 TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
@@ -80,7 +81,7 @@ TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   EXPECT_EQ(whoStrikes(), 2);
   second.Moved();  // lowers its guard
   second.health = 1;
-  EXPECT_EQ(whoStrikes(), 1) << "the third one loses its turn when the second falls";
+  EXPECT_EQ(whoStrikes(), 1) << "the third enemy should lose its turn when the second dies";
 }
 
 TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {

@@ -34,14 +34,14 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
     mode().room->playerUnit->range = 3;
   }
   EXPECT_EQ(lost[0], 50);
-  EXPECT_EQ(lost[2], 50) << "the bleeding begins";
+  EXPECT_EQ(lost[2], 50) << "the hit that causes the bleeding should do its usual damage";
   EXPECT_TRUE(enemy().escaping || lost[6] >= 10);
 
   StatusEffects& statuses = mode().room->statuses;
   for (int step = 0; step < 9; ++step) statuses.Step();
   EXPECT_FALSE(statuses.find(Status::bleeding, hero()));
   for (int blow = 0; blow < 3; ++blow) enemy().EnemyAttack({});
-  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "it should be able to begin again";
+  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "bleeding should be able to begin again";
 }
 
 TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {
@@ -63,7 +63,8 @@ TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {
   statuses.Harm(Status::poisoning, hero(), 5);
   EXPECT_THAT(lostIn(2), ElementsAre(0, 5));
   statuses.Harm(Status::poisoning, hero(), 2);
-  EXPECT_THAT(lostIn(4), ElementsAre(7, 7, 7, 0)) << "stronger, and one step longer";
+  EXPECT_THAT(lostIn(4), ElementsAre(7, 7, 7, 0))
+      << "the poison should get stronger and last one step longer";
 }
 
 TEST_F(DungeonTest, poisonMayKillTheHeroAndHisLastEnemyAtOnce) {
@@ -117,15 +118,15 @@ TEST_F(DungeonTest, armedSkillsCostAChargeInEachPhase) {
   walk(1, 0);
   EXPECT_EQ(hero().block, 75);
   walk(0, 0);
-  EXPECT_EQ(hero().block, 5) << "no charge is left";
+  EXPECT_EQ(hero().block, 5) << "the skill should end with its last charge";
 
   hero().health = 10;
   skills.PlayerActivateSkill(2);
   skills.PlayerActivateSkill();
-  EXPECT_EQ(skills.skillsCharges[2], 1) << "released in time, it costs nothing";
+  EXPECT_EQ(skills.skillsCharges[2], 1) << "a skill that is disarmed in the same phase should cost nothing";
   skills.PlayerActivateSkill(2);
   walk(1, 0);
-  EXPECT_EQ(hero().health, 10 + 50) << "a quarter of his health";
+  EXPECT_EQ(hero().health, 10 + 50) << "the skill should heal a quarter of the hero's health";
   EXPECT_EQ(skills.skillsCharges[2], 0);
 }
 

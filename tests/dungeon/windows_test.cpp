@@ -30,9 +30,9 @@ struct DungeonWindowsTest : DungeonTest {
 
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
   auto& window = choose({"air", "water"});
-  EXPECT_EQ(window.heroClass(), 1) << "in the order of their classes";
+  EXPECT_EQ(window.heroClass(), 1) << "the first allowed hero should be shown, in the order of classes";
   show(window, -1);
-  EXPECT_EQ(window.heroClass(), 2) << "the last hero who may not enter";
+  EXPECT_EQ(window.heroClass(), 2) << "the last hero who isn't allowed should be shown";
   window.Close();
   EXPECT_EQ(mode().heroClass, -1);
   show(window, 1);
@@ -68,12 +68,12 @@ TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   enter();
   auto& tools = *game->gui.GetWindow<WindowTools>();
   tools.Surrender();
-  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked";
+  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked to confirm the retreat";
   mode().KillPlayer();
   tools.Surrender();
   const auto boxes = game->gui.GetWindows<WindowPlask>();
   ASSERT_EQ(boxes.size(), 1u);
-  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "it should be the result";
+  EXPECT_TRUE(boxes[0]->settings.isInfoPlask) << "the only open box should be the result";
 }
 
 TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
@@ -97,7 +97,7 @@ TEST_F(DungeonWindowsTest, idlePlayersLowerTheFrameRateAndStopTheHaze) {
   application.stage.key('x', true);
   rest(0.5);
   EXPECT_GT(game->scene.wind, 0);
-  EXPECT_LT(game->scene.wind, 1) << "it should rise gradually";
+  EXPECT_LT(game->scene.wind, 1) << "the haze should speed up gradually";
   rest(1);
   EXPECT_EQ(game->scene.wind, 1);
   EXPECT_EQ(application.frameRate, usual);
@@ -120,14 +120,15 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
     rest(0.1);
   };
   press(*buttons[1], 0.1);
-  EXPECT_EQ(mode().skills.armed(), -1) << "it has no charge";
+  EXPECT_EQ(mode().skills.armed(), -1) << "a skill without a charge shouldn't be armed";
   press(*buttons[0], 0.1);
   EXPECT_EQ(mode().skills.armed(), 0);
 
   mode().UseCard(&cell(1, 0));
   turn();
   press(*buttons[0], 0.02);
-  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1) << "lit, but blocked while the hero walks";
+  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1)
+      << "the armed skill should be lit, but blocked while the hero walks";
   EXPECT_EQ(mode().skills.armed(), 0);
   mode().skills.skillsCharges = {2, 0, 0, 0};
   wait();

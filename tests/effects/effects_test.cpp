@@ -203,7 +203,7 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
   EffectUse first = EffectFrozen(*target, {});
   first.end();
   const EffectUse second = EffectFrozen(*owner, {});
-  ASSERT_EQ(second.get()->uses, 2u) << "it should be the same object";
+  ASSERT_EQ(second.get()->uses, 2u) << "the second effect should reuse the object of the first";
   first.end();
   EXPECT_TRUE(second.running());
 }
@@ -220,7 +220,7 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   owner->EquipWeapon(weapon, 3);
   EXPECT_EQ(owner->params[0], 0);
   pass(900);
-  EXPECT_EQ(owner->params[0], 0) << "one harness opens, then the other closes";
+  EXPECT_EQ(owner->params[0], 0) << "the new weapon's harness should close only after the old one has opened";
   pass(200);
   EXPECT_EQ(owner->params[0], 3);
 }

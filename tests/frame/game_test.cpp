@@ -62,7 +62,7 @@ TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
   first->Recycle();
   EXPECT_TRUE(first->isRecycled());
   game->scene.Remove(first);
-  EXPECT_EQ(first->numChildren(), 1) << "an idle object keeps what it shows";
+  EXPECT_EQ(first->numChildren(), 1) << "a recycled object should keep its children";
 
   EXPECT_EQ(take(3), second);
   EXPECT_EQ(take(4), first);
@@ -154,7 +154,7 @@ TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
   cell->setPosition({300, 300});
   const auto hits = [&](int x, int y) { return cell->HitTest(300 + x, 300 + y); };
   EXPECT_TRUE(hits(179, 179));
-  EXPECT_FALSE(hits(181, 0)) << "on the edge";
+  EXPECT_FALSE(hits(181, 0)) << "the point is just outside the cell";
   cell->isMorvShape = true;
   for (const auto& [x, y, hit] : {std::tuple{0, 0, true},
                                   {100, 85, true},

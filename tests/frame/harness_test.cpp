@@ -66,7 +66,7 @@ TEST_F(HarnessTest, twoModulesPlayADuelFromTheTossToARetreat) {
   EXPECT_EQ(one.game().environmentID, session.map_setting);
 
   EXPECT_FALSE(runUntil([&] { return one.plays() || two.plays(); }))
-      << "the coin spins until somebody chooses";
+      << "the coin should spin until a player chooses the side to start";
   one.application.stage.key('1', true);
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays() && !one.game().gui.myHub->isBlocked; }));
   EXPECT_TRUE(one.game().mode->isPlayerTurn);

@@ -38,7 +38,8 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   application.stage.press({500, 300}, 1);
   application.stage.move({505, 300}, 1);
   for (int i = 0; i < 20; ++i) turn();
-  EXPECT_TRUE(player().isTap && !player().isDrag) << "0.4 s, nearly at rest";
+  EXPECT_TRUE(player().isTap && !player().isDrag)
+      << "a pointer that hardly moves for 0.4 s shouldn't drag the board";
   application.stage.move({515, 300}, 1);
   turn();
   EXPECT_TRUE(!player().isTap && player().isDrag);
@@ -49,12 +50,12 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
 
   application.stage.press({500, 300});
   for (int i = 0; i < 30; ++i) turn();
-  EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb";
+  EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb should neither tap nor drag";
 
   game->playerInput.isTouched = true;
   application.stage.move({600, 300});
   turn();
-  EXPECT_FALSE(player().isDrag) << "the touch belongs to the interface";
+  EXPECT_FALSE(player().isDrag) << "a touch of the interface shouldn't drag the board";
 }
 
 TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
@@ -105,7 +106,8 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   turn();
   application.stage.move({450, 320});
   turn();
-  EXPECT_TRUE(!input().mouseDown && !input().mouseUp) << "as if it had left the window";
+  EXPECT_TRUE(!input().mouseDown && !input().mouseUp)
+      << "above the button, the pointer should count as outside the window";
   application.stage.move({600, 320});
   turn();
   EXPECT_TRUE(pressed && input().mouseDown);

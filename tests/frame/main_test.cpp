@@ -156,16 +156,19 @@ TEST_F(MainTest, decksAreFilledFromTheSession) {
   start(session);
   load();
   const User& user = main->game().user;
-  EXPECT_THAT(user.DECK[0], testing::SizeIs(1)) << "two copies, one of them in the hand";
+  EXPECT_THAT(user.DECK[0], testing::SizeIs(1))
+      << "one of the two copies is in the hand, so one should be in the deck";
   EXPECT_THAT(user.DECK[3], testing::SizeIs(1));
   EXPECT_EQ(user.GRINDS[0].at("c_blue_naga")[3], 4);
   EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
 
   const Cache& cache = main->game().CACHE;
   EXPECT_TRUE(cache.atlasCardsUW->get("c_red_pyroman"));
-  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp")) << "in the hand, though not in the deck";
+  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp"))
+      << "cards that are only in the hand need a picture, too";
   EXPECT_TRUE(cache.atlasCardsUW->get("params_7") && cache.atlasCardsDC->get("params_7"));
-  EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame")) << "comes with the pyromancer";
+  EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame"))
+      << "the pyromancer's skill needs the picture of its flames";
   EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));
 }
 

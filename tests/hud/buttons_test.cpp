@@ -99,7 +99,7 @@ TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
 
   gui().CloseWindow<WindowTools>();
   tap(pass);
-  EXPECT_NE(cell.childCard, nullptr) << "without the button the same tap plays the card";
+  EXPECT_NE(cell.childCard, nullptr) << "without the button, the same tap should play the card";
 }
 
 // The tool bar

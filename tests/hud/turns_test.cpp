@@ -168,7 +168,7 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsStart) {
   EXPECT_EQ(static_cast<const runtime::TextField&>(**number).text(), "4");
   gui().Remove(gui().myHealth);
   user.ChangeHealth(-1);
-  EXPECT_EQ(user.health, 3) << "it should change even if nothing shows it";
+  EXPECT_EQ(user.health, 3) << "health should change even if it isn't displayed";
 }
 
 }  // namespace

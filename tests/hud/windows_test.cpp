@@ -38,7 +38,7 @@ TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
     run(1);
     EXPECT_EQ(gui().HasWindow<WindowPlask>(), answer.empty());
     if (answer.empty()) gui().CloseWindow(&box);
-    EXPECT_EQ(calls, answer) << "closing it from outside shouldn't call back";
+    EXPECT_EQ(calls, answer) << "closing the box from outside shouldn't call back";
     calls.clear();
   }
 }
@@ -109,7 +109,7 @@ TEST_F(BoxTest, closedWindowsAreFreed) {
   EXPECT_FALSE(button.expired());
   gui().CloseWindow(&box);
   turn();
-  EXPECT_TRUE(button.expired()) << "it is freed, not only hidden";
+  EXPECT_TRUE(button.expired()) << "a closed window should be freed, not only hidden";
   for (int i = 0; i < 1000; ++i) {
     gui().CloseWindow(&open());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
@@ -157,7 +157,7 @@ TEST_F(HudTest, aHeldUnitShowsItsRuleBesideTheFinger) {
   EXPECT_EQ(tooltip.target, lit.childCard);
   const runtime::Rectangle shown = tooltip.getBounds(nullptr);
   EXPECT_FALSE(shown.intersects(lit.getBounds(nullptr)));
-  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "it shouldn't cover the hand";
+  EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the tooltip shouldn't cover the hand";
   application.stage.release(place, 1);
   run(0.2);
   EXPECT_FALSE(tooltip.visible);

@@ -116,18 +116,19 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
   for (const std::string& name : mapNames("l\\d_.*|mode_(practice|arena|boss\\d?)")) {
     SCOPED_TRACE(name);
     const Map map = load(name);
-    EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the order of the cells gives their ids";
+    EXPECT_TRUE(std::ranges::is_sorted(map.units))
+        << "cells should be in reading order, since their order gives their ids";
     EXPECT_EQ(map.supports, supportsOf(map.units));
     EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
     EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
-        << "any unit may take any cell";
+        << "all cells should admit units of both sides and of every element";
     // An odd number of cells prevents ties on a full board, which the player loses against the computer.
     const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
     EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
 
     const auto [left, right] = std::ranges::minmax(map.units, {}, &Position::x);
     const int height = map.units.back().y - map.units.front().y;
-    EXPECT_LE(height, 5 * PITCH) << "at most six rows";
+    EXPECT_LE(height, 5 * PITCH) << "a duel map should have six rows at most";
     EXPECT_LE(right.x - left.x, height) << "the hands need room on the left and right";
   }
 }
@@ -179,9 +180,9 @@ TEST(Maps, tutorialMapFitsItsScript) {
   ASSERT_EQ(map.supports.size(), 1u);
   const auto distance = [](const Position& a, const Position& b) { return std::hypot(a.x - b.x, a.y - b.y); };
   EXPECT_EQ(map.units[1], (Position{map.units[0].y + PITCH, map.units[0].x}))
-      << "the pirate stands below the imp";
+      << "the pirate should be below the imp";
   EXPECT_EQ(map.units[2], (Position{map.units[1].y, map.units[1].x + PITCH}))
-      << "the duelist stands to its right";
-  EXPECT_LE(distance(map.supports[0], map.units[1]), 400) << "the spark reaches the pirate";
+      << "the duelist should be to the right of the pirate";
+  EXPECT_LE(distance(map.supports[0], map.units[1]), 400) << "the spark should reach the pirate";
   EXPECT_GT(distance(map.supports[0], map.units[2]), 400) << "the spark shouldn't reach the duelist";
 }

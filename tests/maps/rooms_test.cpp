@@ -163,8 +163,9 @@ TEST(Rooms, roomsAreConnectedAndFitTheScreen) {
     EXPECT_LE(columns.size(), 9u);
     EXPECT_LE(rows.size(), 5u);
     EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * ROOM_PITCH)
-        << "an empty column";
-    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * ROOM_PITCH) << "an empty row";
+        << "the room has an empty column";
+    EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * ROOM_PITCH)
+        << "the room has an empty row";
 
     std::vector<Point> reached{room.cells[0]};
     for (size_t i = 0; i < reached.size(); ++i)
@@ -182,7 +183,8 @@ TEST(Rooms, triggersAndNotesActOnExistingObjects) {
     const Room room(name);
     EXPECT_THAT(room.groups, testing::IsSupersetOf(room.targets));
     const bool isHoard = name != "dung_treasure" && !room.chests.empty();
-    EXPECT_EQ(isHoard, !room.triggers.empty()) << "only a trigger opens a chest";
+    EXPECT_EQ(isHoard, !room.triggers.empty())
+        << "rooms with a chest need a trigger that opens it, other rooms none";
   }
 }
 
@@ -220,7 +222,8 @@ TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
         const Point exit = neighbour(start, side);
         EXPECT_NE(std::ranges::find(room.exits, exit), room.exits.end());
         EXPECT_EQ(around(exit, room.cells), std::vector{start});
-        EXPECT_LT(around(start, room.exits).size(), room.exits.size()) << "no way out";
+        EXPECT_LT(around(start, room.exits).size(), room.exits.size())
+            << "the entry should not be the only exit";
       }
     }
   }
