@@ -43,7 +43,7 @@ void Phases::EnemyPhase(std::size_t passed) {
   if (room_.mode.isEnded) return;
   const auto& enemies = room_.enemyUnitsList;
   isDungeonPhase_ = false;
-  if (passed >= enemies.size()) return PlayerPhase();  // nobody is left, or nobody can act
+  if (passed >= enemies.size()) return PlayerPhase();  // no enemy is left, or none can act
   if (eiterator_ >= enemies.size()) eiterator_ = 0;
   CardObjectUnitDungeon &enemy = *enemies[eiterator_], &hero = *room_.playerUnit;
   if (enemy.isDisabled()) return PlayerPhase();

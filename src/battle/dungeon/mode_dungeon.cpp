@@ -217,7 +217,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
   AddPickUp(*room, enemy.parentCell->position(), !isWeapon);
 }
 
-// Ends
+// The end of the run
 
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;

@@ -33,8 +33,8 @@ void ModeDuel::ContinueBattle() {
   }));
 }
 
-// After a support card the same side continues, with units only. A unit ends the turn unless extra phases are
-// left.
+// After a support card, the same side continues, but may only play units. A unit ends the turn unless extra
+// phases are left.
 bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell,
                                                       const CardPlay& play) {
   if (tools()) tools()->BlockPass();

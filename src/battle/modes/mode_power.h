@@ -1,4 +1,4 @@
-// The power trial: twenty enemy units, one after another, each from its own pair of cells.
+// The power trial: twenty enemy units are fought one after another, each on its own pair of cells.
 #pragma once
 
 #include "battle/modes/mode_base.h"

@@ -39,7 +39,7 @@ void ModeRaid::Clear() {
   ModeBase::Clear();
 }
 
-// Lanes are rows on the first board and columns on the others.
+// Lanes are rows on the first map and columns on the second.
 void ModeRaid::BuildLanes(double Entity::*place) {
   std::map<double, std::vector<CardCell*>> lanes;
   for (CardCell* cell : game.scene.unitCells) {

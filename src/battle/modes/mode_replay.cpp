@@ -117,7 +117,7 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   if (phase == 1) turnIndex_ = move.turn + 1;
 }
 
-// Looser than the rule for players: elements of cells and the markers "frozen" and "ghost" don't matter.
+// Less strict than the rule for players: ignores the elements of cells and the markers "frozen" and "ghost".
 CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
@@ -149,7 +149,7 @@ void ModeReplay::ShowResult() {
 std::string ModeReplay::resultText() const {
   struct Ending {
     const char* code;
-    const char* fate;  // text about the player whom the code names
+    const char* fate;  // text about the player whom the result names
     const char* stop = "";
   };
   static constexpr Ending endings[] = {

@@ -43,7 +43,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  SendArrow(true);  // also moves the arrow of the next step, if its place is known already
+  SendArrow(true);  // also updates the position of an arrow that isn't shown yet
 }
 
 // The player's moves

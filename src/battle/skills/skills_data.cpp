@@ -15,8 +15,8 @@ std::unique_ptr<Skill> TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& ro
 
 // clang-format off
 constexpr SkillRow rows[] = {
-    // card, rule, acts, element, amount, passes over
-    // Base, tiers 1 to 5. The amount of tier 1 is its strong corner.
+    // card, rule, when it acts, element, amount, ignored units
+    // Base, tiers 1 to 5. In tier 1, the amount is the index of the strongest corner.
     {"c_red_musketer",     TurnCorner,      U_SETUP,       "",        3, NOBODY},
     {"c_blue_sprite",      TurnCorner,      U_SETUP,       "",        1, NOBODY},
     {"c_green_driad",      TurnCorner,      U_SETUP,       "",        0, NOBODY},

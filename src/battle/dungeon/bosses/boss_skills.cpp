@@ -126,7 +126,7 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   StatusEffect& effect = boss.room.statuses.Begin(Status::aura, boss, life);
   effect.step = check;
   const Done burst =
-      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // not after the hero has left
+      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // skipped if the hero has left
   effect.ended = [&game, fire, burn, burst] {
     burn(false);
     burst();

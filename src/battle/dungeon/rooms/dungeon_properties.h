@@ -11,7 +11,7 @@ struct RoomObject;
 struct DungeonProperties {
   explicit DungeonProperties(const RoomObject& object);  // throws std::runtime_error naming map and cell
 
-  std::string group;                       // by which notes and triggers find the object
+  std::string group;                       // the name by which notes and triggers refer to the object
   int delay_opened = 0, delay_closed = 0;  // turns
   bool startActived = true, startOpened = true, startVisible = true;
   std::vector<int> path;                // ids of unit cells

@@ -1,4 +1,4 @@
-// Traps: spikes that come out and go in, saws that move along a path, and arrow launchers. They only hurt the
+// Traps: spikes that extend and retract, saws that move along a path, and arrow launchers. They only hurt the
 // hero.
 #pragma once
 
@@ -44,7 +44,7 @@ class DungeonTrap : public Entity {
   std::size_t place_ = 0;
   Done moved_;
   EffectUse sparks_;                             // while a saw moves
-  runtime::Container* trapContainer_ = nullptr;  // the part that comes out and goes in
+  runtime::Container* trapContainer_ = nullptr;  // the part that extends and retracts
 };
 
 }  // namespace battle

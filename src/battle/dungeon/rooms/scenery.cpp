@@ -23,7 +23,7 @@ constexpr const char* rock = "floor_rock";  // the floor around all other tiles
 // Mist, smoke or a flame that rises from a tile
 struct Vapour {
   const char* tile;
-  const char* preset;  // of the particle emitters
+  const char* preset;  // name of an emitter preset
   runtime::Rgb color;
   double height;
 };
