@@ -89,24 +89,18 @@ TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
   EXPECT_EQ(hero().health, 200);
 }
 
-TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
+TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndHooksAreCalledOnce) {
   begin("fire", {"@.."});
   hero().health = 20;
   hero().maxHealth = 200;
   auto& skills = mode().skills;
   skills.skillsCharges[first] = 1;
   skills.PlayerActivateSkill(first, &Cure);
-  walk(1, 0);
-  EXPECT_EQ(hero().health, 40);
-}
-
-TEST_F(HeroSkillsTest, hooksForStepsAndDeathAreCalledOnce) {
-  begin("fire", {"@.."});
-  auto& skills = mode().skills;
   int steps = 0, deaths = 0;
   skills.stepHook = [&] { ++steps; };
   skills.playerDeathHook = [&] { return ++deaths > 1; };
   walk(1, 0);
+  EXPECT_EQ(hero().health, 40);
   walk(0, 0);
   EXPECT_EQ(steps, 1);
   for (int i = 0; i < 2; ++i) mode().KillPlayer();

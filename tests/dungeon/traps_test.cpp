@@ -58,7 +58,7 @@ TEST_F(TrapsTest, trapsHurtTheHeroOnceATurnButNotInTheFirst) {
   EXPECT_THAT(losses(2), ElementsAre(0, 0)) << "a knight should be able to block the trap";
 }
 
-TEST_F(TrapsTest, aSawFollowsItsPathAndHitsTheHeroOnIt) {
+TEST_F(TrapsTest, aSawFollowsItsPathAndArrowsPoisonUnlessEvaded) {
   draw({"@..",  //
         "..."});
   addTrap("trap_saw", 2, 1, 0, 0, "5,2");
@@ -79,9 +79,9 @@ TEST_F(TrapsTest, aSawFollowsItsPathAndHitsTheHeroOnIt) {
   walk(1, 0);
   EXPECT_EQ(placeOfTrap(), &cell(0, 0));
   EXPECT_EQ(health - hero().health, 10) << "the saw should run over him";
-}
 
-TEST_F(TrapsTest, arrowsPoisonTheHeroUnlessHeEvadesThem) {
+  game->ClearAll();
+  room.reset();
   draw({"@...."});
   addTrap("trap_arrows", 4, 0, 0, 0, "0");
   enter();

@@ -32,16 +32,13 @@ TEST(Chance, angleTablesTruncateAngles) {
   EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
 }
 
-TEST(Chance, pointsAreRoundedAndConvertedBetweenGridAndScreen) {
+TEST(Chance, pointsSnapToGridsAndRussianNounsFollowNumbers) {
   using runtime::Point;
   EXPECT_EQ(FMath::Snap2Grid(14, -15, 10, 20), (Point{10, -20}));
   EXPECT_EQ(FMath::RoundTo(15, 10), 20);
   EXPECT_EQ(FMath::Iso2Screen(30, 10, 5), (Point{20, 25}));
   EXPECT_EQ(FMath::Screen2Iso(20, 20), (FMath::Space{30, 10, 0})) << "the point should be on the ground";
   EXPECT_EQ(FMath::Closest({0, 0}, {3, 4}, {0, 5}), (Point{3, 4}));
-}
-
-TEST(Chance, russianNounsTakeTheFormForTheirNumber) {
   const std::pair<int, const char*> counts[] = {{1, "one"},  {21, "one"},  {-3, "two"},  {22, "two"},
                                                 {0, "five"}, {11, "five"}, {14, "five"}, {111, "five"}};
   for (const auto& [count, form] : counts) {

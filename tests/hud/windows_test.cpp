@@ -43,17 +43,15 @@ TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
   }
 }
 
-TEST_F(BoxTest, messageBoxCanCloseItselfAfterAWhile) {
+TEST_F(BoxTest, messageBoxCanCloseItselfAndDelayItsButtons) {
   startTurn();
   open({.isInfoPlask = true, .useAutoclosing = true});
   run(5);
   EXPECT_THAT(calls, IsEmpty());
   run(3);
   EXPECT_THAT(calls, ElementsAre("closed"));
-}
 
-TEST_F(BoxTest, buttonsOfAMessageBoxCanBeDelayed) {
-  startTurn();
+  calls.clear();
   open({.isInfoPlask = true, .buttonsBlockDelay = 4000});
   run(3.8);
   tap(close);
