@@ -7,8 +7,8 @@
 
 namespace bridge {
 
-// The lobby keeps one of these and passes it to every battle: the first one loads everything, the others
-// start at once. To free the memory, clear it between two battles.
+// The lobby passes the same object to every battle: the first battle loads everything, later ones start at
+// once. To free the memory, clear it between two battles.
 struct BattleAssets {
   std::shared_ptr<runtime::Assets> files;  // null: not loaded yet
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW, atlasCardsDC;

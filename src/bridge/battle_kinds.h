@@ -7,7 +7,7 @@
 
 namespace bridge {
 
-// The battle module's modes, as a session names them
+// The modes of the battle module: values of Session::gameMode
 namespace mode {
 inline constexpr const char* TUTORIAL = "tutorial";
 inline constexpr const char* PVP = "pvp";
@@ -20,7 +20,7 @@ inline constexpr const char* MORTAL = "mortal";
 inline constexpr const char* POWER = "power";
 inline constexpr const char* DUNGEON = "dungeon";
 inline constexpr const char* REPLAY = "replay";
-inline constexpr const char* REFEREE = "referee";  // checks a live duel for the server; no kind has it
+inline constexpr const char* REFEREE = "referee";  // lets the server check live duels; no kind has it
 }  // namespace mode
 
 // Add new kinds at the end, so that the others keep their numbers.
@@ -80,7 +80,8 @@ constexpr const BattleRow& rowOf(BattleKind kind) { return battles[static_cast<u
 static_assert(std::ranges::all_of(battles, [](const BattleRow& row) { return &row == &rowOf(row.kind); }),
               "each kind of battle has its row, in the same order");
 
-// Null for an unknown name or mode. If two kinds have the same mode, the first one is found.
+// Null if there is no such name or mode. If several kinds have the mode, `battleWithMode` returns the first
+// one.
 constexpr const BattleRow* battleNamed(std::string_view name) {
   const auto* row = std::ranges::find(battles, name, &BattleRow::name);
   return row == std::end(battles) ? nullptr : row;
@@ -90,7 +91,7 @@ constexpr const BattleRow* battleWithMode(std::string_view mode) {
   return row == std::end(battles) ? nullptr : row;
 }
 
-// For tables whose rows have the name of a mode: whether there is a row for the mode of every kind of battle.
+// Whether the table has a row for the mode of every kind of battle. The rows' `name` is the name of a mode.
 template <class Table>
 constexpr bool knowsEveryBattle(const Table& table) {
   return std::ranges::all_of(battles, [&](const BattleRow& battle) {

@@ -26,8 +26,9 @@ class Callback {
   std::shared_ptr<Given> given_;
 };
 
-// Owns the callbacks that it gives away. It is compiled here and not in the module that uses it, because the
-// callbacks that others keep mustn't contain code of a module that has been closed.
+// Creates callbacks, and revokes them when it is destroyed. Their code is compiled here and not in the module
+// that uses this class, because callbacks that others still hold mustn't contain code of a module that has
+// been closed.
 class Callbacks {
  public:
   explicit Callbacks(runtime::Errors& errors) : errors_(errors) {}

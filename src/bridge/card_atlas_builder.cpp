@@ -31,7 +31,7 @@ std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures
   return places;
 }
 
-// Draws a child with its own position and looks, as its container does.
+// Draws a child with its own transformation, alpha and colour, which Application::draw leaves out.
 class Shown : public runtime::DisplayObject {
  public:
   explicit Shown(const DisplayObject& child) : child_(child) {}

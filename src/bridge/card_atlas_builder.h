@@ -1,4 +1,4 @@
-// Packs pictures into one texture, for those that are only known when a battle starts.
+// Packs pictures that are only known when a battle starts into one texture.
 #pragma once
 
 #include <memory>
@@ -29,7 +29,7 @@ std::shared_ptr<const runtime::TextureAtlas> fromContainer(runtime::Application&
                                                            const runtime::Container& container,
                                                            bool mipmaps = false);
 
-// Makes a bitmap font from the characters of a text, as they are drawn there.
+// Makes a bitmap font of a text's characters, in the size and colour in which the text is drawn.
 runtime::FontPtr fontFromText(runtime::Application& application, const runtime::TextField& text);
 runtime::FontPtr fontFromCharacters(runtime::Application& application, const runtime::FontPtr& font,
                                     const std::string& characters, double size);

@@ -22,8 +22,8 @@ runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::
 struct CardLook {
   enum Kind { unit, spell, special, weapon } kind = unit;  // in the order in which decks are stored
   std::string picture = {};                                // name of the portrait, mostly the card's id
-  std::string element = {};                                // sign on a spell
-  runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // spikes mark a skilled unit
+  std::string element = {};                                // the element whose symbol a spell shows
+  runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // colours; units with a skill have spikes
   runtime::Rgb numbers = 0xFFFFFF;                         // of a unit or a special
 };
 
@@ -35,13 +35,13 @@ class CardFace : public runtime::Container {
 
   CardFace(CardLook look, FindPicture find);
 
-  void showSkilled();  // for a unit spikes, for a special a disc and a black frame
+  void showSkilled();  // marks a unit by spikes, a special by a disc and a black frame
   void showValues(const Corners& values);
   void showAmount(int amount);          // number of copies of a special in the player's collection
   void markValues(runtime::Rgb color);  // adds a permanent glow behind each value of a unit
   void tintFrame(runtime::Rgb color);
 
-  CardLook look;  // changes of its colours only affect what is drawn afterwards
+  CardLook look;  // new colours only apply to parts that are added afterwards
 
   runtime::Container& frame;
   runtime::Image& portrait;

@@ -11,7 +11,7 @@ namespace host {
 class HostedBattle {
  public:
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
-               const bridge::Session& session, bridge::BattleAssets& assets);  // on the stage itself
+               const bridge::Session& session, bridge::BattleAssets& assets);  // directly on the stage
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
                const bridge::Session& session, bridge::BattleAssets& assets, runtime::Container& display);
   ~HostedBattle();

@@ -9,7 +9,7 @@ namespace host {
 
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored) {
   constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
-  constexpr int straight = 470;  // the other end of the strip is slanted
+  constexpr int straight = 470;  // width without the slanted end
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
   double length = 1;
   for (const auto& cluster : line.clusters) length += cluster.advance;
@@ -17,7 +17,8 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
   const auto pixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
-  // A mirrored plate is mirrored once more when it is shown.
+  // The battle shows the opponent's plate mirrored. To keep the name readable, it is drawn at its mirrored
+  // position, and the finished plate is mirrored.
   double x = ((mirrored ? 2 * width - straight : straight) / scale - length) / 2;
   const double y = (height / scale - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
@@ -33,8 +34,8 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
   return mirrored ? plate->mirrored() : plate;
 }
 
-// Draws the portrait as a triangle, for the corner of the screen that the hand leaves free, with a gold edge
-// towards the hand.
+// Draws the portrait as a triangle with a gold edge on its diagonal side, for the corner of the screen beside
+// the player's hand.
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) {
   constexpr int size = 200, portraitSize = 172, edge = 4, shift = -14;
   const auto scaled = portrait.scaled(portraitSize, portraitSize);
@@ -42,7 +43,7 @@ runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) 
   auto avatar = std::make_shared<runtime::Picture>(size, size, 0xFF1B1012);
   avatar->draw(*face, shift, shift);
   for (int y = 0; y < size; ++y) {
-    const int border = size - y;  // the hand begins here
+    const int border = size - y;  // the picture is transparent from here on
     avatar->fill(border, y, size - border, 1, 0);
     avatar->fill(std::max(0, border - edge), y, std::min(edge, border), 1, 0xFFD8A640);
   }

@@ -65,7 +65,7 @@ void read(const Record& value, std::array<Item, 4>& into) {
   for (std::size_t i = 0; i < into.size(); ++i) read(value[i], into[i]);
 }
 
-// Calls `take` for each card of a record that is grouped by kind.
+// Calls `take` for each card in a record that lists the cards of each kind separately.
 void readKinds(const Record& value,
                const std::function<void(int kind, const std::string& id, const Record&)>& take) {
   if (!value.is_object()) wrong("a record");
@@ -108,7 +108,7 @@ Reader into(Value Session::*member) {
   return [member](const Record& value, Session& session) { read(value, session.*member); };
 }
 
-// For keys that count as true whatever their value is.
+// Sets the member to true if the file contains the key, whatever its value is.
 Reader present(bool Session::*member) {
   return [member](const Record&, Session& session) { session.*member = true; };
 }
@@ -150,7 +150,7 @@ const std::map<std::string, Reader> readers = {
 void readSessionFile(const std::filesystem::path& file, Session& session) {
   std::ifstream stream(file);
   if (!stream) throw std::runtime_error(file.string() + ": can't be read");
-  constexpr int deepest = 64;  // records are copied recursively, on the stack
+  constexpr int deepest = 64;  // limits the recursion when records are copied
   const auto checkDepth = [&](int depth, Record::parse_event_t, const Record&) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
     return true;

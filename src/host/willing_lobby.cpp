@@ -99,8 +99,8 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   close();
 }
 
-// The tutorial. If a step shows an arrow for an action or locks its tip, it ends when the battle reports the
-// action. The other steps end by themselves.
+// The tutorial. If a step shows an arrow, it ends when the battle reports the player's action; so does
+// `pirateFalls`. The other steps end after some seconds.
 
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;

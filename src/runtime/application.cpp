@@ -27,7 +27,7 @@ Device Device::here() {
     const char* value = std::getenv(name);
     const std::string_view locale = value ? value : "";
     if (locale.empty()) continue;
-    if (locale.size() > 4 && locale[2] == '_')  // "en_US.UTF-8" is "en-US"
+    if (locale.size() > 4 && locale[2] == '_')  // "en_US.UTF-8" becomes "en-US"
       device.language = std::string(locale.substr(0, 2)) + "-" + std::string(locale.substr(3, 2));
     break;
   }
@@ -116,7 +116,7 @@ void Application::freeReleased() {
 
 int Application::run() {
   using namespace std::chrono;
-  constexpr milliseconds patience(16);  // longest delay of input, even if the loop turns less often
+  constexpr milliseconds patience(16);  // longest delay of input, even at a lower frame rate
   auto next = steady_clock::now();
   while (!quitting_) {
     const auto answer = steady_clock::now() + patience;
@@ -148,7 +148,7 @@ std::filesystem::path Application::userFile(const std::string& name) const {
   };
   const std::filesystem::path data = of("XDG_DATA_HOME"),
                               folder = (data.empty() ? of("HOME") / ".local/share" : data) / "Morvane";
-  std::error_code ignored;  // writing to the folder reports what is wrong with it
+  std::error_code ignored;  // an error is reported when a file is written to the folder
   create_directories(folder, ignored);
   return folder / name;
 }

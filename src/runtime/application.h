@@ -74,8 +74,8 @@ class Application {
   std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
 
-  // Draws an object's content into a picture, without the object's own place, alpha and colour. `place` maps
-  // its space to the picture. Without a display the picture is empty.
+  // Draws an object's content into a picture, without the object's own transformation, alpha and colour.
+  // `place` maps the object's space to the picture. Without a display the picture is empty.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
   PicturePtr snapshot();                            // what the stage shows now
   Window* window() const { return window_.get(); }  // null without a display
@@ -87,8 +87,8 @@ class Application {
   Random random;
   double frameRate = 60;               // turns per second
   bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
-  // False while the program is still starting. A picture that runProgram draws is delayed until then, in real
-  // time.
+  // False while the program is still starting, for example while it connects to a server. With --picture,
+  // such a program runs in real time, and the delay before the picture begins when this becomes true.
   bool isReady = true;
 
   Timers timers;
@@ -96,8 +96,8 @@ class Application {
   Stage stage;
   Mixer mixer;
   Network network;
-  // Dispatched first in each turn, and between two turns as soon as data arrives: for loads and responses
-  // that come bit by bit.
+  // Dispatched first in each turn, and between two turns as soon as data arrives. Used for loading assets and
+  // receiving data in small steps.
   Signal<> poll;
   // Dispatched when an iPhone's push service has assigned its token to this device.
   Signal<const std::string& /*token*/> pushSubscribed;

@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-// Missing small letters are shown as their capitals, all other missing characters as a question mark.
+// Missing lowercase letters are shown as uppercase, all other missing characters as a question mark.
 class BitmapFont : public Font {
  public:
   struct Character : Image {

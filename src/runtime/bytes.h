@@ -13,8 +13,8 @@ namespace runtime {
 
 // zlib streams. Throws std::runtime_error if the data is broken or would grow beyond the limit.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
-// Takes half the time, but the unpacked size must be known: fills exactly `bytes`. Returns the length of the
-// packed stream, since others may follow it.
+// Twice as fast, but the unpacked size must be known, because the data must fill `bytes` exactly. Returns the
+// length of the packed stream, which other data may follow.
 std::size_t inflate(std::string_view packed, std::span<char> bytes);
 // `quickly` takes less time, but the result is a little longer.
 std::string deflate(std::string_view bytes, bool quickly = false);

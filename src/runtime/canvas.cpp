@@ -10,11 +10,12 @@ namespace runtime {
 
 namespace {
 
-// Reduced pictures look sharper if they are drawn from a copy that is a bit larger than needed.
+// Returns which reduced copy of a picture to draw: the next larger one, because it looks sharper than the
+// next smaller one.
 int halvingsFor(const Matrix& toStage, double pixel) {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;
   const double height = toStage.c * toStage.c + toStage.d * toStage.d;
-  constexpr double quarter = 0.2501;  // of the area, with a little room for rounding
+  constexpr double quarter = 0.2501;  // of the area, with tolerance for rounding errors
   constexpr int most = 12;
   int halvings = 0;
   for (double area = std::min(width, height) * pixel * pixel; area < quarter && halvings < most; area *= 4) {
@@ -137,8 +138,9 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
                       region.height * unit};
   const Matrix toStage = state_.place * place;
   const TexturePages::Place& page = pages_.findOrUpload(texture, smoothing ? halvingsFor(toStage, unit) : 0);
-  // If a pixel of the stage lies exactly between two pixels of a sharp picture, rounding must not decide: the
-  // result could differ between the parts of a frame that are redrawn separately.
+  // Without smoothing, a pixel of the stage may lie exactly between two pixels of the picture. This small
+  // shift makes the choice definite. Rounding could choose differently in parts of a frame that are redrawn
+  // separately.
   const double aside = smoothing ? 0 : 0.01;
   const auto part = page.part({region.x + aside, region.y + aside, region.width, region.height});
   const Quad quad = makeQuad(toStage, box, part, page.upload);
@@ -191,8 +193,8 @@ void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
   }
 }
 
-// Drawing multiplies by the colour first and recolours afterwards. A recolouring that must come before both
-// is combined with them into one.
+// When a quad is drawn, its colour is multiplied first and recoloured afterwards. Since `inner` must be
+// applied before both, all three are combined into one recolouring.
 void Canvas::recolor(const Frame::Recoloring& inner) {
   constexpr Frame::Recoloring unchanged{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
   const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : now_.recolorings[state_.recoloring];
@@ -208,8 +210,8 @@ void Canvas::recolor(const Frame::Recoloring& inner) {
   state_.recoloring = indexIn(now_.recolorings, both);
 }
 
-// Draws into this layer from now on. Outside the box the layer still contains what others drew, so the box
-// must cover everything that the filter reads.
+// Draws into this layer from now on, after clearing it inside the box. The rest of the layer may still
+// contain other objects, so the box must cover everything that the filter reads.
 void Canvas::openLayer(int layer, const Rectangle& box) {
   const Matrix place = state_.place;
   state_ = {};
@@ -240,7 +242,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
   const Rectangle source = state_.place.boundsOf(grown(box, reachX, reachY));
   if (!drawIntoLayer(child, numFilters, grown(source, 1, 1))) return;
 
-  // The map's top left corner lies on the object's.
+  // Aligns the map's top left corner with the object's, moved by `mapOffset`.
   const Texture& map = *filter.map;
   const TexturePages::Place& page = pages_.findOrUpload(map);
   const Rectangle region = map.region();
@@ -283,8 +285,8 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
 }
 
-// Plain quads are slower to draw in a recoloured batch, but two more batches cost as much as this many
-// pixels.
+// Plain quads are drawn more slowly in a recoloured batch. But putting them into a batch of their own costs
+// two more batches, which take as long as this many pixels.
 bool Canvas::joins(const Batch& batch, const Quad& quad) {
   constexpr double much = 200 * 200;
   if (now_.batches.empty() || !now_.batches.back().takes(batch)) return false;
@@ -308,7 +310,8 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
-    // With alpha 0 a quad adds its light and covers nothing. Recolouring needs the real alpha first.
+    // For additive blending: with alpha 0, a quad adds its light without covering anything. Recoloured quads
+    // keep their alpha, because the shader needs it before it sets it to 0.
     corner.alpha = adds && !isRecolored ? 0 : alpha;
     corner.recoloring = adds ? -recoloring : recoloring;
   }

@@ -12,7 +12,7 @@ namespace runtime {
 struct Displacement;
 struct Glow;
 
-// Collects what is drawn in frames, which the renderer draws on the graphics chip.
+// Collects everything that is drawn into frames, which the renderer draws on the GPU.
 class Canvas {
  public:
   // For display objects. Everything is drawn in the space of the object that is being drawn, with its alpha,
@@ -23,8 +23,8 @@ class Canvas {
             float alpha = 1);
   // The order of the corners is that of Frame::Quad.
   void fill(const std::array<Point, 4>& corners, Color color, float alpha);
-  // Clips the rest of what the object draws. The clip stays upright on the stage, even if the object is
-  // rotated.
+  // Clips the rest of what the object draws. If the object is rotated, this clips to the axis-aligned bounds
+  // of the box on the stage.
   void clip(const Rectangle& box);
 
   double pixelsPerUnit() const;  // pixels of the stage per unit of the object that is being drawn
@@ -36,14 +36,14 @@ class Canvas {
     Color color;
     unsigned texture = 0;  // 0: none
     int version = 0;       // changes with the texture's content
-    // The point of the texture that is shown in the target's corner. The texture wraps around.
+    // The point of the texture that is shown in the target's top left corner. The texture wraps around.
     int left = 0, top = 0;
   };
 
   explicit Canvas(TexturePages& pages);
 
-  // Collects the root's content, without the root's own place, alpha and colour. `place` maps its space to
-  // the target. Returns whether anything differs from the last frame.
+  // Collects the root's content, without the root's own transformation, alpha and colour. `place` maps the
+  // root's space to the target. Returns whether anything differs from the last frame.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height,
                const Ground* ground = nullptr);
   const Frame& now() const { return now_; }
@@ -74,7 +74,7 @@ class Canvas {
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Frame::Recoloring& inner);
   void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
-  bool joins(const Batch& batch, const Quad& quad);  // whether the last batch can take the quad
+  bool joins(const Batch& batch, const Quad& quad);  // whether the quad can be added to the last batch
 
   TexturePages& pages_;
   const TexturePtr white_;

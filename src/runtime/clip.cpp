@@ -37,7 +37,7 @@ void Clip::reverseFrames() {
 bool Clip::advance(double seconds) {
   if (frames_.empty()) return !loop;
   if (!(frameRate > 0)) return false;
-  constexpr double rounding = 1e-6;  // so that two turns of 1/60 s are one frame of 1/30 s
+  constexpr double rounding = 1e-6;  // otherwise two turns of 1/60 s might be less than a frame of 1/30 s
   shown_ += seconds * frameRate;
   const int steps = static_cast<int>(std::min(shown_ + rounding, 1e9));
   if (steps == 0) return false;
@@ -55,7 +55,7 @@ Clips::~Clips() {
 }
 
 void Clips::advance(double seconds) {
-  const std::size_t count = clips_.size();  // clips started meanwhile begin with the next turn
+  const std::size_t count = clips_.size();  // clips started by a completion first advance in the next turn
   for (std::size_t i = 0; i < count; ++i) {
     Clip* clip = clips_[i];
     if (!clip || !clip->advance(seconds)) continue;

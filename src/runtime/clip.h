@@ -15,7 +15,7 @@ class Clip : public Image {
   explicit Clip(std::vector<TexturePtr> frames, double frameRate = 30);
   ~Clip() override;
 
-  // Plays in real time, advanced by `driver`, whatever the game's own speed is.
+  // Plays in real time, independently of the game's speed. `driver` advances the clip.
   void play(Clips& driver);
   void stop();
   bool playing() const { return driver_ != nullptr; }

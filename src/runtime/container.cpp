@@ -137,7 +137,7 @@ void Container::draw(Canvas& canvas) const {
   }
 }
 
-// The listeners may change the tree.
+// The listeners may change the tree. So this loops over a copy of the list, and checks each child again.
 void Container::notifyStageChange(Stage& stage, bool reached) {
   DisplayObject::notifyStageChange(stage, reached);
   const auto children = children_;

@@ -41,8 +41,8 @@ class Container : public DisplayObject {
   // False: touches on a child hit the container itself instead. If `touchable` is false, too, nothing is hit.
   bool touchableChildren = true;
 
-  // Shows only this part of the container's own space, with its corner at the container's position. The
-  // bounds and the area that the pointer hits are limited to it, too.
+  // Clips the container to this part of its own space, and scrolls it so that the part's top left corner is
+  // at the container's position. Bounds and hit-testing are limited to the part, too.
   std::optional<Rectangle> scrollRectangle;
 
   Matrix matrix() const override;

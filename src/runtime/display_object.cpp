@@ -55,8 +55,8 @@ Matrix DisplayObject::globalMatrix() const {
 }
 
 Rectangle DisplayObject::getBounds(const DisplayObject* space) const {
-  // Goes straight up the tree if possible. An inverse matrix would be less exact, and the game's rules
-  // compare these numbers.
+  // If `space` is an ancestor, only multiplies the matrices up to it. An inverse matrix would add rounding
+  // errors, and the game's rules compare these numbers.
   Matrix toSpace;
   const DisplayObject* object = this;
   for (; object && object != space; object = object->parent_) toSpace = object->matrix() * toSpace;

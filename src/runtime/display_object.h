@@ -27,16 +27,16 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   DisplayObject(const DisplayObject&) = delete;
   virtual ~DisplayObject();
 
-  // Place
+  // Transformation
   double x = 0, y = 0;
   double pivotX = 0, pivotY = 0;  // the point of the object that is placed at (x, y)
   double scaleX = 1, scaleY = 1;  // negative values mirror
   double rotation = 0;            // radians
 
-  // Looks; they apply to the whole subtree
+  // Appearance of the whole subtree
   double alpha = 1;
   Color color;           // multiplies the colour of each pixel
-  Color shine{0, 0, 0};  // added to it afterwards
+  Color shine{0, 0, 0};  // added to the pixel's colour afterwards
   bool visible = true;
   BlendMode blendMode = BlendMode::inherit;
   std::vector<std::shared_ptr<Filter>> filters;  // applied in this order, before the colours above
@@ -44,7 +44,8 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   // Input
   bool touchable = true;    // false: the pointer hits what is behind the object; see also Container
   bool handCursor = false;  // the mouse pointer is a hand over this object
-  // The object that the pointer hits at a point of this object's space, or null.
+  // Hit-testing: returns the object that the pointer hits at a point of this object's space: this one, a
+  // descendant, or null.
   virtual DisplayObject* hit(Point point);
   virtual bool covers(Point point) const;  // whether something is drawn at this point, touchable or not
 
@@ -59,7 +60,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   virtual Stage* stage() const;  // null if the object isn't on the stage
   void removeFromParent();
 
-  // Bounds: the union of the visible children. The object's own `visible` has no influence.
+  // Bounds. They include only visible children, but don't depend on the object's own `visible`.
   double width() const;  // in the parent's space
   double height() const;
   void setWidth(double width);  // by changing the scale

@@ -41,8 +41,8 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->waits) return;
   state_->end();
-  // Completions held by this one are dropped with it. That isn't an error either, so the guard is switched
-  // off meanwhile.
+  // Destroying the callback also destroys completions that it has captured. They are dropped on purpose, too,
+  // so the guard is switched off meanwhile to prevent errors about them.
   bool& alive = state_->guard->alive;
   const bool before = std::exchange(alive, false);
   state_->call = nullptr;

@@ -9,9 +9,9 @@
 
 namespace runtime {
 
-// Runs at most once, even if there are several copies, and never after its owner's guard has ended. If the
-// last copy is destroyed without being called while the owner still lives, an error is reported, since
-// something would wait for ever.
+// Calls its function at most once, even if there are several copies, and never after its owner has ended. If
+// the last copy is destroyed without a call while the owner still exists, an error is reported, because the
+// game would wait forever.
 class Done {
  public:
   // Shared by all completions of one battle or one lobby
@@ -21,8 +21,8 @@ class Done {
     int waiting = 0;  // number of pending completions
     std::pmr::unsynchronized_pool_resource memory = {};
   };
-  // An allocator for objects that are created again and again. It reuses the guard's memory, and keeps the
-  // guard alive that long.
+  // An allocator for objects that are created again and again. They reuse memory of the guard, which isn't
+  // destroyed before the last of them.
   template <class T>
   struct Allocator {
     using value_type = T;
@@ -44,7 +44,7 @@ class Done {
   Done(std::shared_ptr<Guard> guard, std::function<void()> call);
 
   void operator()() const;
-  void drop() const;               // states explicitly that it won't be called
+  void drop() const;               // gives up the call, so that its absence is no error
   explicit operator bool() const;  // whether something still waits for the call
 
  private:

@@ -13,8 +13,8 @@ struct Filter {
   virtual ~Filter() = default;
 };
 
-// Four rows: red, green, blue and alpha. Each has a factor for each of these four, and an offset on a scale
-// of 0 to 255. For alpha, only its own factor counts.
+// Four rows, which compute the new red, green, blue and alpha. Each row has a factor for each of the four old
+// channels, and an offset on a scale of 0 to 255. The row for alpha only uses the factor for alpha.
 using ColorMatrix = std::array<double, 20>;
 
 struct ColorFilter : Filter {
@@ -27,14 +27,15 @@ struct Glow : Filter {
   Rgb color = 0xFFFFFF;
   double alpha = 1;
   double blurX = 6, blurY = 6;  // how far it spreads, in units of the object
-  double strength = 1;          // above 1 the light fades out farther away
+  double strength = 1;          // factor for the light's alpha; above 1 it fades out farther away
   Point offset;
 };
 
-// Moves every pixel by the map's red (x) and green (y). 128 leaves it in place.
+// Distorts the picture: each pixel is taken from a place nearby. The map's red (x) and green (y) define the
+// distance; 128 is distance 0.
 struct Displacement : Filter {
   TexturePtr map;
-  Point mapOffset;  // changing it makes the picture ripple
+  Point mapOffset;  // position of the map; changing it in every frame makes the picture ripple
   double scaleX = 0, scaleY = 0;
 };
 

@@ -11,7 +11,7 @@
 
 namespace runtime {
 
-// All lengths are in the font's own units. `size` units correspond to the size of a text.
+// All lengths are in the font's own units. In a text of size 20, `size()` units are 20 pixels.
 class Font {
  public:
   // A shape, with its position from the left end of its cluster and the top of the line.
@@ -23,7 +23,7 @@ class Font {
   struct Cluster {
     std::size_t character;  // index of the first one in the text
     double advance;
-    int level;  // nesting depth in text of the other direction; odd: from right to left
+    int level;  // embedding level of bidirectional text; odd: from right to left
     std::size_t firstGlyph, numGlyphs;
   };
   struct Line {
@@ -32,7 +32,7 @@ class Font {
   };
   struct Image {
     TexturePtr texture;  // null if nothing is visible
-    double x, y;         // of its corner, from the glyph's position
+    double x, y;         // of its top left corner, relative to the glyph's position
   };
 
   virtual ~Font() = default;
@@ -40,8 +40,8 @@ class Font {
   double lineHeight() const { return lineHeight_; }
 
   virtual Line layOut(std::u32string_view text) const = 0;  // of a text without line breaks
-  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of the drawn shape, from the glyph's position
-  // The glyph's picture, sharp if one unit takes this many pixels.
+  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of the shape, relative to the glyph's position
+  // A picture of the glyph that is sharp if one unit is drawn with this many pixels.
   virtual const Image& image(const Glyph& glyph, double pixels) const = 0;
 
  protected:

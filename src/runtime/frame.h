@@ -24,8 +24,9 @@ struct Frame {
     enum Sampling : unsigned { sharp, smooth } sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // Computes red, green and blue from all four premultiplied channels. Corners number the recolourings of
-  // their block from 1. 0 changes nothing; negative numbers add the result as light, which covers nothing.
+  // A matrix that computes red, green and blue from all four premultiplied channels. A corner refers to it by
+  // its number in the batch's block, from 1; 0 means no recolouring. With a negative number, the result is
+  // added to the colours behind it.
   using Recoloring = std::array<std::array<float, 4>, 3>;
   static constexpr int blockSize = 64;  // as many as every driver accepts in one batch
   // In pixels of the stage
@@ -46,15 +47,17 @@ struct Frame {
   struct Batch {
     int firstQuad = 0, numQuads = 0;
     int layer = 0;  // 0 is the target itself; filters draw into the following layers
-    enum Blend { normal, screen, multiply, opaque } blend = normal;  // BlendMode::add: normal with alpha 0
+    // BlendMode::add is drawn as `normal` with alpha 0.
+    enum Blend { normal, screen, multiply, opaque } blend = normal;
     Page page = {};
     int block = -1;  // block of recolourings; -1: none
     int clip = 0;    // index in the frame's list
     Effect effect = {};
     bool operator==(const Batch&) const = default;
-    bool opensLayer() const { return numQuads == 0; }  // clears its layer within the clip
-    bool drawsLike(const Batch& other) const;          // ignores the quads and their clip
-    bool takes(const Batch& next) const;  // whether the quads of `next` can be added to this batch
+    // True for a batch without quads, which clears its layer within the clip.
+    bool opensLayer() const { return numQuads == 0; }
+    bool drawsLike(const Batch& other) const;  // whether everything but quads and clip is equal
+    bool takes(const Batch& next) const;       // whether the quads of `next` can be added to this batch
   };
 
   // What is drawn
@@ -70,16 +73,18 @@ struct Frame {
   void begin(const Frame& like);  // starts an empty frame with the recolourings and clips of `like`
   void open(Batch batch);         // starts a batch without quads
   void add(const Quad& quad);     // to the last batch
-  void add(const Quad& quad, const Batch& like);  // to the last batch, or to a new one like `like`
+  // Adds the quad to the last batch if that can take it, otherwise to a new one like `like`.
+  void add(const Quad& quad, const Batch& like);
   // Copies some quads, with their batches, from a frame with the same recolourings and clips.
   void append(const Frame& other, int first, int end);
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }
-  Box boundsOf(int quad) const;  // cut to its clip
+  Box boundsOf(int quad) const;  // bounding box, clipped
   std::span<const Recoloring> recoloringsOf(const Batch& batch) const;
 };
 
-// The quad of a box that `place` maps to the stage. It shows `part` of a page.
+// Makes a quad from a box that `place` maps to the stage. `part` contains the texture coordinates on the
+// page: left, top, right, bottom.
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
                      int upload = 0);
 

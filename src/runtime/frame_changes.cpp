@@ -9,7 +9,7 @@ namespace runtime {
 void FrameChanges::find(const Frame& last, const Frame& now) {
   this->last = &last;
   this->now = &now;
-  constexpr int most = 8;  // quads in one place
+  constexpr int most = 8;  // how many quads to look ahead for the next match
   const bool sameColors = now.recolorings == last.recolorings;
   const auto isSame = [&](int i, int j) {
     if (i >= now.numQuads || j >= last.numQuads) return false;

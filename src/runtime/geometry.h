@@ -36,7 +36,7 @@ struct Matrix {
   }
   Matrix operator*(const Matrix& inner) const;     // applies `inner` first
   Matrix inverted() const;                         // all zeros if there is no inverse (scale 0)
-  Rectangle boundsOf(const Rectangle& box) const;  // the upright box around the mapped one
+  Rectangle boundsOf(const Rectangle& box) const;  // axis-aligned bounds of the mapped box
 };
 
 }  // namespace runtime

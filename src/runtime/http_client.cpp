@@ -59,7 +59,8 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
     set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     if (request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
   }
-  headers = curl_slist_append(headers, "Expect:");  // otherwise some servers let the client wait for nothing
+  // Disables "Expect: 100-continue", because the request would be delayed if the server ignores it.
+  headers = curl_slist_append(headers, "Expect:");
   for (const auto& [name, value] : request.headers) {
     std::string line = name + (value.empty() ? ";" : ": " + value);
     std::erase_if(line, [](char character) { return character == '\r' || character == '\n'; });

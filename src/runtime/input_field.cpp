@@ -20,7 +20,7 @@ InputField::InputField(FontPtr font, std::string text, Style style)
 }
 
 void InputField::listen(Stage& stage) {
-  constexpr int first = 1;  // before other listeners, which would treat typed text as shortcuts
+  constexpr int first = 1;  // called before other listeners, which would treat typed letters as shortcuts
   onStage_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
   onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, first));
   onStage_.push_back(stage.typed.add([this](const std::string& text) {
@@ -124,7 +124,7 @@ void InputField::handle(PointerEvent& event) {
   }
 }
 
-// The next end of a word, to the left or to the right.
+// Returns the start of the word to the left (direction -1), or the end of the word to the right (1).
 std::size_t InputField::wordEnd(std::size_t place, int direction) const {
   const std::u32string all = decode(text());
   const auto isBlank = [&](std::size_t index) { return all[index] == ' ' || all[index] == '\n'; };
@@ -242,7 +242,7 @@ void InputField::replaceSelection(std::u32string_view characters) {
   if (const auto call = changed) call();
 }
 
-// Looks
+// Drawing
 
 double InputField::caretWidth() const { return std::max(1., style().size / 16); }
 

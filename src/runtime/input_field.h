@@ -16,7 +16,8 @@ class InputField : public TextField {
  public:
   InputField(FontPtr font, std::string text, Style style);
 
-  void setText(std::string_view text) override;  // moves the caret to the end, or without focus to the start
+  // Moves the caret to the end if the field has the focus, otherwise to the start.
+  void setText(std::string_view text) override;
 
   // Limits
   std::size_t maxLength = 0;  // in characters; 0: no limit
@@ -51,7 +52,7 @@ class InputField : public TextField {
 
   std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
   double sinceMove_ = 0;                // seconds since the caret moved last, for its blinking
-  bool isHeld_ = false;                 // a drag that selects text has begun here
+  bool isHeld_ = false;                 // whether the user is dragging to select text
   std::vector<Listener> listeners_, onStage_;
 };
 

@@ -42,16 +42,18 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// The length of other formats. The library only knows it while it has a device; a silent one is enough.
+// The length in seconds of a sound in another format. SDL_mixer can only measure it while a device is open,
+// so this opens a silent one if necessary.
 static double lengthOf(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
   const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
   if (silent) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
     SDL_InitSubSystem(SDL_INIT_AUDIO);
-    SDL_AudioInit("dummy");  // a mixer that has found no device still holds another driver
+    // A mixer without a device may have initialised SDL with another driver, which this replaces.
+    SDL_AudioInit("dummy");
     SDL_ResetHint(SDL_HINT_AUDIODRIVER);
-    constexpr int atOnce = 64;  // samples; closing the device waits for them
+    constexpr int atOnce = 64;  // samples per buffer; few, because closing the device waits for them
     Mix_OpenAudio(44100, AUDIO_S16SYS, 2, atOnce);
   }
   std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(open(bytes), 1), Mix_FreeMusic);
@@ -122,10 +124,12 @@ bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
   const bool isFirst = !started_;
   if (std::exchange(holdsDevice_, false)) Mix_CloseAudio();
-  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);  // another driver may have a device by now
+  // Restarts SDL's audio so that it can choose another driver, which may have a device by now.
+  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);
   // Stays initialised even without a device, because shutting down takes 0.1 s.
   started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
-  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;  // otherwise drivers log a lot
+  // After the first attempt, only opens a device if there is one, because failures make drivers log a lot.
+  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;
   if (Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) != 0) return false;
   Mix_AllocateChannels(channels);
   isListed_ = SDL_GetNumAudioDevices(0) > 0;
@@ -139,8 +143,8 @@ bool Mixer::lostDevice() const {
          (isListed_ && SDL_GetNumAudioDevices(0) == 0);
 }
 
-// Opens a device again if it is lost or was missing: headphones are unplugged, and sound servers may start
-// later than the game.
+// Opens a device if it was lost or missing, for example because headphones were unplugged or the sound server
+// started after the game.
 void Mixer::keepDevice() {
   static constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
@@ -159,7 +163,7 @@ void Mixer::keepDevice() {
   opening_ = std::async(std::launch::async, [this] { return openDevice(); });
 }
 
-// The library's own volume can't be higher than the recorded level.
+// Applies volume and panning to the samples, because SDL_mixer can't play sounds louder than recorded.
 void Mixer::amplify(int, void* stream, int bytes, void* gain) {
   const auto& [left, right] = *static_cast<const Mixer::Gain*>(gain);
   const float factors[] = {left, right};
@@ -203,7 +207,7 @@ void Mixer::playOnDevice(SoundChannel& channel) {
     chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
     channel.part_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
   }
-  // A finished channel keeps its place until its completion is called.
+  // A finished sound keeps its SDL channel until its completion is called.
   int free = 0;
   while (std::ranges::any_of(playing_, [&](const auto& other) { return other->device_ == free; })) ++free;
   channel.device_ = free;
@@ -212,7 +216,8 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   channel.device_ = Mix_PlayChannel(free, chunk, channel.repeats_);
 }
 
-// Repeating sounds start again from the beginning; others continue where they would be by now.
+// Continues a sound on a new device. If repeats are left, the current one starts from its beginning;
+// otherwise the sound continues where it would be by now.
 void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;

@@ -54,7 +54,8 @@ class SoundChannel {
   SoundPtr sound_;
   std::shared_ptr<void> part_;  // the part that is played, if it doesn't start at the sound's beginning
   double volume_ = 1, panning_ = 0;
-  double start_ = 0, begunAt_ = 0, endsAt_ = 0;  // start in the sound, in seconds; begin and end by the clock
+  // Where playing starts in the sound, in seconds; clock times of begin and end, in milliseconds.
+  double start_ = 0, begunAt_ = 0, endsAt_ = 0;
   int repeats_ = 0;
   int device_ = -1;
   bool playing_ = true;

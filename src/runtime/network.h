@@ -15,7 +15,7 @@ class Network {
   ~Network();
   Network(const Network&) = delete;
 
-  void wait(double milliseconds);  // returns earlier if there may be something to serve
+  void wait(double milliseconds);  // returns early if a socket is ready, or after `wake`
   void wake();                     // ends the current wait, or the next one; can be called by any thread
   void serve();                    // advances the requests, and reports those that have finished
 
@@ -23,7 +23,7 @@ class Network {
   void watch(int socket, bool writing) { sockets_[socket] = writing; }
   void forget(int socket) { sockets_.erase(socket); }
 
-  // Requests: handles of libcurl, kept alive by the function `ended`
+  // HTTP requests. `easy` is a handle of libcurl, which must be owned by `ended`.
   void start(void* easy, std::function<void(int result)> ended);
   void cancel(void* easy);
   // Waits until all requests have finished, but not longer than this. Their results aren't reported.

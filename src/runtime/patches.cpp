@@ -23,7 +23,7 @@ Frame::Box shared(const Frame::Box& one, const Frame::Box& other) {
           std::min(one.bottom, other.bottom)};
 }
 
-// The part of an upright quad that is in the box.
+// The part of an axis-aligned quad that is in the box.
 Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
   const Frame::Corner &first = quad[0], &last = quad[3];
   Frame::Quad part = quad;
@@ -57,7 +57,8 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
 
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  // Whether the last quads belong to a filter's layer, and whether any of these differ.
+  // Whether the current group of quads belongs to a filter's layer, and whether any quad of the group
+  // differs.
   bool isSource = false, sourceDiffers = false;
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
@@ -98,8 +99,8 @@ void Patches::cut(const Frame& shown) {
       cut(shown, *batch++);
       continue;
     }
-    // A filter reads everything in its layers, so these are drawn whole. But if its result doesn't change,
-    // all of its batches are left out.
+    // A filter reads everything in its layers, so these are drawn whole. But if its result is outside of the
+    // boxes that are redrawn, all of its batches are left out.
     const int numQuads = cut_.numQuads;
     const std::size_t numBatches = cut_.batches.size();
     bool isDone = false, isSeen = false;

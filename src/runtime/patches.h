@@ -10,7 +10,7 @@ namespace runtime {
 class Patches {
  public:
   // Returns what must be drawn to turn the last frame into the new one, or all of `shown` if that is as fast.
-  // `shown` may be a shorter way to draw the new frame.
+  // `shown` looks like the new frame, but may have fewer quads, see StillPictures.
   const Frame& cut(const FrameChanges& changes, const Frame& shown);
 
  private:
@@ -25,7 +25,7 @@ class Patches {
   bool cut(const Frame& shown, const Frame::Batch& batch);  // returns whether anything of the batch is left
 
   static Area areaOf(const Frame& frame, int quad);
-  bool isMarked(const Area& area) const;  // all of its cells
+  bool isMarked(const Area& area) const;  // whether all cells of the area are marked
   void mark(const Area& area);
 
   int columns_ = 0, rows_ = 0, numMarked_ = 0;

@@ -184,7 +184,8 @@ void unpack(const std::string& bytes, Picture& picture) {
   isJpeg(bytes) ? unpackJpeg(bytes, picture) : unpackPng(bytes, picture);
 }
 
-// Fills the picture with the colour of broken ones if the file has changed since it was loaded.
+// If the file was deleted, damaged or replaced by a picture of another size since it was loaded, fills the
+// picture with the placeholder colour.
 void unpackFile(const std::filesystem::path& file, Picture& picture) {
   try {
     const std::string bytes = readFile(file);
@@ -257,8 +258,8 @@ PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   return std::make_shared<Picture>(size.width, size.height, paint, true);
 }
 
-// Stores each pixel as its difference to the one beside or above it. Of all PNG filters these are decoded
-// fastest, in a third of the time, and drawings don't get larger.
+// Only uses the PNG filters that store each pixel's difference to the one beside or above it. They are
+// decoded in a third of the time, and files of drawings don't get larger.
 void Picture::save(const std::filesystem::path& png) const {
   const Pixel* line = pixels();
   std::string bytes;
@@ -323,7 +324,7 @@ const Picture::Pixel* Picture::pixels() const {
 
 Picture::Pixel* Picture::pixels() {
   std::as_const(*this).pixels();
-  paint_ = nullptr;  // they may be changed from now on, and mustn't be painted again
+  paint_ = nullptr;  // the caller may change the pixels, so they mustn't be painted again
   return pixels_.data();
 }
 

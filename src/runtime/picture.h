@@ -28,7 +28,7 @@ class Picture {
 
   // Reads PNG and JPEG files, recognised by their first bytes. Throws std::runtime_error with the name if the
   // picture is broken or too large.
-  static PicturePtr load(const std::filesystem::path& file);  // reads the file again for the pixels
+  static PicturePtr load(const std::filesystem::path& file);  // reads it again when the pixels are needed
   static PicturePtr decode(std::string bytes, const std::string& name);
   void save(const std::filesystem::path& png) const;
   std::string encodeJpeg(int quality) const;  // quality: 0 to 100; the alpha channel is lost
@@ -38,7 +38,7 @@ class Picture {
   Pixel pixel(int x, int y) const;
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
-  void freePixels() const;             // only if they can be painted again
+  void freePixels() const;             // does nothing if they can't be painted again
   bool staysInGraphicsMemory = false;  // its copy there is never removed to make room for others
 
   void fill(Pixel color);

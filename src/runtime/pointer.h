@@ -12,8 +12,8 @@ struct PointerEvent {
   // A tap follows a release if the pointer hasn't moved since it was pressed.
   enum Kind { press, move, release, over, out, wheel, tap } kind;
   Point position;         // in stage pixels
-  double delta = 0;       // of the wheel; positive if it turns up
-  bool isDown = false;    // whether the pointer is pressed, or was until this release
+  double delta = 0;       // rotation of the wheel; positive: up
+  bool isDown = false;    // whether the pointer is pressed; still true for `release` and `tap`
   DisplayObject* target;  // the object that was hit; for `over` and `out` the one that is entered or left
   bool isCutOff = false;  // a release without effect, since another finger has become the pointer
 

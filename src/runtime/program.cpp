@@ -87,7 +87,8 @@ int draw(StartOptions options, const SceneFactory& scene) {
   options.application.clock = clock;
   Application application(options.application);
   auto owner = scene(application, options.others);
-  const bool waits = !application.isReady;  // waits for servers, whose clocks can't be sped up
+  // Programs that wait for servers run in real time; others run as fast as they can.
+  const bool waits = !application.isReady;
   for (double time = 0; time <= options.seconds * 1000;) {
     const auto begin = std::chrono::steady_clock::now();
     application.turn();

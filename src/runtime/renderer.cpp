@@ -47,7 +47,7 @@ const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage); }
 )";
 
-// What the others share. Each recolouring has three rows, see Frame::Recoloring.
+// The common part of the following shaders. Each recolouring has three rows, see Frame::Recoloring.
 const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Frame::blockSize) + R"(];
 uniform sampler2D layer;
 uniform vec4 map;
@@ -73,7 +73,7 @@ void main() {
 }
 )";
 
-// The shape alone, spread along a line
+// Blurs the alpha of the layer along a line.
 const char* const blurShader = R"(
 void main() {
   const int steps = 16;
@@ -316,7 +316,7 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   }
 }
 
-// Without a scissor test drivers just copy the memory.
+// Switches the scissor test off, because drivers then just copy the memory.
 void Renderer::show() {
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
   glDisable(GL_SCISSOR_TEST);

@@ -25,7 +25,7 @@ class Renderer {
 
   // See Window. The pictures' copies may take up to `pictureMemory` bytes.
   bool draw(const Stage& stage, double now, std::size_t pictureMemory);
-  // Draws an object's content into a picture. `place` maps the object's own space to the picture.
+  // Draws an object's content into a picture, see Application.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
   void requestRedraw() { isLost_ = true; }
@@ -54,17 +54,18 @@ class Renderer {
   const Target target_;
   TexturePages pages_;
   Canvas canvas_{pages_};
-  Canvas aside_{pages_};  // for pictures, so that successive frames of the stage can still be compared
+  Canvas aside_{pages_};  // for drawing into pictures; `canvas_` keeps the stage's last frame for comparison
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool follows_ = false;       // whether the first layer still shows the stage's last frame, for reuse
-  bool isLost_ = false;        // whether the window has lost its content
-  double compareAgainAt_ = 0;  // until then each frame is drawn whole, since most of it changes anyway
+  bool follows_ = false;  // whether the first layer still shows the stage's last frame, for reuse
+  bool isLost_ = false;   // whether the window has lost its content
+  // Until this time whole frames are drawn without comparing them, because most quads were changing.
+  double compareAgainAt_ = 0;
   int width_ = 0, height_ = 0;
   Canvas::Ground backdrop_;
 
-  // Each program is created when it is first needed, because drivers take long.
+  // Each program is created when it is first needed, because compiling it takes long.
   enum { quads, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;

@@ -87,7 +87,7 @@ void Stage::deliver(const Input& input) {
       if (input.id == down_.value_or(mouse)) dispatchPointer(PointerEvent::move, meet(input.position));
       break;
     case Input::release:
-      if (input.id != down_) return;  // it is another finger, or was pressed outside the window
+      if (input.id != down_) return;  // another finger than the pointer, or the press was outside the window
       dispatchPointer(PointerEvent::release, meet(input.position));
       if (DisplayObject* object = tapped(); object && !isInputBlocked())
         dispatchPointer(PointerEvent::tap, *object);
@@ -137,7 +137,8 @@ void Stage::enter(DisplayObject* target) {
 }
 
 void Stage::forget(DisplayObject& object) {
-  // Not even a weak pointer may outlive the module that created the object.
+  // Even a weak pointer mustn't outlive the module that created the object, because it uses the module's
+  // code.
   if (!object.stage()) eraseFrom(pressed_, object);
   if (std::erase(entered_, &object) > 0) dispatchPointer(PointerEvent::out, object);
 }

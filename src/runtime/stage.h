@@ -25,9 +25,9 @@ class Stage : public Container {
   // The pointer. An event is sent to the object that was hit, then to its parents up to the stage. `over` and
   // `out` are only sent to the objects that the pointer enters or leaves.
   Signal<PointerEvent&> pointerFilter;  // gets each event before its target does, and may stop it
-  // All fingers that are down, and the mouse if its button is, by id.
+  // Positions of all fingers on the screen, and of the mouse while its button is pressed, by id.
   const std::map<int, Point>& touches() const { return touches_; }
-  double tapTolerance() const { return height_ / 50.0; }  // a tap may move by so many pixels
+  double tapTolerance() const { return height_ / 50.0; }  // pixels that the pointer may move during a tap
   bool mayTap() const { return !pressed_.empty(); }       // whether releasing the pointer now is a tap
   DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
   bool showsHand() const;
@@ -74,7 +74,8 @@ class Stage : public Container {
   void enter(DisplayObject* target);
   void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
                        bool isCutOff = false);
-  void forget(DisplayObject& object);  // when the object leaves the stage, or the pointer leaves it
+  // Called when the object leaves the stage, or the pointer leaves the object.
+  void forget(DisplayObject& object);
 
   Errors& errors_;
   int width_, height_;

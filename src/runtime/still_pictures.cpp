@@ -51,7 +51,7 @@ void StillPictures::keep(const FrameChanges& changes) {
 
 void StillPictures::findMore(const Frame& now, int first, int end) {
   constexpr int patience = 4;
-  constexpr double worthwhile = 100 * 100;  // pixels saved
+  constexpr double worthwhile = 100 * 100;  // pixels that a picture must save
   const auto stays = [&](int i) {
     const Frame::Batch& batch = now.batchOf(i);
     const bool isOver = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
@@ -70,8 +70,8 @@ void StillPictures::findMore(const Frame& now, int first, int end) {
     double toPaint = areaOf(still.box);
     const bool isGround = now.batchOf(first).blend == Frame::Batch::opaque;
     for (; still.end < end && stays(still.end); ++still.end) {
-      // Light and what is behind it may add up to more than white, which a picture can't store. So in a
-      // picture without background, nothing may cover light.
+      // On the stage, an additive quad and its background are limited to white before the next quad covers
+      // them. A picture without the background can't reproduce that, so it ends there.
       if (!isGround && addsLight(still.end - 1) && !addsLight(still.end)) break;
       const Frame::Box box = now.boundsOf(still.end), both = unionOf(still.box, box);
       if (areaOf(both) > toPaint + areaOf(box)) break;  // it is too far from the others

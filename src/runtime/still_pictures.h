@@ -1,5 +1,5 @@
-// Keeps pictures of quads that don't change while others move, wherever drawing the picture is cheaper than
-// drawing the quads.
+// Caches groups of unchanging quads as pictures, wherever drawing the picture is cheaper than drawing the
+// quads.
 #pragma once
 
 #include <vector>

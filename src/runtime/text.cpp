@@ -82,18 +82,17 @@ std::string substring(std::string_view text, std::size_t start, std::size_t coun
   return std::string(text.substr(from, skip(count) - from));
 }
 
-// Ranges of small letters, and how far before them their capitals are. In ranges with step 2, capitals and
-// small letters alternate.
+// Ranges of lowercase letters in the order Latin, Greek, Cyrillic, Armenian, and how far before them their
+// uppercase letters are. In ranges with step 2, uppercase and lowercase letters alternate.
 static constexpr struct {
   char32_t first, last;
   unsigned distance, step = 1;
-} smallLetters[] = {
-    {'a', 'z', 32},       {0xE0, 0xF6, 32},     {0xF8, 0xFE, 32},  // Latin
-    {0x101, 0x12F, 1, 2}, {0x133, 0x137, 1, 2}, {0x13A, 0x148, 1, 2}, {0x14B, 0x177, 1, 2},
-    {0x17A, 0x17E, 1, 2}, {0x3AC, 0x3AC, 38},   {0x3AD, 0x3AF, 37},   {0x3B1, 0x3C1, 32},  // Greek
-    {0x3C3, 0x3CB, 32},   {0x3CC, 0x3CC, 64},   {0x3CD, 0x3CE, 63},   {U'а', U'я', 32},
-    {U'ѐ', U'џ', 80},     {0x461, 0x481, 1, 2}, {0x48B, 0x4BF, 1, 2},  // Cyrillic
-    {0x4C2, 0x4CE, 1, 2}, {0x4D1, 0x52F, 1, 2}, {0x561, 0x586, 48}};   // Armenian
+} smallLetters[] = {{'a', 'z', 32},       {0xE0, 0xF6, 32},     {0xF8, 0xFE, 32},     {0x101, 0x12F, 1, 2},
+                    {0x133, 0x137, 1, 2}, {0x13A, 0x148, 1, 2}, {0x14B, 0x177, 1, 2}, {0x17A, 0x17E, 1, 2},
+                    {0x3AC, 0x3AC, 38},   {0x3AD, 0x3AF, 37},   {0x3B1, 0x3C1, 32},   {0x3C3, 0x3CB, 32},
+                    {0x3CC, 0x3CC, 64},   {0x3CD, 0x3CE, 63},   {U'а', U'я', 32},     {U'ѐ', U'џ', 80},
+                    {0x461, 0x481, 1, 2}, {0x48B, 0x4BF, 1, 2}, {0x4C2, 0x4CE, 1, 2}, {0x4D1, 0x52F, 1, 2},
+                    {0x561, 0x586, 48}};
 
 static bool isSmall(char32_t c, char32_t first, char32_t last, unsigned step) {
   return c >= first && c <= last && (c - first) % step == 0;

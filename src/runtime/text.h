@@ -1,5 +1,5 @@
-// Functions for UTF-8 texts. They count, cut and change case by character, and know the letters of Latin,
-// Greek, Cyrillic and Armenian.
+// Functions for UTF-8 texts. They count and cut by character, not by byte, and change the case of Latin,
+// Greek, Cyrillic and Armenian letters.
 #pragma once
 
 #include <cstdint>

@@ -33,7 +33,8 @@ struct TextField::Layout {
   void arrange(std::size_t first, std::size_t last);
 };
 
-// Places the clusters from left to right in reading order. The deepest embedded text is reversed first.
+// Sets the horizontal positions of a line's clusters. As usual for bidirectional text, the parts with the
+// highest embedding level are reversed first.
 void TextField::Layout::arrange(std::size_t first, std::size_t last) {
   std::vector<Cluster*> order;
   int deepest = 0;
@@ -115,7 +116,7 @@ static bool isInNumber(std::u32string_view text, std::size_t blank) {
          isDigit(blank + 3) && !isDigit(blank + 4);
 }
 
-// Breaks a paragraph into lines. It begins at character `start` of the text.
+// Breaks a paragraph that begins at character `start` of the text into lines.
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double limit) {
   std::size_t lineStart = clusters.size();

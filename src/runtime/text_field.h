@@ -23,7 +23,7 @@ class TextField : public DisplayObject {
     bool wrap = true;      // breaks lines between words if the box has a width
     bool even = false;     // makes the lines about equally long, so that the last one isn't a single word
 
-    // Centred in a box in both directions.
+    // Centred horizontally and vertically in a box.
     static Style centered(double size, double boxWidth, double boxHeight, Rgb color = 0xFFFFFF);
   };
 
@@ -41,9 +41,11 @@ class TextField : public DisplayObject {
   bool fits() const;              // whether the text fits into its box without breaking a word
   Rectangle drawnBounds() const;  // bounds of the glyphs themselves, in the field's own space
 
-  // Positions of characters, counted from 0
-  Rectangle caretBefore(std::size_t character) const;  // no width; after the last one: the text's end
-  std::size_t caretNear(Point point) const;  // the character after the nearest position of the caret
+  // Positions of characters, counted from 0. The caret's box has no width; after the last character it is at
+  // the end of the text.
+  Rectangle caretBefore(std::size_t character) const;
+  // The character before which the caret is nearest to the point.
+  std::size_t caretNear(Point point) const;
 
   Rectangle characterBox(std::size_t character) const;  // empty for a line break
 

@@ -14,7 +14,7 @@ Texture::Texture(PicturePtr picture, double scale, bool mipmaps)
 
 Texture::Texture(const Texture& whole, Rectangle region, Rectangle frame)
     : picture_(whole.picture_), frame_(frame), scale_(whole.scale_), mipmaps_(whole.mipmaps_) {
-  // Cuts the region to the whole texture, since other pictures surround it.
+  // Limits the region to the whole texture, because the picture may contain others around it.
   const Rectangle& area = whole.region_;
   region_.x = area.x + std::clamp(region.x, 0.0, area.width);
   region_.y = area.y + std::clamp(region.y, 0.0, area.height);
@@ -46,7 +46,7 @@ RectanglePacker::RectanglePacker(int width, int height, int padding)
 
 void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({width, height, id}); }
 
-// The packed boxes form a skyline. Each further box goes where its lower edge is highest.
+// Skyline algorithm: places each box where its top edge is highest.
 std::vector<int> RectanglePacker::pack() {
   struct Step {
     int x, y;  // from x to the next step, everything above y is occupied

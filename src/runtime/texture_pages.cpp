@@ -15,9 +15,9 @@ namespace runtime {
 
 namespace {
 
-constexpr int shelfStep = 16;  // shelves of similar heights are easier to reuse
+constexpr int shelfStep = 16;  // shelf heights are multiples of this, which makes shelves easier to reuse
 constexpr int sharedSizes = 3, sizesAlone = 5;
-constexpr int border = 4;  // around each picture on a shared page; one pixel at quarter size
+constexpr int border = 4;  // pixels around each picture on a shared page; one is left at quarter size
 
 int rounded(int size, int step) { return (size + step - 1) / step * step; }
 
@@ -124,7 +124,8 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
 }
 
 TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
-  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});  // its pixels aren't read
+  // The pixels are only in the graphics memory.
+  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});
   Entry entry{.picture = picture, .sizes = {}, .numSizes = 1, .canBeCopiedAgain = false};
   ++uploads_;
   makeRoom(entry.sizes[0], width, height, !fitsWithOthers(width, height));
@@ -204,8 +205,8 @@ bool TexturePages::empty(const Shelf& shelf) const {
 
 TexturePages::Spot TexturePages::reserve(int width, int height) {
   height = rounded(height, shelfStep);
-  // Chooses the lowest shelf that is high enough. A shelf in use mustn't be much too high; an empty one is
-  // cut to size.
+  // Chooses the shelf with the smallest sufficient height. A shelf in use mustn't be much too high. An empty
+  // one is only chosen if no other fits, and is cut to size.
   Page* best = nullptr;
   std::size_t bestShelf = 0;
   int leastCost = 0;

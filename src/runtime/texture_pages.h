@@ -73,7 +73,7 @@ class TexturePages {
   };
 
   Entry upload(const Texture& texture);
-  // Reserves space on a shared or an own page, and binds that page.
+  // Reserves space on a shared page, or on a page of its own if `isAlone` is set, and binds the page.
   void makeRoom(Size& size, int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;

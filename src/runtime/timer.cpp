@@ -58,7 +58,7 @@ void Timers::fire(Entry& entry) {
   } else {
     entry.due += timer.delay > shortestDelay ? timer.delay : shortestDelay;
   }
-  // These are copies, because the timer may be destroyed in them.
+  // Copies the callbacks, because they may destroy the timer.
   if (const auto tick = timer.tick) errors_.guard(tick);
   if (!last || !entry.timer || entry.start != start) return;
   if (const auto completion = timer.completion) errors_.guard(completion);
@@ -107,7 +107,7 @@ void DelayedCalls::after(double delay, std::function<void()> call) {
 }
 
 void DelayedCalls::clear() {
-  std::vector<DelayedCall> ended;  // destroying the calls may end up in this function again
+  std::vector<DelayedCall> ended;  // destroying the calls may call this function again
   ended.swap(calls_);
 }
 

@@ -36,7 +36,8 @@ class Timers {
   double now_ = 0, lastReading_;
   bool ticking_ = false;
   std::uint64_t starts_ = 0;
-  std::uint64_t waiting_ = noneWaits;  // number of the first start that has to wait for the next turn
+  // Timers with this start number or a higher one were started in this turn, and wait for the next.
+  std::uint64_t waiting_ = noneWaits;
   static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
 };
 

@@ -20,12 +20,12 @@ namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
 static constexpr double lineTop = 937.5,
-                        lineBottom = 265.5;    // from the base line; they centre capitals in the line
-static constexpr double narrowing = 0.95;      // of this typeface only, as in the baked font
-static constexpr double boldNarrowing = 0.88;  // of its bold weight, which is wider
+                        lineBottom = 265.5;  // distances from the baseline; they centre capitals in the line
+static constexpr double narrowing = 0.95;    // width factor of this typeface only, as in the baked font
+static constexpr double boldNarrowing = 0.88;  // the same for its bold weight, which is wider
 
 // Pixels per em at which glyphs are drawn. They are shown at 0.65 to 0.92 times that size, which keeps them
-// sharp, and clean between the screen's pixels.
+// sharp even at positions between two pixels of the screen.
 static constexpr std::array drawnSizes{23, 32, 45, 64, 91, 128, 181, 256};
 static constexpr double largestShare = 0.92;
 
@@ -75,7 +75,7 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
   if (FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return {};
   const FT_Bitmap& bitmap = face->glyph->bitmap;
   if (bitmap.width == 0 || bitmap.rows == 0 || bitmap.pixel_mode != FT_PIXEL_MODE_GRAY) return {};
-  // A transparent border lets the edge fade out between the screen's pixels.
+  // A transparent border keeps the edges smooth at positions between two pixels of the screen.
   const int width = static_cast<int>(bitmap.width) + 2, height = static_cast<int>(bitmap.rows) + 2;
   const auto picture = std::make_shared<Picture>(width, height, 0x00FFFFFF);
   for (int y = 0; y < height - 2; ++y) {
@@ -201,8 +201,8 @@ Typeface::Typeface(const std::filesystem::path& file) : faces_(std::make_unique<
 
 Typeface::~Typeface() = default;
 
-// The nesting depth of each character in text of the other direction. A text that contains any letter written
-// from left to right is laid out from left to right, whatever name it begins with.
+// The embedding level of each character of bidirectional text. A text with any left-to-right letter is laid
+// out from left to right, even if it begins with a Hebrew or Arabic name.
 static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiLevel> levels(text.size());
   constexpr char32_t firstBackwards = 0x590;
@@ -242,7 +242,7 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
   std::size_t start = 0;
   const Face* face = nullptr;
-  // Whether the last emoji was replaced by a smiley, which then also stands for the rest of its characters.
+  // Whether the latest emoji was replaced by a smiley. The rest of the emoji's characters are then hidden.
   bool smiles = false;
   hb_script_t script = HB_SCRIPT_COMMON;
   for (std::size_t i = 0; i < shown.size(); ++i) {

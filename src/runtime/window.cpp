@@ -28,7 +28,8 @@ struct Window::Surface {
   virtual void show() {}  // shows what has been drawn
   virtual void renewContext() = 0;
 
-  // Everything in the old context is gone, and its OpenGL names may soon be used again.
+  // Destroys the old renderer first: the new context may reuse the OpenGL names of the old one, so the old
+  // renderer would delete objects of the new one.
   void renewRenderer(Renderer::Target target) {
     renderer.reset();
     renderer = std::make_unique<Renderer>(target);
@@ -194,7 +195,8 @@ struct Window::Screen : Window::Surface {
         case SDL_KEYUP: {
           const int code = codeOf(event.key.keysym);
           control = isCommand(event.key.keysym.mod);
-          // Also before copying, since another program may have copied something meanwhile.
+          // Reads the clipboard before pasting. Also before copying, because another program may have
+          // replaced the text, and copying the same text again must then count as a change.
           if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
             stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
           }
@@ -226,7 +228,7 @@ struct Window::Screen : Window::Surface {
     if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // the user has closed it
     const auto field = stage.focus.lock();
     if (field.get() == editedField || (!field && stage.mayTap()))
-      return;  // not during a tap, since closing moves the view
+      return;  // waits for the end of a tap, because closing the keyboard moves the view
     editedField = field.get();
     if (!field) return SDL_StopTextInput();
     const Rectangle box = field->getBounds(nullptr);
@@ -237,7 +239,7 @@ struct Window::Screen : Window::Surface {
   }
 
   const DisplayObject* editedField = nullptr;  // the field that the keyboard is open for
-  std::string clipboard;                       // the clipboard's content as other programs know it
+  std::string clipboard;                       // the system clipboard's text when it was last read or written
   bool control = false;  // whether Ctrl is held, so that keys are shortcuts and not text
   bool fullScreen = false, hand = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
@@ -296,7 +298,7 @@ struct Window::Memory : Window::Surface {
   }
 
   void makeCurrent() override { eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context); }
-  void show() override { glFinish(); }  // otherwise frames would pile up
+  void show() override { glFinish(); }  // waits until the frame is drawn, otherwise frames would pile up
 
   EGLDisplay display = EGL_NO_DISPLAY;
   EGLContext context = EGL_NO_CONTEXT;

@@ -36,8 +36,8 @@ class Window {
   // weren't shown for some seconds are removed, and decoded again when they come back.
   std::size_t pictureMemory = 56 << 20;
   // From now on, the stage's background is this texture of the window's OpenGL context, which must be as
-  // large as the stage; 0: no texture. `left` and `top` are the point of the texture in the stage's corner;
-  // it wraps around. Call this again whenever its content changes.
+  // large as the stage; 0: no texture. `left` and `top` are the point of the texture that is shown in the
+  // stage's top left corner; the texture wraps around. Call this again whenever its content changes.
   void setBackdrop(unsigned texture, int left = 0, int top = 0);
   void makeCurrent();  // for other code that draws in the context
 
