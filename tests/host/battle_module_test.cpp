@@ -46,7 +46,7 @@ struct BattleModuleTest : testing::Test {
   HoardingLobby lobby{application};
   bridge::BattleAssets assets;
   std::vector<std::string> errors;
-  bool playsOnlyCards = false;  // and so never retreats
+  bool playsOnlyCards = false;  // true: taps never hit the tool bar, so the player doesn't retreat
 
   BattleModuleTest() {
     application.log.sink = [](const std::string&) {};
@@ -68,7 +68,7 @@ struct BattleModuleTest : testing::Test {
     bridge::Session session = sessions.make(kind);
     session.my_hp = session.enemy_hp = 1;
     session.turn_timeout = kind == "pvp" ? 4 : 60;
-    if (kind == "pvp") session.map_filename = "tutorial";  // so small that the player fills it alone
+    if (kind == "pvp") session.map_filename = "tutorial";  // a map so small that the player can fill it alone
     sessions.drawPlayers(session);
     return session;
   }
@@ -140,11 +140,11 @@ TEST_F(BattleModuleTest, moduleIsUnloadedAfterABattleDestroyedWhileLoading) {
   }
 }
 
-TEST(Files, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
+TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
   const fs::path assets = applicationFolder() / "assets";
-  fs::remove_all(folder);  // from a test run that was killed
+  fs::remove_all(folder);  // left over from a test run that was killed
   fs::create_directories(folder / "assets/cards");
   for (const char* name : {"data", "sounds"}) fs::create_symlink(assets / name, folder / "assets" / name);
   for (const auto& card : fs::directory_iterator(assets / "cards")) {

@@ -22,7 +22,7 @@ struct ApplicationTest : testing::Test {
   std::vector<std::string> notes;
 };
 
-TEST_F(ApplicationTest, TurnRunsItsStepsInOrder) {
+TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrame) {
   const auto note = [this](const std::string& word) { return [this, word] { notes.push_back(word); }; };
   const Listener loading = application.poll.add(note("loading"));
   const Listener touched =
@@ -44,7 +44,7 @@ TEST_F(ApplicationTest, TurnRunsItsStepsInOrder) {
   EXPECT_THAT(notes, ElementsAre("loading", "input", "timer", "clip", "frame", "released", "after release"));
 }
 
-TEST_F(ApplicationTest, LoopPausesInTheBackgroundOnlyIfSet) {
+TEST_F(ApplicationTest, LoopRunsInTheBackgroundUnlessDisabled) {
   int frames = 0;
   const Listener frame = application.stage.frame.add([&](double) { ++frames; });
   application.stage.setActive(false);
@@ -57,7 +57,7 @@ TEST_F(ApplicationTest, LoopPausesInTheBackgroundOnlyIfSet) {
   EXPECT_EQ(frames, 2);
 }
 
-TEST_F(ApplicationTest, TurnsAllocateNothingInASteadyState) {
+TEST_F(ApplicationTest, PlayingAnimationsAndTimersAllocatesNoMemory) {
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8));
   auto& clip = application.stage.make<Clip>(std::vector<TexturePtr>{texture, texture});
   clip.play(application.clips);
@@ -74,7 +74,7 @@ TEST_F(ApplicationTest, TurnsAllocateNothingInASteadyState) {
   EXPECT_EQ(timer.currentCount(), 160);
 }
 
-TEST_F(ApplicationTest, LoopKeepsItsFrameRateUntilItQuits) {
+TEST_F(ApplicationTest, LoopRunsAtItsFrameRateUntilTheProgramQuits) {
   Application running{{}};
   running.frameRate = 100;
   int turns = 0;
@@ -86,7 +86,7 @@ TEST_F(ApplicationTest, LoopKeepsItsFrameRateUntilItQuits) {
   EXPECT_GE(running.clock->milliseconds(), 90);
 }
 
-TEST_F(ApplicationTest, FrameRateIsLowerWhileNothingHappens) {
+TEST_F(ApplicationTest, FrameRateIsReducedWhileNothingHappens) {
   application.frameRate = 60;
   Rest rest(application, 30);
   const auto play = [&](double seconds, bool isCalm = true) {
@@ -131,7 +131,7 @@ TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {
   EXPECT_EQ(statistics.text(), "20 turns a second, 0 drawn");
 }
 
-TEST_F(ApplicationTest, ReadsApplicationFilesAndNamesMissingOnes) {
+TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
   EXPECT_FALSE(application.readText("runtime_tests").empty());  // the test program itself
   EXPECT_THAT([&] { application.readText("absent.txt"); },
               testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));

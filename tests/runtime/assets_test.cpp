@@ -44,7 +44,7 @@ struct AssetsTest : testing::Test {
   std::vector<double> progress;
 };
 
-TEST_F(AssetsTest, EveryFileIsReportedEvenIfBroken) {
+TEST_F(AssetsTest, LoadingReportsEveryFileEvenIfItIsBroken) {
   Assets assets(application);
   assets.enqueue("ui");
   assets.enqueue("absent");
@@ -58,7 +58,7 @@ TEST_F(AssetsTest, EveryFileIsReportedEvenIfBroken) {
                 clock->advance(3);
               });
   EXPECT_THAT(names, ElementsAre());
-  application.turn();  // only has time for two of them
+  application.turn();  // each file takes 3 ms, so a turn loads two
   EXPECT_THAT(names, ElementsAre("click", "coin_0"));
   for (int i = 0; i < 9; ++i) application.turn();
   EXPECT_THAT(names, ElementsAre("click", "coin_0", "coin_1", "damaged", "coin_0", "open"));
@@ -75,7 +75,7 @@ TEST_F(AssetsTest, EveryFileIsReportedEvenIfBroken) {
   EXPECT_EQ(assets.texture("open"), nullptr);
 }
 
-TEST_F(AssetsTest, EmptyQueueReportsProgressOnce) {
+TEST_F(AssetsTest, LoadingAnEmptyQueueReportsProgressOnce) {
   Assets assets(application);
   assets.load([&](double share) { progress.push_back(share); });
   EXPECT_THAT(progress, ElementsAre());

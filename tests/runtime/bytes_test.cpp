@@ -20,7 +20,7 @@ TEST(Bytes, inflateRestoresDataAndRejectsBrokenOrTooLongStreams) {
   }
 }
 
-TEST(Bytes, digestsMatchTheirStandards) {
+TEST(Bytes, digestsMatchKnownValues) {
   EXPECT_EQ(md5("abc"), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 }

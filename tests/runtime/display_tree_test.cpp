@@ -26,7 +26,7 @@ struct DisplayTreeTest : testing::Test {
   Stage stage{errors, 1280, 720};
 };
 
-TEST_F(DisplayTreeTest, PositionsAndBoundsIncludeAllParents) {
+TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
   auto& board = stage.make<Container>();
   board.x = 100;
   board.setScale(0.5);
@@ -50,7 +50,7 @@ TEST_F(DisplayTreeTest, PositionsAndBoundsIncludeAllParents) {
   EXPECT_NEAR((card.globalToLocal(corner) - Point{0, 0}).length(), 0, 1e-9);
 }
 
-// The game's rules compare these numbers.
+// The game's rules compare these numbers, so rounding errors would matter.
 TEST_F(DisplayTreeTest, BoundsInTheParentHaveNoRoundingErrors) {
   auto& board = stage.make<Container>();
   board.x = 0.1;
@@ -87,7 +87,7 @@ TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   EXPECT_EQ(empty.scaleX, 1);
 }
 
-TEST_F(DisplayTreeTest, ChildrenKeepTheirOrderWhenTheyMove) {
+TEST_F(DisplayTreeTest, MovingAChildKeepsTheOrderOfTheOthers) {
   const auto names = [](const Container& container) {
     std::string all;
     for (const auto& child : container.children()) all += child->name;
@@ -139,7 +139,7 @@ TEST_F(DisplayTreeTest, ObjectsAreNotifiedOnceWhenTheyReachOrLeaveTheStage) {
   EXPECT_THAT(notes, ElementsAre("-outer", "-inner"));
 }
 
-TEST_F(DisplayTreeTest, ScrolledContainerHasBoundsAndTouchesOnlyInItsVisiblePart) {
+TEST_F(DisplayTreeTest, ScrolledContainerLimitsBoundsAndTouchesToItsVisiblePart) {
   auto& list = stage.make<Container>();
   list.setPosition({100, 50});
   list.setScale(2);

@@ -53,7 +53,7 @@ MATCHER_P(Near, color, "") {
   return true;
 }
 
-TEST_F(Drawing, PixelsAreDrawnWhereTheirTransformationsPutThem) {
+TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   auto picture = std::make_shared<Picture>(2, 1, red);
   picture->pixels()[1] = green;
   auto& group = stage.make<Container>();
@@ -124,7 +124,7 @@ TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
   }
 }
 
-TEST_F(Drawing, PicturesDontMixWithNeighboursOnTheirPage) {
+TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
   // Large and small pictures on more pages than fit in one batch
   for (int i = 0; i < 24; ++i) {
     const bool large = i % 2;
@@ -144,7 +144,7 @@ TEST_F(Drawing, PicturesDontMixWithNeighboursOnTheirPage) {
   }
 }
 
-TEST_F(Drawing, ReducedPictureBlendsItsPixels) {
+TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
   const auto board = std::make_shared<Picture>(48, 48, black);
   for (int i = 0; i < 48 * 48; ++i) {
     if ((i + i / 48) % 2) board->pixels()[i] = 0xFFFFFFFF;
@@ -155,10 +155,10 @@ TEST_F(Drawing, ReducedPictureBlendsItsPixels) {
   for (int i = 0; i < 16; ++i) EXPECT_THAT(shown->pixel(i, 8), Near(0xFF808080)) << i;
 }
 
-TEST_F(Drawing, NewPictureReplacesAnOldOneInTheSamePlaceOfAPage) {
+TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnBy(2), 1);
-  image.texture = plain(4, 4, green);  // gets the same place on the page
+  image.texture = plain(4, 4, green);  // is copied to the same place on the texture page
   EXPECT_EQ(framesDrawnBy(2), 1);
   EXPECT_EQ(at(1, 1), green);
 }
@@ -182,12 +182,12 @@ TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
     EXPECT_EQ(framesDrawnBy(3), 1) << what;
   }
   application.snapshot();
-  image.x = 5;  // the image is hidden
+  image.x = 5;  // the image is hidden, so moving it isn't a visible change
   EXPECT_EQ(framesDrawnBy(1), 0);
 }
 
-// Only changed parts of a frame are redrawn, and objects that don't change are drawn as one still picture.
-// This mustn't be visible.
+// Only changed parts of a frame are redrawn, and groups of unchanging objects are drawn as a single picture.
+// Neither may be visible.
 TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   constexpr int scale = 8;  // pictures of small objects wouldn't be worthwhile
   stage.resize(64 * scale, 48 * scale);
@@ -202,7 +202,7 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   light.blendMode = BlendMode::add;
   light.x = 30;
   auto& bright = lit.make<Image>(plain(24, 24, 0xFFE0E0E0));
-  bright.blendMode = BlendMode::add;  // with the background it is brighter than white
+  bright.blendMode = BlendMode::add;  // together with the background it would be brighter than white
   lit.make<Image>(plain(24, 24, 0x80000000));
   auto& glowing = world.make<Container>();
   glowing.make<Image>(plain(6, 6, green)).setPosition({50, 6});
@@ -240,7 +240,7 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
     for (int i = 0; i < 8; ++i) {
       mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
       pulsing.alpha = 0.3 + 0.05 * i;
-      glColorMask(false, false, false, false);  // other code may change the state of the context
+      glColorMask(false, false, false, false);  // simulates other code that changes the state of the context
       application.turn();
     }
     mover.x += 1;
@@ -291,7 +291,7 @@ TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
   EXPECT_EQ(shown()[10], red) << "the stage still shows the rest";
 }
 
-TEST_F(Drawing, DrawingAMovingSceneAllocatesNothing) {
+TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
   const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
   for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;
   const auto play = [&] {
@@ -313,9 +313,9 @@ TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
   EXPECT_EQ(at(0, 0), black);
 }
 
-TEST_F(Drawing, DisplacementMovesASubtreeByItsMap) {
-  // The left half is red, the right half blue. The left half of the map takes its pixels from 8 further to
-  // the right.
+TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
+  // The left half of the object is red, the right half blue. Where the map's left half is, pixels are taken
+  // from 8 units further to the right.
   auto& group = stage.make<Container>();
   group.x = 10;
   group.scaleX = group.scaleY = 2;
@@ -332,7 +332,7 @@ TEST_F(Drawing, DisplacementMovesASubtreeByItsMap) {
   EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "moved in the subtree's own scale";
   EXPECT_THAT(at(40, 5), Near(0xFF000080));
   EXPECT_EQ(at(52, 5), black);
-  displacement->mapOffset.x = -8;  // the grey half of the map is now here
+  displacement->mapOffset.x = -8;  // the map's grey half, which changes nothing, is now here
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
   group.filters.clear();
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
@@ -424,7 +424,7 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   unseen->alpha = 0;
   glow->blurX = glow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
-  displacement->map = plain(10, 10, 0xFF008080);  // takes the pixels from 8 further to the left
+  displacement->map = plain(10, 10, 0xFF008080);  // takes each pixel from 8 units further to the left
   displacement->scaleX = 16;
   for (const std::shared_ptr<Filter>& filter :
        std::initializer_list<std::shared_ptr<Filter>>{glow, displacement}) {
@@ -442,7 +442,7 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   }
 }
 
-TEST_F(Drawing, FiltersIgnoreWhatIsScrolledAway) {
+TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   const auto narrow = std::make_shared<Glow>(), wide = std::make_shared<Glow>();
   narrow->blurX = narrow->blurY = 2;
   wide->blurX = wide->blurY = 20;
@@ -481,7 +481,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
 }
 
-TEST_F(Drawing, PictureHiddenForLongIsFreedAndDecodedAgain) {
+TEST_F(Drawing, PictureHiddenForLongIsFreedIfMemoryIsShort) {
   int decoded = 0;
   const auto paint = [&](Picture& picture) { picture.fill(++decoded == 1 ? red : green); };
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8, paint, true));
@@ -518,7 +518,7 @@ TEST_F(Drawing, PictureHiddenForLongIsFreedAndDecodedAgain) {
   EXPECT_EQ(decoded, 2) << "it stays in the graphics memory";
 }
 
-// As the lobby does with views, which it then shows as pictures
+// For example, the lobby draws views into pictures and then shows the pictures.
 TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   auto& group = stage.make<Container>();
   group.x = 5;

@@ -113,7 +113,7 @@ TEST_F(HttpClientTest, cancelledRequestIsNeverReported) {
   turnUntil(1);
   EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
 
-  HttpCall call;  // its own callback replaces it
+  HttpCall call;  // replaced by its own callback
   call = client.send({.url = server.url("/1")},
                      [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); });
   turnUntil(2);

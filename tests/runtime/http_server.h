@@ -1,4 +1,4 @@
-// A local HTTP server for tests and benchmarks, which sends the responses that they define.
+// A local HTTP server for tests and benchmarks, which define its responses.
 #pragma once
 
 #include <arpa/inet.h>
@@ -14,7 +14,8 @@
 
 class HttpServer {
  public:
-  using Handler = std::function<std::string(const std::string& request)>;  // both with their headers
+  using Handler = std::function<std::string(const std::string& request)>;  // request and response are
+                                                                           // complete, with their headers
 
   explicit HttpServer(Handler answer) : handler_(std::move(answer)) {  // called in a thread of the server
     sockaddr_in address{};
@@ -37,7 +38,7 @@ class HttpServer {
 
  private:
   void serve(const std::stop_token& stop) {
-    std::map<int, std::string> connections;  // the bytes that each has sent so far
+    std::map<int, std::string> connections;  // by socket: the part of the request that has arrived so far
     while (!stop.stop_requested()) {
       std::vector<pollfd> sockets = {{listener_, POLLIN, 0}};
       for (const auto& [socket, bytes] : connections) sockets.push_back({socket, POLLIN, 0});

@@ -74,7 +74,7 @@ TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
   EXPECT_EQ(stage.clipboard, "Ивава");
 }
 
-TEST_F(InputFieldTest, InputIsLimitedByLengthCharactersAndReadOnly) {
+TEST_F(InputFieldTest, InputRespectsMaximumLengthAllowedCharactersAndReadOnly) {
   InputField& field = make("ab");
   int refusals = 0;
   field.allowed = "A-Za-z0-9 ";
@@ -139,7 +139,7 @@ TEST_F(InputFieldTest, CaretMovesBetweenLines) {
   EXPECT_EQ(field.numLines(), 3);
 }
 
-TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLine) {
+TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLineField) {
   stage.clipboard = "one\r\ntwo\n";
   for (const bool lines : {false, true}) {
     InputField& field = make("", lines);
@@ -159,7 +159,7 @@ TEST_F(InputFieldTest, LongLineScrollsWithTheCaret) {
   EXPECT_EQ(field.caretBefore(0).x, 0);
 }
 
-TEST_F(InputFieldTest, CaretMovesToTheEndOfAShorterText) {
+TEST_F(InputFieldTest, SettingAShorterTextMovesTheCaretToItsEnd) {
   InputField& field = make(std::string(100, 'm'));
   field.takeFocus();
   field.select(100, 100);

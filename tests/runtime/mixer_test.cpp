@@ -56,7 +56,7 @@ struct MixerTest : testing::Test {
   Errors errors{log};
 };
 
-TEST_F(MixerTest, SoundsTakeTheirTimeWithoutADevice) {
+TEST_F(MixerTest, SoundsCompleteAfterTheirLengthWithoutADevice) {
   Mixer mixer(clock, errors, false);
   const SoundPtr sound = makeSound(0.5, 0);
   std::vector<std::string> notes;
@@ -83,8 +83,8 @@ TEST_F(MixerTest, SoundsTakeTheirTimeWithoutADevice) {
   EXPECT_EQ(mixer.play(sound), nullptr);
 }
 
-TEST_F(MixerTest, RepeatsAndMp3FilesTakeTheirTimeWithoutADevice) {
-  // Starts with a device that can't be opened, since sounds keep the length that was read first.
+TEST_F(MixerTest, RepeatedSoundsAndMp3FilesHaveTheRightLengthWithoutADevice) {
+  // Measures the length while no device can be opened, and again without a mixer.
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "absent/played").c_str(), 1);
   {
@@ -113,7 +113,7 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
     Mixer mixer(clock, errors, true);
     ASSERT_FALSE(mixer.silent());
     constexpr SDL_AudioDeviceID first = 2;
-    SDL_LockAudioDevice(first);  // pauses playing until everything is set
+    SDL_LockAudioDevice(first);  // pauses playback until everything is set
     const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 10, 1, 0.05);
     channel->setPanning(-0.75);
     mixer.setLevel(0.5);
@@ -159,7 +159,7 @@ TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
         return done();
       };
       EXPECT_TRUE(until([&] { return mixer.silent(); }));
-      makeMusic();  // opens a silent device to measure its length, unless the lost one is still held
+      makeMusic();  // measuring its length opens a silent device, unless the lost one is still open
       setenv("SDL_DISKAUDIOFILE", next.c_str(), 1);
       clock.advance(5900);
       EXPECT_TRUE(until([&] { return !mixer.silent(); }));
@@ -168,7 +168,7 @@ TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
       EXPECT_TRUE(music->playing());
     }
     std::ifstream file(next, std::ios::binary);
-    int heard[3] = {};  // music, voice, both
+    int heard[3] = {};  // samples with only music, only the voice, and both
     for (std::int16_t pair[2]; file.read(reinterpret_cast<char*>(pair), sizeof pair);) {
       if (pair[0] > 0) ++heard[pair[0] / 1000 - 1];
     }

@@ -13,7 +13,8 @@ namespace runtime {
 struct ModuleTest : testing::Test {
   static Application::Options options() {
     Application::Options options;
-    options.display = Application::Display::offscreen;  // the renderer remembers what it has drawn, too
+    options.display =
+        Application::Display::offscreen;  // includes the renderer, which also stores what it has drawn
     options.folder = applicationFolder() / "tests";
     return options;
   }
@@ -30,7 +31,7 @@ TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
     Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
-    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // nothing is left of the previous one
+    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // the previous guest is gone
     application.turn();
     module->function<void(Guest*)>("destroyGuest")(guest);
     module.reset();

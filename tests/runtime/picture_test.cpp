@@ -57,7 +57,7 @@ TEST_F(PictureFile, ErrorNamesAMissingOrBrokenFile) {
   }
 }
 
-TEST_F(PictureFile, FileChangedAfterLoadingShowsAPlaceholder) {
+TEST_F(PictureFile, FileLostDamagedOrResizedAfterLoadingShowsAPlaceholder) {
   const auto change = [&](const std::function<void()>& change) {
     Picture(2, 2, opaqueRed).save(file);
     const PicturePtr picture = Picture::load(file);
@@ -75,17 +75,17 @@ TEST_F(PictureFile, HugePictureIsRejectedBeforeAllocatingMemory) {
   Picture(1, 1).save(file);
   std::string bomb = readFile(file);
   bomb[16 + 1] = bomb[20 + 1] = 1;          // width and height: 65537 each
-  bomb.replace(29, 4, "\x48\x1A\x88\x78");  // their checksum
+  bomb.replace(29, 4, "\x48\x1A\x88\x78");  // checksum of the header
   EXPECT_THROW(Picture::decode(bomb, "bomb"), std::runtime_error);
 }
 
-TEST_F(PictureFile, SavingThrowsIfImpossibleAndKeepsDevices) {
+TEST_F(PictureFile, SavingThrowsOnFailureAndDoesntReplaceDeviceFiles) {
   EXPECT_THROW(Picture(1, 1).save(file / "below a file.png"), std::runtime_error);
   Picture(1, 1).save("/dev/null");
   EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
 }
 
-TEST(Picture, DecodesJpegAndRejectsBrokenOrHugeOnes) {
+TEST(Picture, JpegIsDecodedUnlessItIsBrokenOrHuge) {
   Picture picture(40, 20, opaqueRed);
   picture.fill(0, 0, 20, 20, opaqueBlue);
   const std::string jpeg = picture.encodeJpeg(90);
@@ -143,7 +143,7 @@ TEST(Picture, PaintingIsRetriedAfterAnError) {
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
 }
 
-TEST(Picture, DrawingIsCutAtTheEdges) {
+TEST(Picture, DrawingIsClippedAtTheEdges) {
   const Picture source(2, 2, opaqueRed);
   const Pixels corners{opaqueRed, clear, clear, clear, clear, clear, clear, clear, opaqueRed};
   Picture copied(3, 3), drawn(3, 3), filled(3, 3);
@@ -158,13 +158,13 @@ TEST(Picture, DrawingIsCutAtTheEdges) {
   EXPECT_EQ(pixelsOf(filled), corners);
 }
 
-TEST(Picture, TransparentPixelsAreBlended) {
+TEST(Picture, DrawingBlendsTransparentPixelsWithThoseBelow) {
   struct Row {
     Picture::Pixel above, below, result;
   };
   for (const auto& [above, below, result] : {
-           Row{0x80FF0000, 0xFF0000FF, 0xFF80007F},  // opaque stays opaque
-           Row{0x80FF0000, 0x00FFFFFF, 0x80FF0000},  // what is clear has no colour
+           Row{0x80FF0000, 0xFF0000FF, 0xFF80007F},  // an opaque background stays opaque
+           Row{0x80FF0000, 0x00FFFFFF, 0x80FF0000},  // the colour of transparent pixels is ignored
            Row{0x00FFFFFF, 0x400000FF, 0x400000FF},
            Row{0x80FF0000, 0x80FF0000, 0xC0FF0000},
        }) {

@@ -60,7 +60,7 @@ TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
   EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233);
 }
 
-TEST_F(Program, RequestsSentAtTheEndStillArrive) {
+TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
   std::atomic<int> arrived = 0;
   const HttpServer server([&](const std::string&) {
     ++arrived;

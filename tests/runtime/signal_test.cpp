@@ -36,12 +36,13 @@ TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
     first.remove();
     second.remove();
     late = signal.add(note("late"));
-    notes.push_back("first " + std::to_string(held.use_count()));  // its captures exist as long as it runs
+    notes.push_back("first " +
+                    std::to_string(held.use_count()));  // the listener's captures exist while it runs
   });
   second = signal.add(note("second"));
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2"));
-  EXPECT_EQ(held.use_count(), 1);  // and are destroyed right after it
+  EXPECT_EQ(held.use_count(), 1);  // and are destroyed right after it has returned
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2", "late"));
 }

@@ -54,8 +54,8 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-// So a thumb that rests on the edge of the screen doesn't block other fingers.
-TEST_F(StageTest, LastFingerThatTouchedIsThePointerOtherwiseTheMouse) {
+// This way a thumb that rests on the edge of the screen doesn't block other fingers.
+TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   const auto after = [this](auto&& input) {
     input();
     return turn();
@@ -194,7 +194,7 @@ TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   EXPECT_THAT(turn(), ElementsAre("button over 5", "button press 5", "stage press 5"));
 }
 
-TEST_F(StageTest, ReportsWhetherAListenerHandledTheBackKey) {
+TEST_F(StageTest, StageReportsWhetherTheBackKeyWasHandled) {
   stage.key(keyBack, true);
   stage.key(keyBack, false);
   turn();
@@ -205,7 +205,7 @@ TEST_F(StageTest, ReportsWhetherAListenerHandledTheBackKey) {
   EXPECT_FALSE(unanswered);
 }
 
-TEST_F(StageTest, StoppedKeyIsntSentToFurtherListeners) {
+TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
   listeners.push_back(stage.keyDown.add(
       [](KeyEvent& event) {
         if (event.code == keyBack) event.stop();

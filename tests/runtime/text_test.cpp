@@ -12,7 +12,7 @@ namespace runtime {
 
 using testing::ElementsAre;
 
-TEST(TextTest, FunctionsWorkByCharacterAndNotByByte) {
+TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
   EXPECT_EQ(substring("Ёж ёл", 1, 3), "ж ё");
   EXPECT_EQ(substring("Ёж", 5), "");
@@ -45,11 +45,11 @@ TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
   EXPECT_EQ(encode(decode(all)), all);
   const std::pair<std::string, std::u32string> cases[] = {
       {"a\xFFz", U"a\uFFFDz"},
-      {"\xD0", U"\uFFFD"},  // ends too early
+      {"\xD0", U"\uFFFD"},  // truncated
       {"\xD0z", U"\uFFFDz"},
-      {"\xC0\x80", U"\uFFFD\uFFFD"},                      // longer than needed
-      {"\xED\xA0\x80", U"\uFFFD\uFFFD\uFFFD"},            // half of a pair
-      {"\xF4\x90\x80\x80", U"\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond the last character
+      {"\xC0\x80", U"\uFFFD\uFFFD"},                      // overlong encoding
+      {"\xED\xA0\x80", U"\uFFFD\uFFFD\uFFFD"},            // surrogate
+      {"\xF4\x90\x80\x80", U"\uFFFD\uFFFD\uFFFD\uFFFD"},  // beyond U+10FFFF
   };
   for (const auto& [bytes, characters] : cases) EXPECT_TRUE(decode(bytes) == characters) << bytes;
 }
@@ -82,7 +82,7 @@ TEST(RecordTest, ConversionsAlwaysGiveADefinedResult) {
   EXPECT_FALSE(toBoolean(member(record, "z")));
 }
 
-TEST(RecordTest, ReferencesToValuesStayValid) {
+TEST(RecordTest, ReferencesStayValidWhenOtherValuesAreAddedOrRemoved) {
   Record record = runtime::parse(R"({"first": 1, "gone": 2, "his": {"coins": 3}, "last": 4})");
   Record& his = record["his"];
   record.erase("gone");
@@ -135,8 +135,8 @@ TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
       {"AV", 20, 0, 18, 24, 1},
       {"AV", 30, 0, 27, 36, 1},
       {"A\nBCA\r\n", 20, 0, 30, 72, 3},
-      {"жЖ", 20, 0, 20, 24, 1},          // missing characters are shown as question marks
-      {"av", 20, 0, 18, 24, 1},          // missing small letters are shown as their capitals
+      {"жЖ", 20, 0, 20, 24, 1},          // missing characters become question marks
+      {"av", 20, 0, 18, 24, 1},          // missing lowercase letters become uppercase
       {"AB CA B", 20, 45, 45, 48, 2},    // "AB CA", "B"
       {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere

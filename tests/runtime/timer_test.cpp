@@ -51,7 +51,7 @@ TEST_F(TimerTest, LastTickMayRestartItsTimer) {
   EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
 }
 
-TEST_F(TimerTest, DelaysThatStartEachOtherDontDrift) {
+TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   DelayedCalls calls(timers);
   std::function<void()> again = [&] {
     note("call")();

@@ -47,7 +47,7 @@ TEST_F(TypefaceTest, DigitsAreEquallyWide) {
   for (const Font::Cluster& digit : digits.clusters) EXPECT_EQ(digit.advance, digits.clusters[0].advance);
 }
 
-TEST_F(TypefaceTest, GrowingTextIsDrawnInFewSizes) {
+TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
   const Font::Line line = font->layOut(U"Ж");
   std::set<TexturePtr> drawn;
   for (double size = 1; size < 100; ++size)
@@ -74,7 +74,7 @@ TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
   }
 }
 
-TEST_F(TypefaceTest, HebrewNameDoesntReverseTheSentenceThatBeginsWithIt) {
+TEST_F(TypefaceTest, SentenceBeginningWithAHebrewNameStaysLeftToRight) {
   const auto place = [&](std::string text, std::size_t character) {
     return TextField(font, std::move(text), {.size = 20}).caretBefore(character).x;
   };
