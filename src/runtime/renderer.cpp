@@ -15,14 +15,14 @@ namespace runtime {
 namespace {
 
 const char* const vertexShader = R"(#version 300 es
-uniform vec4 view;  // what brings pixels of the stage to the target: factors, then offsets
+uniform vec4 view;  // maps pixels of the stage to the target: factors (x, y), then offsets (z, w)
 layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
 layout(location = 3) in int cornerRecoloring;
 out vec2 onPage;
 out vec2 onLayer;
-centroid out vec4 color;  // which keeps it apart: software drivers mix up what they pack together
+centroid out vec4 color;  // centroid keeps drivers from packing it with other outputs, which some mix up
 flat out int recoloring;
 
 void main() {
@@ -36,7 +36,7 @@ void main() {
 
 const char* const fragmentHead = R"(#version 300 es
 precision highp float;
-uniform highp sampler2D page;  // at a lower precision software drivers miss their faster way
+uniform highp sampler2D page;  // with a lower precision, software drivers are slower
 in vec2 onPage;
 in vec2 onLayer;
 centroid in vec4 color;
