@@ -100,9 +100,9 @@ TEST_F(ApplicationTest, FrameRateIsReducedWhileNothingHappens) {
   EXPECT_EQ(play(1.5), 60);
   EXPECT_EQ(play(1), 30);
   application.stage.press({1, 2});
-  EXPECT_EQ(play(0.01), 60) << "after a touch";
+  EXPECT_EQ(play(0.01), 60) << "a touch restores the frame rate";
   EXPECT_EQ(play(3), 30);
-  EXPECT_EQ(play(0.01, false), 60) << "the scene isn't calm";
+  EXPECT_EQ(play(0.01, false), 60) << "a scene that isn't calm restores the frame rate";
   EXPECT_EQ(play(3), 30);
   rest.end();
   EXPECT_EQ(application.frameRate, 60);

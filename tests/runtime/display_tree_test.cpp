@@ -163,16 +163,16 @@ TEST_F(DisplayTreeTest, PointerHitsTheTopmostVisibleTouchableObject) {
   shade.alpha = 0;
   group.make<Image>(texture(20, 20)).visible = false;
   group.make<Image>(texture(20, 20)).scaleX = 0;
-  EXPECT_EQ(stage.hit({40, 40}), &shade) << "its box is hit even if it is transparent";
+  EXPECT_EQ(stage.hit({40, 40}), &shade) << "an image is hit in its whole box, even if it is transparent";
   shade.hitByPixels = true;
   EXPECT_EQ(stage.hit({10, 10}), &shade);
-  EXPECT_EQ(stage.hit({40, 40}), &ground) << "through the hole";
-  EXPECT_EQ(stage.hit({199, 199}), nullptr) << "beside the rounded corner";
+  EXPECT_EQ(stage.hit({40, 40}), &ground) << "with `hitByPixels`, transparent pixels aren't hit";
+  EXPECT_EQ(stage.hit({199, 199}), nullptr) << "the area beside a rounded corner isn't hit";
 
   shade.touchable = false;
   EXPECT_EQ(stage.hit({10, 30}), &ground);
   group.touchable = false;
-  EXPECT_EQ(stage.hit({10, 30}), &ground) << "its children are still hit";
+  EXPECT_EQ(stage.hit({10, 30}), &ground) << "children of an untouchable container are still hit";
   group.touchable = true;
   group.touchableChildren = false;
   EXPECT_EQ(stage.hit({10, 30}), &group);

@@ -329,7 +329,7 @@ TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
   displacement->scaleX = 16;
   group.filters = {displacement};
   EXPECT_THAT(at(12, 5), Near(0xFF800000));
-  EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "moved in the subtree's own scale";
+  EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "the shift is scaled with the subtree";
   EXPECT_THAT(at(40, 5), Near(0xFF000080));
   EXPECT_EQ(at(52, 5), black);
   displacement->mapOffset.x = -8;  // the map's grey half, which changes nothing, is now here
@@ -349,7 +349,7 @@ TEST_F(Drawing, ColorFilterAndColoursApplyToTheWholeSubtree) {
   auto& plainOne = stage.make<Image>(plain(4, 4, red));
   plainOne.x = 4;
   group.filters = {std::make_shared<ColorFilter>(grey)};
-  EXPECT_THAT(at(0, 0), Near(0xFF2020B9)) << "half of 404073 over blue";
+  EXPECT_THAT(at(0, 0), Near(0xFF2020B9)) << "the recoloured 404073 with alpha 0.5 over blue";
   EXPECT_EQ(at(4, 0), red);
 
   image.texture = plain(4, 4, 0xFF804000);
@@ -410,7 +410,7 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   shadow->offset = {0, 3};
   image.filters = {shadow};
   EXPECT_EQ(at(30, 29), red);
-  EXPECT_THAT(at(30, 31), Near(black)) << "moved in the object's own scale";
+  EXPECT_THAT(at(30, 31), Near(black)) << "the offset is scaled with the object";
   const auto fading = at(30, 36) & 255;
   EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
   EXPECT_THAT(at(30, 42), Near(0xFF808080));
@@ -475,7 +475,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
     if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
   }
   EXPECT_EQ(numBatches(), 2) << "a batch has at most 64 recolourings";
-  EXPECT_THAT(at(8 * 4, 11 * 3), Near(0xFFFFB900)) << "number 184";
+  EXPECT_THAT(at(8 * 4, 11 * 3), Near(0xFFFFB900)) << "image 184 has its own recolouring";
   EXPECT_THAT(at(9 * 4, 11 * 3), Near(red));
   for (const auto& child : stage.children()) child->setScale(100);
   EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
@@ -492,12 +492,12 @@ TEST_F(Drawing, PictureHiddenForLongIsFreedIfMemoryIsShort) {
     while (--frames >= 0) application.turn();
   };
   playFor(1000);
-  EXPECT_EQ(decoded, 1) << "it is visible";
+  EXPECT_EQ(decoded, 1) << "a visible picture isn't freed";
   image.visible = false;
   playFor(100);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 1) << "it was hidden only briefly";
+  EXPECT_EQ(decoded, 1) << "a picture hidden only briefly isn't freed";
   image.visible = false;
   playFor(1000);
   image.visible = true;
@@ -508,14 +508,14 @@ TEST_F(Drawing, PictureHiddenForLongIsFreedIfMemoryIsShort) {
   playFor(1000);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 2) << "there is enough memory for it";
+  EXPECT_EQ(decoded, 2) << "a hidden picture isn't freed while there is enough memory";
   application.window()->pictureMemory = 0;
   texture->picture()->staysInGraphicsMemory = true;
   image.visible = false;
   playFor(1000);
   image.visible = true;
   playFor(1);
-  EXPECT_EQ(decoded, 2) << "it stays in the graphics memory";
+  EXPECT_EQ(decoded, 2) << "a picture with `staysInGraphicsMemory` isn't freed";
 }
 
 // For example, the lobby draws views into pictures and then shows the pictures.

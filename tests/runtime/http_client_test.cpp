@@ -102,7 +102,8 @@ TEST_F(HttpClientTest, rejectsResponsesBeyondTheLimit) {
     EXPECT_THAT(answer.error, HasSubstr("longer than " + std::to_string(limit)));
     EXPECT_EQ(answer.body, "");
   }
-  EXPECT_EQ(ask({.url = server.url("/")}).body.size(), 100'000u) << "within the limit it is unpacked";
+  EXPECT_EQ(ask({.url = server.url("/")}).body.size(), 100'000u)
+      << "a compressed response within the limit is unpacked";
 }
 
 TEST_F(HttpClientTest, cancelledRequestIsNeverReported) {

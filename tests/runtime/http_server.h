@@ -14,8 +14,7 @@
 
 class HttpServer {
  public:
-  using Handler = std::function<std::string(const std::string& request)>;  // request and response are
-                                                                           // complete, with their headers
+  using Handler = std::function<std::string(const std::string& request)>;  // both complete, with headers
 
   explicit HttpServer(Handler answer) : handler_(std::move(answer)) {  // called in a thread of the server
     sockaddr_in address{};

@@ -136,7 +136,7 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
   }
   EXPECT_EQ(left, 5000);
   EXPECT_EQ(right, 1250);
-  EXPECT_EQ(heard, 4410) << "twice the second half";
+  EXPECT_EQ(heard, 4410) << "the second half of the sound is played twice";
 }
 
 // For example after headphones were unplugged, or if the sound server starts after the game.
@@ -164,7 +164,7 @@ TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
       clock.advance(5900);
       EXPECT_TRUE(until([&] { return !mixer.silent(); }));
       EXPECT_FALSE(completed);
-      EXPECT_TRUE(until([&] { return completed; })) << "a tenth of a second was left";
+      EXPECT_TRUE(until([&] { return completed; })) << "the voice continues with its last tenth of a second";
       EXPECT_TRUE(music->playing());
     }
     std::ifstream file(next, std::ios::binary);

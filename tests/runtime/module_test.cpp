@@ -13,8 +13,8 @@ namespace runtime {
 struct ModuleTest : testing::Test {
   static Application::Options options() {
     Application::Options options;
-    options.display =
-        Application::Display::offscreen;  // includes the renderer, which also stores what it has drawn
+    // With the renderer, because it also stores what it has drawn.
+    options.display = Application::Display::offscreen;
     options.folder = applicationFolder() / "tests";
     return options;
   }

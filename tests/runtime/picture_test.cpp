@@ -110,7 +110,7 @@ TEST(Picture, PixelsArePaintedOnceWhenFirstNeeded) {
   EXPECT_EQ(picture.width(), 3);
   EXPECT_EQ(painted, 0);
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
-  EXPECT_EQ(picture.pixel(3, 0), clear) << "outside";
+  EXPECT_EQ(picture.pixel(3, 0), clear) << "pixels outside the picture are transparent";
   EXPECT_EQ(painted, 1);
 }
 

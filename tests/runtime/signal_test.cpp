@@ -36,13 +36,13 @@ TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
     first.remove();
     second.remove();
     late = signal.add(note("late"));
-    notes.push_back("first " +
-                    std::to_string(held.use_count()));  // the listener's captures exist while it runs
+    // The listener's captures exist while it runs ...
+    notes.push_back("first " + std::to_string(held.use_count()));
   });
   second = signal.add(note("second"));
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2"));
-  EXPECT_EQ(held.use_count(), 1);  // and are destroyed right after it has returned
+  EXPECT_EQ(held.use_count(), 1);  // ... and are destroyed right after it has returned
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2", "late"));
 }

@@ -117,7 +117,7 @@ TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "the tolerance is a fiftieth of the stage's height";
   EXPECT_THAT(drag({10, 25}), ElementsAre());
   EXPECT_THAT(drag({100, 300, 100}), ElementsAre());
-  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the parent of both";
+  EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the common parent is tapped";
   const Listener taking = left.pointer().add([](PointerEvent& event) { event.stop(); });
   EXPECT_THAT(drag({35, 45}), ElementsAre()) << "a listener has stopped the press";
   EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
@@ -189,7 +189,7 @@ TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   EXPECT_THAT(turn(), ElementsAre());
   other.reset();
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre()) << "its press was blocked";
+  EXPECT_THAT(turn(), ElementsAre()) << "a release is ignored if its press was blocked";
   stage.press({5, 5});
   EXPECT_THAT(turn(), ElementsAre("button over 5", "button press 5", "stage press 5"));
 }

@@ -37,7 +37,7 @@ TEST_F(TypefaceTest, CombinedEmojiIsShownAsOneSymbol) {
   const double one = width(U"\U0001F468");
   EXPECT_GT(one, 0);
   EXPECT_EQ(width(U"\U0001F468\u200D\U0001F469\u200D\U0001F467"), one) << "a family";
-  EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), one) << "a thumb";
+  EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), one) << "a thumb with a skin colour";
   EXPECT_EQ(width(U"\U0001F937\U0001F3FD\u200D\u2642\uFE0F"), one) << "a man who shrugs";
   EXPECT_EQ(width(U"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7"), 2 * one) << "two flags";
 }
@@ -62,10 +62,10 @@ TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
   const auto x = [&](std::size_t character) { return field.caretBefore(character).x; };
   EXPECT_LT(x(0), x(1));
-  EXPECT_GT(x(3), x(4)) << "from right to left";
+  EXPECT_GT(x(3), x(4)) << "Arabic letters run from right to left";
   EXPECT_GT(x(7), x(8));
   EXPECT_LT(x(8), x(9)) << "numbers run from left to right";
-  EXPECT_LT(x(8), x(3)) << "the number is left of the word before it";
+  EXPECT_LT(x(8), x(3)) << "the number is to the left of the Arabic word before it";
   EXPECT_LT(x(3), x(11));
   EXPECT_DOUBLE_EQ(x(13), field.width());
   for (std::size_t i = 0; i <= 13; ++i) {
@@ -80,7 +80,7 @@ TEST_F(TypefaceTest, SentenceBeginningWithAHebrewNameStaysLeftToRight) {
   };
   EXPECT_LT(place("דוד победил", 1), place("דוד победил", 4));
   EXPECT_GT(place("דוד, מחמד", 0), place("דוד, מחמד", 5))
-      << "a text without other letters runs from right to left";
+      << "a text without left-to-right letters runs from right to left";
 }
 
 TEST_F(TypefaceTest, ChineseTextBreaksAnywhereButBeforePunctuation) {
