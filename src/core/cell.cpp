@@ -45,7 +45,7 @@ const std::array<Cell::Boss, 32> Cell::bosses{{
 std::string CellWord::pack(std::span<const std::uint32_t> words) {
   std::string bytes;
   for (const std::uint32_t word : words) runtime::put(bytes, word);
-  // Fast mode: normal compression takes eight times as long for regular maps.
+  // Uses fast compression, since normal compression takes eight times as long if a map has regular patterns.
   return runtime::toBase64(runtime::deflate(bytes, true));
 }
 

@@ -40,7 +40,7 @@ struct Cell {
     ENCOUNTERVALUE_RESOURCE_COINS = 0,
     ENCOUNTERVALUE_RESOURCE_CATALYSTS,
     ENCOUNTERVALUE_RESOURCE_EMERALDS,
-    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; the bits above are the boss's index
+    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; the higher bits contain the boss's index
     ENCOUNTERVALUE_BOSS_KEY,
     ENCOUNTERVALUE_BOSS_TOME,
     ENCOUNTERVALUE_BOSS_CARD_SHARD,
@@ -94,7 +94,8 @@ struct CellWord {
   static constexpr std::uint32_t y(std::uint32_t word) { return word >> SHIFT_BITS & SIZE_BITS_MASK; }
   static constexpr std::uint32_t cell(std::uint32_t word) { return word >> 2 * SHIFT_BITS; }
 
-  // The text in which words are sent and stored. A broken text throws std::runtime_error.
+  // These convert cells to the text in which maps are stored and sent, and back. A malformed text throws
+  // std::runtime_error.
   static std::string pack(std::span<const std::uint32_t> words);
   static std::vector<std::uint32_t> unpack(std::string_view text);
 };

@@ -71,7 +71,8 @@ bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
     if (isBad(word)) return true;
   }
 
-  // Also find words that are spelled out in short pieces, perhaps with look-alikes from the other alphabet.
+  // Also finds words that are spelled out in short pieces: joins successive short words, replaces look-alikes
+  // from the other alphabet, and searches the result.
   constexpr std::size_t shortest = 3;
   const auto isHidden = [this](std::wstring run) {
     for (wchar_t& letter : run) {

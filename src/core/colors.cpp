@@ -7,7 +7,7 @@
 
 namespace core {
 
-// How bright each channel looks.
+// Weights of the channels in the perceived brightness (luminance)
 static constexpr double LUMA_R = 0.212671, LUMA_G = 0.71516, LUMA_B = 0.072169;
 
 std::uint32_t HexColor::ToARGB8888(runtime::Rgb color, double alpha) {

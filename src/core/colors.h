@@ -37,7 +37,8 @@ class ColorMatrix {
   ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
   ColorMatrix& invert();
 
-  // Rows for red, green, blue and alpha; each has a factor for the four channels and an offset (0 to 255).
+  // Rows for red, green, blue and alpha; each contains factors for the four channels and an offset (0 to
+  // 255).
   using Values = std::array<double, 20>;
   ColorMatrix& concat(const Values& next);
   const Values& values() const { return values_; }

@@ -7,9 +7,9 @@
 
 namespace core {
 
-// All take Unix time in milliseconds. This gives the day in UTC:
+// Times are Unix times in milliseconds. This function returns the date in UTC.
 std::string FormatMediumDate(const Language& language, double unixTime);  // "Jan 5, 2027"
-// These give local time:
+// These return local dates and times.
 std::string FormatShortDate(const Language& language, double unixTime);  // "1/5/27"
 std::string FormatLongDate(const Language& language, double unixTime);   // "January 5, 2027"
 std::string FormatShortTime(const Language& language, double unixTime);  // "6:30 PM"

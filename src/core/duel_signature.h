@@ -1,4 +1,5 @@
-// Both the lobby and the game server sign a duel's commands, to find those that were garbled or forged.
+// The lobby signs the commands of duels and the results of raids, so that the game server can reject those
+// that were garbled or forged.
 #pragma once
 
 #include <string>
@@ -8,7 +9,8 @@
 
 namespace core {
 
-// The values are strings, numbers, booleans and nulls, in this order: first the duel's id, last its salt.
+// Depends on the order of the values, which are strings, numbers, booleans or nulls. The salt of the duel or
+// raid comes last.
 std::string calcSignature(const std::vector<runtime::Record>& values);
 
 }  // namespace core

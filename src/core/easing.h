@@ -53,8 +53,8 @@ class EaseNumber {
   double value();
   void setValue(double value);  // jumps there, and continues to the target
   double target() const { return target_; }
-  void setTarget(double target);  // during a motion, the share that has passed stays the same
-  void setInstant(double value);  // jumps there and stops
+  void setTarget(double target);                            // a running motion keeps its progress
+  void setInstant(double value);                            // jumps there and stops
   bool targetReached() const { return value_ == target_; }  // as of the last call of `value`
 
   double speed() const { return speed_; }

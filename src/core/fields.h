@@ -1,4 +1,5 @@
-// Takes a record's values by the names that the server gives them. A type lists its own in one table:
+// Copies values from a server's record into the members of an object. Each type lists its members and their
+// names in the record in one table:
 //
 //   static constexpr core::Field<Clan> fields[] = {{"tag", &Clan::tag}, {"points", &Clan::points}};
 //   core::inject(clan, record, fields);

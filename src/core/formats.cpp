@@ -69,7 +69,7 @@ std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, 
 
 namespace {
 
-// A time cut into whole units
+// A duration, split into days, hours, minutes and seconds
 struct Time {
   explicit Time(double ms) {
     // Infinite times are limited, too, so that they fit into integers.

@@ -19,11 +19,11 @@ std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);
 inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
 std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
 std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
-std::string OnTwoLines(std::string count);  // "20 000 coins": the word below its number
+std::string OnTwoLines(std::string count);  // "20 000 coins" with a line break before the word
 std::string Zeropad(std::uint32_t value, std::size_t min_chars);
 
-// The case of a price in words: nominative in offers, accusative in totals, genitive for missing amounts. The
-// others look like the genitive.
+// The grammatical case of a price in words: nominative in offers, accusative in totals, genitive for missing
+// amounts. The other cases use the forms of the genitive.
 enum class GrammaticalCase { nominative, genitive, dative, accusative, instrumental, prepositional };
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
                               GrammaticalCase grammatical_case);

@@ -19,8 +19,8 @@ void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
   enterFrame.dispatch(errors_);
   for (std::size_t i = updateables_.size(); i-- > 0;) {
-    auto update = std::move(updateables_[i]);  // since the call may extend the list
-    bool again = true;                         // even if the call throws
+    auto update = std::move(updateables_[i]);  // moved, since the call may extend the list
+    bool again = true;                         // stays true if the call throws
     errors_.guard([&] { again = update(); });
     if (again) {
       updateables_[i] = std::move(update);
@@ -30,7 +30,8 @@ void FrameLoop::frame() {
   }
   const bool paused = measure();
   task.executeAll();
-  // Never more than has really passed: after a long frame, the smoothed times would add up to more.
+  // The clock never gets ahead of the time that has really passed, as it would after a long frame if it
+  // advanced by the smoothed frame times alone.
   constexpr double caught_up = 0.1;  // the share of the remaining lag that each frame makes up for
   const double step = std::min(clockLag_, smoothed_ + (clockLag_ - smoothed_) * caught_up);
   clock.advance(step);
@@ -43,7 +44,8 @@ bool FrameLoop::measure() {
   const double reading = device_.unixTime();
   const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
   const double measured = passed > 0 ? std::min(passed, longest) : usual;
-  const bool is_first = frameTimes_.empty();  // it includes the login, which may take long
+  // The first frame includes the login, which may take long but isn't a pause.
+  const bool is_first = frameTimes_.empty();
   clockLag_ += measured;
 
   frameTimes_.insert(frameTimes_.begin(), measured);

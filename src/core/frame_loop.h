@@ -1,4 +1,4 @@
-// The lobby's heartbeat: everything that it does once a frame, in a fixed order.
+// The lobby's main loop: everything that it does in each frame, in a fixed order.
 #pragma once
 
 #include <functional>
@@ -26,7 +26,7 @@ class FrameLoop {
   std::function<void()> tick;                             // set by the lobby
   runtime::Signal<> enterFrame;                           // a listener that is added again is called last
   void registerUpdateable(std::function<bool()> update);  // called once a frame until it returns false
-  runtime::Signal<> resumed;  // after a pause such as standby: the clock is behind
+  runtime::Signal<> resumed;  // sent after a pause such as standby, when the game clock is behind
 
   double lastFrameTime() const { return smoothed_; }  // seconds, smoothed over half a second; 1 at first
   // When the pointer was last used, on the game clock. Set by the owner.

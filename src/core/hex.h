@@ -34,7 +34,7 @@ Hex hexFloor(FractionalHex h);
 FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t);
 
 struct OffsetCoord {
-  enum Type { EVEN = 1, ODD = -1 };  // which columns or rows are half a cell further; on our maps ODD columns
+  enum Type { EVEN = 1, ODD = -1 };  // which columns or rows are shifted by half a cell; our maps use ODD
 
   int col = 0, row = 0;
 

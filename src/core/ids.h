@@ -11,8 +11,8 @@
 
 namespace core {
 
-// Numbers objects in the order in which they are first asked for: 1, 2, 3 and so on. It doesn't keep them
-// alive, and never reuses a number.
+// Numbers objects 1, 2, 3 and so on, in the order in which their ids are first requested. It doesn't keep the
+// objects alive, and never reuses a number.
 class ObjectIds {
  public:
   std::uint32_t GetUniqueObjectId(const std::shared_ptr<const void>& object);

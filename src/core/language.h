@@ -15,7 +15,7 @@ namespace core {
 struct Text {
   constexpr Text() = default;
   constexpr Text(std::string_view ru, std::string_view en) : ru(ru), en(en) {}
-  Text(const std::array<std::string, 2>& pair) : ru(pair[0]), en(pair[1]) {}  // as the card database has them
+  Text(const std::array<std::string, 2>& pair) : ru(pair[0]), en(pair[1]) {}  // from the card database
 
   std::string_view ru, en;
 };
@@ -56,7 +56,7 @@ class Language {
  public:
   enum Index { russian, english };
   explicit Language(Index index) : index_(index) {}
-  static Language of(std::string_view code);  // "ru" and "ru-RU", or English for any other
+  static Language of(std::string_view code);  // Russian for "ru" and "ru-RU", English for any other code
 
   Index index() const { return index_; }
   std::string_view code() const { return index_ == russian ? "ru" : "en"; }

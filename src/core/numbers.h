@@ -6,7 +6,7 @@
 
 namespace core {
 
-// Maps A..B to C..D. Values outside A..B count as the nearer end, unless the last argument is false.
+// Maps A..B to C..D. Values outside A..B are clamped first, unless the last argument is false.
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value = true);
 double remap_to_unit(double value, double A, double B, bool clamp_source_value = true);
 double discretize(double value, double fraction);  // rounds towards zero, to a multiple of fraction
@@ -27,7 +27,7 @@ std::int32_t snap_up(std::int32_t value, std::int32_t threshold);  // rounds up 
 
 bool is_int(std::string_view text);  // "12" and "-5", not "012" or "1.0"
 
-// On the screen; runtime::Device has its dots per inch
+// Lengths on the screen; runtime::Device contains its dots per inch
 double PixelsToCentimeters(double pixels, double dpi);
 double CentimetersToPixels(double centimeters, double dpi);
 double EvalGlobalScaleFactor(double stage_height, double dpi);  // for dialogs: smaller on tall screens

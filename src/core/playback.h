@@ -32,7 +32,7 @@ class EndlessPlaybackState {
   void reset();
 
   PlaybackStatus status() const { return status_; }
-  double timeBeingPlayed(double now) const;  // in seconds of the animation
+  double timeBeingPlayed(double now) const;  // the played part of the animation, in seconds
 
  protected:
   const GameClock* clock_;
@@ -69,7 +69,7 @@ class FrameBasedPlayback : public EndlessPlaybackState {
   double duration() const { return duration_; }
 
  protected:
-  // For subclasses that keep the time themselves
+  // For subclasses that measure the played time themselves
   SampleLocationInfo findSampleLocationRegardlessState(double played, unsigned play_type) const;
 
  private:

@@ -13,15 +13,16 @@ class PredictiveRandomnessSelector {
  public:
   using Chances = std::vector<std::uint32_t>;
 
-  // An option with chance 0 is never chosen; one whose total reaches 100 is certain. The overload is added to
-  // the chances. It is the caller's own table and has to outlive the selector; each roll increases it, and
-  // resets it for the option chosen.
+  // An option with chance 0 is never chosen. `chance_overload` contains an additional chance for each option.
+  // If the sum for any option reaches 100, only such options are chosen. Each roll adds the increment to all
+  // additional chances and resets that of the chosen option to 0. The table belongs to the caller and has to
+  // outlive the selector.
   explicit PredictiveRandomnessSelector(Chances chance_base, std::uint32_t seed = ~0u,
                                         std::span<std::uint32_t> chance_overload = {},
                                         std::uint32_t overload_increment = 0);
 
-  // Draws once and returns the option's index. The extra chances also belong to the caller; they are added
-  // and grow like the overload.
+  // Chooses an option and returns its index. `extra_chance` is another table of the caller, which works like
+  // the overload.
   std::uint32_t roll() { return roll(rng_, {}, 0); }
   std::uint32_t roll(runtime::PRNG& rng, std::span<std::uint32_t> extra_chance,
                      std::uint32_t extra_chance_increment);
@@ -32,7 +33,7 @@ class PredictiveRandomnessSelector {
   const Chances chance_base_;
   const std::span<std::uint32_t> chance_overload_;
   const std::uint32_t overload_increment_;
-  Chances choice_tab_, full_chance_tab_;  // for one roll
+  Chances choice_tab_, full_chance_tab_;  // tables that each roll fills again
   runtime::PRNG rng_;
 };
 

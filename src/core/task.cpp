@@ -89,7 +89,7 @@ bool Task::stop(std::string_view name) {
 
 void Task::executeAll() {
   const double now = clock_.now();
-  // Jobs that are added meanwhile have been called already.
+  // Skips jobs that are added during the loop, since those that are due have already been called.
   for (std::size_t i = 0, count = jobs_.size(); i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
     if (!job->stopped && job->on && now >= job->start) errors_.guard([&] { run(*job); });

@@ -18,8 +18,8 @@ namespace core {
 
 class Task {
  public:
-  // A job's return value: nothing, true and false have different meanings. A job is any function that returns
-  // nothing or a bool; that of a process may take its progress, from 0 to 1.
+  // A job is any function that returns nothing or a bool. The job of a process may take its progress, from 0
+  // to 1. `Answer` is the returned value, or not set if the function returns nothing.
   using Answer = std::optional<bool>;
   class Job;
 
@@ -29,8 +29,8 @@ class Task {
   std::string thread(Job job, double delay = 0);
   void namedThread(std::string name, Job job, double delay = 0);
 
-  // Called immediately, and then once a frame with its progress. It ends when it returns false, and at 1
-  // unless it returns true there.
+  // Called immediately, and then once a frame with its progress. It ends when it returns false, or when its
+  // progress is 1 and it doesn't return true.
   std::string process(Job job, double duration, double delay = 0);
   void namedProcess(std::string name, Job job, double duration, double delay = 0);
 
@@ -45,7 +45,7 @@ class Task {
   bool disable(std::string_view name);  // keeps the job, but doesn't call it
   bool stop(std::string_view name);     // it is never called again
 
-  void executeAll();  // calls all that are due, for the frame loop
+  void executeAll();  // called by the frame loop; calls all jobs that are due
   void discardAll();
 
   class Job {
