@@ -22,7 +22,7 @@ class BufferBlock {
   std::size_t first() const { return first_; }  // vertex or index in the buffer
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const;
-  std::span<std::byte> lock();  // the whole block; write to it immediately
+  std::span<std::byte> lock();  // the whole block; write to it before the next draw
   // For blocks of indices: writes triangles one after another. base_vertex is added to their indices.
   std::size_t position = 0;  // where the next index is written, within the block
   void writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
@@ -56,7 +56,8 @@ class HardwareBufferBlockManager {  // outlives its blocks
   BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t num_verts,
                                           bool dynamic);
   BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t num_triangles);
-  // The first block of a group reserves room for all of them; for the others, name one of the group.
+  // Blocks of a group share one buffer. The first call passes null and reserves room for all blocks of the
+  // group; each further call passes one of these blocks.
   BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t num_indices, const BufferBlock* group_with_block,
                                                 std::size_t total_group_indices);
 
@@ -66,7 +67,7 @@ class HardwareBufferBlockManager {  // outlives its blocks
   BufferBlockPtr acquire(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t count,
                          std::size_t room);
   BigBuffer& make(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t room);
-  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // null if it has no such gap
+  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // null if no gap is large enough
 
   ManagedContext3D& context_;
   std::list<BigBuffer> buffers_;

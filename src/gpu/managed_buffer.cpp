@@ -38,7 +38,7 @@ void ManagedBuffer::fillup(std::size_t offset_bytes, std::span<const std::byte> 
 
 unsigned ManagedBuffer::upload() {
   if ((native_ && dirty_.empty()) || !makeCurrent()) return native_;
-  // A separate binding point, so that no vertex array changes
+  // Uses a separate binding point, so that no vertex array is changed.
   constexpr unsigned place = GL_COPY_WRITE_BUFFER;
   const auto size = [](std::size_t bytes) { return static_cast<GLsizeiptr>(bytes); };
   if (!native_) {

@@ -21,9 +21,10 @@ class ManagedBuffer : public Resource {
   std::size_t elementSizeInBytes() const { return element_size_; }
   std::size_t elementsNumber() const { return content_.size() / element_size_; }
 
-  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);  // write to it immediately
+  // Returns a part of the buffer. Write to it before the next draw.
+  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);
   void fillup(std::size_t offset_bytes, std::span<const std::byte> source);
-  unsigned upload();  // sends changes to the device; returns its OpenGL name
+  unsigned upload();  // sends changes to the device; returns the buffer's OpenGL name
 
   using Range = std::pair<std::size_t, std::size_t>;  // first byte, and the one after the last
   std::span<const Range> dirtyRanges() const { return dirty_; }
@@ -51,11 +52,12 @@ class ManagedVertexBuffer : public ManagedBuffer {
   const VertexDeclaration vertexDeclaration;
 };
 
-class ManagedIndexBuffer : public ManagedBuffer {  // of 16 bits each
+class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
  public:
   ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
 
-  std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;  // a line for each
+  // One line for each triangle
+  std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;
 };
 
 }  // namespace gpu

@@ -12,12 +12,12 @@ namespace gpu {
 
 Resource::Resource(ManagedContext3D& context) : context_(context) {
   context_.resources_.push_back(this);
-  context_.bound_ = {};  // filling a new texture binds it
+  context_.bound_ = {};  // because a new texture is bound while it is filled
 }
 
 Resource::~Resource() {
   std::erase(context_.resources_, this);
-  context_.boundVertices_ = {};  // a new resource may get its address or its OpenGL name
+  context_.boundVertices_ = {};  // because a new resource may reuse its address or OpenGL name
   context_.bound_ = {};
 }
 

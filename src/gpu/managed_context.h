@@ -28,10 +28,10 @@ class ManagedContext3D {
   };
   explicit ManagedContext3D(runtime::Application& application, Options options);
   explicit ManagedContext3D(runtime::Application& application) : ManagedContext3D(application, Options()) {}
-  ~ManagedContext3D();  // after all resources that were created for it
+  ~ManagedContext3D();  // has to be called after all resources were destroyed
   ManagedContext3D(const ManagedContext3D&) = delete;
 
-  std::function<void()> onRecreated;  // the device was lost, and everything has been restored
+  std::function<void()> onRecreated;  // called after the device was lost and everything has been restored
 
   bool isLost() const { return application_.window() && application_.window()->deviceNumber() != device_; }
 
@@ -41,9 +41,9 @@ class ManagedContext3D {
   void Clear(unsigned selector = ALL, runtime::Rgb color = 0, float depth = 1, int stencil = 0);
   void Present();
 
-  // Used instead of Clear to redraw only a part of the next frame or of the shown one. The next frame can be
-  // drawn in several steps before Present. Both are lost if the device was lost or the stage's size has
-  // changed.
+  // Clears a part of the next frame or of the shown one, so that only this part has to be drawn again. Use
+  // this instead of Clear. The next frame can be drawn in several steps before Present. Both frames are lost
+  // if the device was lost or the stage's size has changed.
   enum class Target { next, shown };
   void ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color);
   void Scroll(int left, int top);  // moves the shown frame, see Window::setBackdrop
@@ -101,7 +101,7 @@ class ManagedContext3D {
 
   Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
   std::array<TexturePtr, 8> textures_;
-  struct Program {  // freed after its sources
+  struct Program {  // deleted some time after one of its shaders was destroyed
     std::weak_ptr<const ShaderSource> vertex, pixel;
     unsigned name;
   };

@@ -13,8 +13,9 @@
 
 namespace gpu {
 
-// The streams of a container have this many bytes each, and the last one the rest, so that unpacking in steps
-// takes no longer than all at once. They contain whole rows, since a row has at most 2^15 bytes.
+// Number of unpacked bytes in each zlib stream of a container; the last stream contains the rest. Unpacking
+// stream by stream takes no longer than unpacking everything at once. Each stream contains whole rows, since
+// a row has at most 2^15 bytes.
 static constexpr std::size_t streamSize = 1 << 19;
 
 // Unpacks a container's pixels, one stream after another.
@@ -37,7 +38,7 @@ class PackedPixels {
 
 namespace {
 
-// Places in the header
+// Offsets in the header
 constexpr std::size_t version = 6, kind = 12, widthExponent = 13, heightExponent = 14;
 constexpr int largestExponent = 13;
 

@@ -45,7 +45,8 @@ class ManagedTexture : public Resource {
   const bool cube;
   const int width, height;
 
-  // With `bySteps`: fills at least that many bytes more. Returns true if there was nothing left to fill.
+  // For textures created with `bySteps`: fills at least this many further bytes. Returns true if the texture
+  // was already complete.
   bool fillMore(std::size_t bytes);
 
   unsigned native() const { return native_; }  // its OpenGL name; 0 without a device

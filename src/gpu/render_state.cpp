@@ -8,7 +8,7 @@ namespace gpu {
 
 namespace {
 
-// By the values of the enumerations
+// OpenGL's constants, indexed by the enumerations
 constexpr unsigned blendModes[]{GL_DST_ALPHA,
                                 GL_DST_COLOR,
                                 GL_ONE,

@@ -50,7 +50,7 @@ struct RenderState {
     std::uint8_t mask = 255, writeMask = 255, reference = 0;
     CompFunc func = CompFunc::ALWAYS;
     StencilAction fail = StencilAction::KEEP, zFail = StencilAction::KEEP, pass = StencilAction::KEEP;
-    CullMode3D faces = CullMode3D::BOTHSIDES;  // to which it applies
+    CullMode3D faces = CullMode3D::BOTHSIDES;  // faces that these settings apply to
     bool operator==(const Stencil&) const = default;
   } stencil;
   struct Sampler {

@@ -67,13 +67,13 @@ ShaderSource extract(ByteReader& reader, std::size_t numRegisters) {
   }
   for (ByteReader attributes(section(reader)); attributes.left() > 0;) {
     const auto stream = attributes.read<std::uint8_t>(), semantic = attributes.read<std::uint8_t>();
-    attributes.read<std::uint8_t>();  // its type; the vertex declaration has it, too
+    attributes.read<std::uint8_t>();  // skips the type, which the vertex declaration contains, too
     require(stream < 8 && semantic <= static_cast<std::uint8_t>(VertexAttributeSemantic::XYZRHW));
     source.attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
   }
   for (ByteReader patches(section(reader)); patches.left() > 0;) {
     const auto stage = patches.read<std::uint32_t>();
-    patches.read<std::uint32_t>();  // an offset in the code, which only other devices need
+    patches.read<std::uint32_t>();  // skips an offset in the code, which only other devices need
     require(stage < 8);
     source.stages.push_back(stage);
   }

@@ -1,4 +1,5 @@
-// Shaders as the build packs them: entry points, and for each its variants, one for every set of switches.
+// A package of shaders, created by the build. It contains the variants of each entry point, one for every set
+// of switches.
 #pragma once
 
 #include <array>

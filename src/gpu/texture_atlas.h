@@ -1,4 +1,4 @@
-// Many pictures on one texture, found by name, and animations whose frames they are.
+// An atlas: many pictures on one texture, found by name. They can also be the frames of an animation.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@
 
 namespace gpu {
 
-// A frame, ready to be drawn around any point
+// A frame's rectangle, relative to the point where it is drawn, and its part of the texture
 struct BakedAtlasElement {
   runtime::Rectangle base_frame_rect, base_frame_uv;
   int atlas_id = 0;  // the frame's index
@@ -33,7 +33,7 @@ class TextureAtlas {
   const runtime::Rectangle& currentFrameTexCoords(int frame) const { return layout_.texture(frame); }
   struct TexRect {
     runtime::Rectangle rectangle;
-    runtime::Point offset;  // of the frame in its animation, see core::FrameLayout
+    runtime::Point offset;  // from the first frame, see core::FrameLayout
   };
   TexRect extractCurrentFrameTexRect(int frame) const {
     const runtime::Rectangle& uv = layout_.texture(frame);
