@@ -29,8 +29,7 @@ class AppDeactivateListener : public AppActivateListener {
       : AppActivateListener(stage.deactivated, std::move(callback)) {}
 };
 
-// Lays out an object whenever the stage's size changes, from when the object reaches the stage until it
-// leaves it.
+// Lays out an object whenever the stage's size changes while the object is on the stage.
 class StageResizeListener {
  public:
   using Layout = std::function<void(runtime::DisplayObject& object, int width, int height)>;

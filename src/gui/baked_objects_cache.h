@@ -12,7 +12,7 @@ class BackedObjectsCache {
  public:
   explicit BackedObjectsCache(runtime::Application& application) : application_(application) {}
 
-  // Returns a picture of that size in pixels, which the object fills.
+  // Returns a picture of the object, stretched to this size in pixels.
   runtime::TexturePtr getCachedBakedObject(runtime::DisplayObject& object, int width, int height);
   void purge();  // pictures in use stay valid
 

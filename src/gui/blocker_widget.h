@@ -8,13 +8,13 @@ namespace gui {
 // While the listener exists, no pointer event of the object or of its children reaches the object's parents.
 [[nodiscard]] runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object);
 
-// A shade that covers everything. Put it below a dialog, and nothing beneath gets pointer events any more.
-// The dialog still gets its own, but they stop at the parent that it shares with the shade.
+// A shade that covers everything. Placed directly below a dialog, it blocks pointer events for all objects
+// beneath. The dialog still gets its events, but the parent that it shares with the shade doesn't.
 class BlockerWidget : public runtime::Container {
  public:
   BlockerWidget();
 
-  // The pointer hits it everywhere.
+  // Every point counts as a hit, even where nothing is drawn.
   DisplayObject* hit(runtime::Point point) override;
   bool covers(runtime::Point) const override { return true; }
 

@@ -5,8 +5,8 @@
 
 namespace gui {
 
-// Has the same content in all states, but lights up: under a mouse pointer, or on a phone while the finger on
-// it may still click. Its whole box reacts, unless it has another shape.
+// Lights up under a mouse pointer, or on a phone while the finger on it may still click; otherwise its
+// content is the same in all states. Its whole box reacts to the pointer, unless `hitByContent` is set.
 class Button : public Symbol {
  public:
   Button(Gui& gui, const std::string& layout);  // with its own layout, such as a page's mark

@@ -30,7 +30,7 @@ DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
   }));
 }
 
-// Fits it to the stage's current size.
+// Creates the console's content for the current size of the stage.
 void DeveloperConsole::open() {
   const runtime::Stage& stage = gui_.application.stage;
   const double width = stage.stageWidth(), height = stage.stageHeight() * 0.35;
@@ -50,7 +50,7 @@ void DeveloperConsole::open() {
   input_->setPosition({6, height - lineHeight - 2});
   input_->accepts = [](const std::string& text) { return text.find(key) == text.npos; };
   input_->keyPressed = [this](int code) {
-    if (code == key) {  // others don't get the keys that are typed here
+    if (code == key) {  // also here, since other listeners don't get keys that are typed into the field
       close();
     } else if (code == runtime::keyEnter && !input_->text().empty()) {
       lastCommand_ = input_->text();

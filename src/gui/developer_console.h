@@ -19,8 +19,8 @@ namespace gui {
 
 class Gui;
 
-// The key ` opens and closes it. "/name arguments" runs a command; "name" or "name/key/2" shows what is
-// stored.
+// The key ` opens and closes it. "/name arguments" runs a command; "name" shows a stored record, and
+// "name/key/2" a value in it.
 class DeveloperConsole : public runtime::Container {
  public:
   using Executor = std::function<void(const std::string& arguments)>;
@@ -69,7 +69,7 @@ class DeveloperConsole : public runtime::Container {
     write(text.str(), color);
   }
   void write(const std::string& text, runtime::Rgb color);
-  void scroll(int lines);  // up, to older lines
+  void scroll(int lines);  // positive: up, to older lines
   void drawGraphs();
   void open();
   void close();

@@ -15,17 +15,17 @@ namespace gui {
 
 class BlockerWidget;
 
-// How an element appears and leaves.
+// How an element appears and disappears.
 enum class InterstitialEffect {
-  fade,                      // zooms in the middle of the stage, and slides away to its corner
+  fade,                      // zooms in the middle of the stage, and slides to its corner when it is covered
   instantSwapWithCentering,  // appears in the middle of the stage immediately
   instantSwap                // stays where its owner has put it
 };
 
-// A stack of which only the top element is shown. Every change is a timed transition on the game clock;
-// without a duration it is complete, callbacks included, when show or hide returns. Elements belong to the
-// caller. One may be on the stack more than once: each showing has its own callbacks, which aren't called
-// while it is covered.
+// Only the top element of the stack is shown. Every change is a transition on the game clock. If its duration
+// is 0, it has ended, and all its callbacks were called, when show or hide returns. The caller owns the
+// elements. An element may be on the stack more than once: each showing has its own callbacks, which aren't
+// called while it is covered.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -37,21 +37,21 @@ class DisplayObjectStackController {
     Callback fill = {};     // fills the element; also called whenever it returns to the top
     Callback on_open = {};  // when it has appeared
     Callback on_tick = {};  // in every frame while it is on top
-    std::function<void(Callback go)> leave = {};  // for work before it closes, such as saving; calls `go`
+    std::function<void(Callback go)> leave = {};  // work before it closes, such as saving; has to call `go`
     Callback on_end = {};                         // however it ends
     std::vector<runtime::Done> waiting = {};      // called after its end
     Clicks clicks = {};                           // click handlers of its controls, until it begins to close
   };
 
-  // Elements are at `layer`, and one above during a transition. With a tint layer, a shade at that layer
-  // covers everything below and blocks the pointer while the stack isn't empty, and taps are ignored for a
-  // moment after a sudden change. On a large stage, the object at the content layer is then hidden behind a
-  // picture of the stage.
+  // Elements are displayed at the z-order `layer`; during a transition, the upper one is at `layer` + 1. With
+  // a tint layer, a shade at that layer covers everything below and blocks the pointer while the stack isn't
+  // empty, and taps are ignored for a moment after a sudden change. On a large stage, a picture of the stage
+  // then replaces the object at the content layer.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
-  // Not during a transition. If `fill` throws, the element isn't shown.
+  // Mustn't be called during a transition. If `fill` throws, the element isn't shown.
   void show(Element& element, Showing showing, double timescale = 1);
   // Replaces the top showing by another one of the same element. Its `waiting` callbacks are kept, and so are
   // the click handlers that the new one doesn't replace.
@@ -65,14 +65,14 @@ class DisplayObjectStackController {
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
-  Element* objectOnTop() const;                // or the one that is about to be there
-  std::vector<Element*> objectsStack() const;  // from the lowest; without one that appears or leaves
+  Element* objectOnTop() const;  // during a transition, the element that will be on top afterwards
+  std::vector<Element*> objectsStack() const;  // from bottom to top, without one that appears or disappears
   bool hasObject(const Element& element) const;
 
-  Showing& top();  // not during a transition
+  Showing& top();  // mustn't be called during a transition
 
-  // Adds it to the showing that is being filled, otherwise to the top one. Returns false if the control isn't
-  // in its element.
+  // Adds a click handler to the showing whose `fill` is running, otherwise to the top one. Returns false if
+  // the control isn't in the showing's element.
   bool addClickHandler(runtime::DisplayObject& control, Callback handler);
   const ClickHandler* findClickHandler(const runtime::DisplayObject& control) const;
 
@@ -82,7 +82,7 @@ class DisplayObjectStackController {
 
  private:
   enum class State { off, show, on, hide };
-  // Hold a reference while you call one of its functions, since the call may end it.
+  // Hold a shared pointer to it while you call one of its callbacks, since the callback may end the showing.
   struct StackElement : Showing {
     StackElement(std::shared_ptr<Element> content, Showing showing);
     const std::shared_ptr<Element> content;
@@ -93,7 +93,7 @@ class DisplayObjectStackController {
   struct Role {
     std::shared_ptr<Element> element;
     bool upper, reverse;
-    runtime::Point size, center;  // as the element was when it took the role
+    runtime::Point size, center;  // measured when the role was created
   };
 
   Role makeRole(Element& element, bool upper, bool reverse) const;
@@ -118,7 +118,8 @@ class DisplayObjectStackController {
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
-  bool keepsShade_ = false;  // the last element was hidden in the same frame, without a transition
+  // The shade stays opaque, since the last element was hidden in the same frame, without a transition.
+  bool keepsShade_ = false;
   // In milliseconds of real time, since the game clock runs fast after standby.
   double transitionBeganAt_ = 0;
   std::optional<Role> upper_, lower_;

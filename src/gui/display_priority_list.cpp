@@ -99,7 +99,7 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// A binary search. With equal z-orders, the place is before the first one that it meets.
+// A binary search. A new object is placed before the first object of the same z-order that the search meets.
 int DisplayPriorityList::placeFor(int zorder) const {
   int count = static_cast<int>(list_.size()), low = 0, carry = 0;
   for (int step = count; step > 0;) {

@@ -24,7 +24,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
-  constexpr int beforeLessons = 1;  // lessons continue after a click on the right control
+  constexpr int beforeLessons = 1;  // so that lessons don't react to ignored taps
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
@@ -35,8 +35,9 @@ Gui::~Gui() { displayList.container().removeFromParent(); }
 
 // Taps
 
-// In milliseconds; the second tap of a double tap comes earlier. Together with the frame before, these are
-// 400 at most: players who know the way tap the same place again after that.
+// Taps are ignored for this many milliseconds after a change was drawn, which is longer than the pause in a
+// double tap. Including the frame that draws the change, it is normally less than 400 ms: players who know
+// the way tap the same place again on purpose after that time.
 static constexpr double reactionTime = 350;
 
 void Gui::pauseTaps() {
@@ -47,7 +48,7 @@ void Gui::pauseTaps() {
 void Gui::pauseRepeatedTaps() {
   repeatedTap_ = lastTap_;
   repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
-  framesUntilVisible_ = 2;  // this frame draws the change, however long that takes
+  framesUntilVisible_ = 2;  // the time is measured from the next frame, when this one has drawn the change
 }
 
 void Gui::beginPauses() {
@@ -99,7 +100,7 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
   const auto place =
       std::ranges::find_if(places, [&](const auto& file) { return exists(application.file(file)); });
   if (place == std::end(places)) return nullptr;
-  // Cards, icons and avatars are often shown much smaller than they are.
+  // Cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
   const bool isOfCard = place >= places + 2;
   const auto picture = runtime::Picture::load(application.file(*place));
   return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2,

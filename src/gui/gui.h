@@ -41,23 +41,26 @@ class Gui {
 
   DisplayPriorityList displayList;  // contains everything that the lobby shows
 
-  // Call this when something appears or disappears suddenly: a tap right after that was meant for what the
-  // player saw before. Until shortly after the next frame, nothing in `displayList` gets taps. Repeated taps
-  // in one place prolong this, except on buttons that only close a view.
+  // Ignores taps on everything in `displayList` until shortly after the next frame. Call this when something
+  // appears or disappears suddenly, since a tap right after that was meant for what the player saw before.
+  // Repeated taps in one place prolong the pause, except on buttons that only close a view.
   void pauseTaps();
-  // The same, but only for taps in the place of the last one, since the player may know the way.
+  // The same, but only for taps in the same place as the last one, since players who know the way may already
+  // tap the next control.
   void pauseRepeatedTaps();
   bool ignoresTap(runtime::Point place) const;
-  bool ignoresClick() const { return ignoresClick_; }  // the current one
+  bool ignoresClick() const { return ignoresClick_; }  // whether the current click is ignored
 
-  // Plays the sound of a click and calls the handler. If the object is a disabled button, or another symbol
-  // that isn't in button mode, it only plays a sound of rejection. Without an object it is a hard click.
+  // Plays the sound of a click and calls the handler. For a disabled button, or another symbol that isn't in
+  // button mode, it only plays a sound of rejection. If the object is null or not a symbol, the sound is
+  // "gui_click_hard".
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
 
   // Pictures and layouts, from assets/gui/, assets/cards/ and assets/layouts/
-  runtime::TexturePtr picture(const std::string& name);                  // null for an unknown name
-  std::vector<runtime::TexturePtr> pictures(const std::string& prefix);  // a clip's frames, in name order
-  void forgetUnusedPictures();                                           // whose views were destroyed
+  runtime::TexturePtr picture(const std::string& name);  // null for an unknown name
+  // All pictures whose names begin with the prefix, sorted by name
+  std::vector<runtime::TexturePtr> pictures(const std::string& prefix);
+  void forgetUnusedPictures();  // frees pictures that no view uses any more
   std::vector<runtime::TexturePtr> loadedPictures() const;
   long loadedPixels() const;
   runtime::FontPtr font;
@@ -71,8 +74,8 @@ class Gui {
   bool isRepeated(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
-  int framesUntilVisible_ = 0;                           // until the player sees the last sudden change
-  bool ignoresClick_ = false;                            // the current press, and the tap that may follow
+  int framesUntilVisible_ = 0;  // until the player sees the last sudden change
+  bool ignoresClick_ = false;   // whether the current press, and the tap that may follow it, are ignored
   std::optional<runtime::Point> lastTap_, repeatedTap_;  // repeatedTap_ is lastTap_ at the last pause
   runtime::Listener taps_, frames_;
 };

@@ -46,7 +46,8 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
     wheel_->setPosition(size_ * 0.5);
   }
   listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
-    const auto kept = shared_from_this();  // a callback may put something else in its place
+    // Keeps this widget alive, since a callback may remove it from its parent.
+    const auto kept = shared_from_this();
     end();
   });
 }

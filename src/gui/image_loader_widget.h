@@ -1,4 +1,4 @@
-// A picture from the net, fitted into an area. A wheel turns there while it loads.
+// A picture from the net, fitted into an area that shows a progress wheel while it loads.
 #pragma once
 
 #include <functional>
@@ -34,20 +34,20 @@ class ImageLoaderWidget : public runtime::Container {
   ImageLoaderWidget(runtime::Application& application, std::shared_ptr<RemotePicture> picture,
                     runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
 
-  // Calls back with the picture, or with null if it can't be loaded: immediately if that is known (returns
-  // true), or later.
+  // Calls back with the picture, or with null if it can't be loaded. If that is already known, the callback
+  // is called immediately, and onLoad returns true.
   using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   bool onLoad(LoadCallback callback);
   bool ended() const { return picture_ && picture_->ended(); }
 
-  // Shows another picture. Callbacks that are still waiting get that one.
+  // Shows another picture. Callbacks that are still waiting are called when this one has loaded or failed.
   void load(std::shared_ptr<RemotePicture> picture);
-  void stop();  // shows nothing if its picture hasn't loaded yet
+  void stop();  // stops waiting for a picture that hasn't loaded yet, and shows nothing
 
   bool smoothing = true;  // for pictures that load from now on
 
-  // The area that it fills. A tall picture gets the area's height, a wide one its width; the other side may
-  // extend beyond it.
+  // The area that the picture fills. A tall picture gets the area's height, a wide one its width; the other
+  // dimension may exceed that of the area.
   void setTargetSize(double width, double height);
 
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;  // the area

@@ -75,7 +75,7 @@ class Element {
     const auto value = find(name);
     return value ? numbers(name, *value, 1)[0] : otherwise;
   }
-  Point point(const char* name, Point otherwise) const {  // a single number sets both
+  Point point(const char* name, Point otherwise) const {  // a single number sets both coordinates
     const auto value = find(name);
     if (!value) return otherwise;
     const auto both = numbers(name, *value, 2);
@@ -134,7 +134,8 @@ class Element {
   };
   pugi::xml_node node() const { return sources_[0].node; }
 
-  // Replaces $names by their values. If a value is only a $name that isn't given, it counts as not set.
+  // Replaces $names by their values. If the whole value is one $name that wasn't passed, the attribute counts
+  // as not set.
   std::optional<std::string> filledIn(std::string value) const {
     for (std::size_t at = 0; (at = value.find('$', at)) != std::string::npos;) {
       std::size_t end = at + 1;
@@ -171,7 +172,7 @@ class Element {
   }
 
   const Parameters& parameters_;
-  std::vector<Source> sources_;  // the element, its style, that one's style
+  std::vector<Source> sources_;  // the element, its style, the style of that style, and so on
   mutable std::vector<std::string_view> read_{"style"};
 };
 
@@ -190,7 +191,7 @@ class Builder {
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
     const Point size = root.point("size", {}), origin = root.point("origin", {});
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
-    root.number("center", 0);  // this attribute and the next are for screens
+    root.number("center", 0);  // only screens use `center` and `bottom`; reading them marks them as allowed
     root.find("bottom");
     root.refuseRest();
     addChildren(symbol, root);
@@ -208,7 +209,7 @@ class Builder {
         addChild(symbol, element, name, {});
         continue;
       }
-      // "wg_slot1..8" stands for eight of them.
+      // The name "wg_slot1..8" creates eight children.
       const int first = std::atoi(name.c_str() + digits), last = std::atoi(name.c_str() + dots + 2);
       const int columns = static_cast<int>(element.number("columns", 0));
       const Point step = element.point("step", {});

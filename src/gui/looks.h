@@ -25,13 +25,15 @@ struct Looks {
 
 void SetDisplayObjectSelectionState(runtime::DisplayObject& object, bool selected);
 
-// For a dialog that waits for an answer. It mustn't have any other filter.
+// Greys out a dialog that isn't available, for example because it waits for an answer. The dialog mustn't
+// have any other filter.
 void SetDialogAvailabilityDisplayState(const Looks& looks, runtime::DisplayObject& dialog, bool available);
 
 // Changes the colour to the target and back. With an id, it replaces a running pulse that has the same id.
 void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb target, double seconds,
                     const std::string& id = "");
 
-std::string CardLevelCaption(const core::Language& language, int level);  // stored from 0, shown from 1
+// Levels are stored from 0, but shown from 1.
+std::string CardLevelCaption(const core::Language& language, int level);
 
 }  // namespace gui

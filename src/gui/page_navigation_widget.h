@@ -12,8 +12,8 @@ class PageNavigationWidget : public runtime::Container {
  public:
   using PageCallback = std::function<void(double value, int index)>;
 
-  // `mark` is the layout of a button. The owner decides what a page's value means; the values are sorted
-  // here. The owner adds the widget to the parent of the line.
+  // Creates one mark for each value in `pages`, in ascending order; `mark` is the layout of a button. The
+  // meaning of the values is up to the owner, who also adds the widget to the parent of the line.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                        std::vector<double> pages, bool horizontal, PageCallback activated);
 
@@ -21,8 +21,8 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformPages(int numPages);
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
-  // For a list of `items` in a view, beside its "wg_navigation_bar". If the list is filled again, the current
-  // page stays; otherwise it begins with the first.
+  // Creates the marks for a list of `items` in a view, beside its "wg_navigation_bar". If the view already
+  // has marks, they are replaced and the current page stays; otherwise the first page is shown.
   static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
                         const std::function<void(std::size_t page)>& show);
   void showSamePageAs(const PageNavigationWidget* former);  // null: the first page

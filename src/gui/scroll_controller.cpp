@@ -12,9 +12,11 @@ namespace {
 
 constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;  // units; units per millisecond
 constexpr double freeFriction = 0.0045;
-constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;  // endDepth: how far the spring pulls
-constexpr double fingerBeyondEnd = 0.5;  // the share of the finger's motion by which the content moves there
-constexpr double animationTime = 150;    // milliseconds
+// `endDepth` is how far inside the end the spring's target is.
+constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;
+// Beyond an end, the content moves by this share of the finger's motion.
+constexpr double fingerBeyondEnd = 0.5;
+constexpr double animationTime = 150;  // milliseconds
 constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
 constexpr double fadeDelay = 250;  // milliseconds
 
@@ -59,7 +61,7 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
   }
   content_ = std::static_pointer_cast<runtime::Container>(content.shared_from_this());
   container_ = std::static_pointer_cast<runtime::Container>(container.shared_from_this());
-  // Empty, so that the content doesn't count for the container's size, which is measured now.
+  // Hides the content, so that it doesn't count when the container's size is measured below.
   content_->scrollRectangle = Rectangle{};
   setContentRect(contentRect);
   setContainerViewport(viewport);
@@ -336,7 +338,7 @@ void ScrollController::frameStep() {
     frames_.remove();
     hideScrollBars();
   }
-  container_->touchableChildren = speed_ == Point{};  // a drag doesn't click anything
+  container_->touchableChildren = speed_ == Point{};  // so that a drag doesn't click anything
 }
 
 void ScrollController::animatedStep(double milliseconds) {
@@ -344,7 +346,7 @@ void ScrollController::animatedStep(double milliseconds) {
   Point place, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = range.*axis->start, end = axis->end(range, window), at = position_.*axis->at;
-    double& to = place.*axis->at;  // but not beyond an end, unless it is there already
+    double& to = place.*axis->at;  // the target, but not beyond an end unless the content is already there
     to = (*animationTarget_).*axis->at;
     if (at >= start) to = std::max(to, start);
     if (at <= end) to = std::min(to, end);
@@ -439,7 +441,7 @@ void ScrollController::stopMovement() {
 // The bars
 
 void ScrollController::updateScrollBars() {
-  if (!verticalBar_) return;  // the content is only being attached
+  if (!verticalBar_) return;  // the bars don't exist yet while the content is being attached
   for (const auto& bar : {verticalBar_, horizontalBar_}) {
     if (bar->parent() != container_.get()) container_->addChild(bar);
   }

@@ -1,5 +1,5 @@
-// Scrolls content by dragging it with a finger or the mouse. It stays until the finger has clearly moved,
-// coasts when it is released, and a spring pulls it back from beyond its ends.
+// Scrolls content by dragging it with a finger or the mouse. The content stays in place until the finger has
+// clearly moved, coasts when it is released, and springs back from beyond its ends.
 #pragma once
 
 #include <optional>
@@ -23,9 +23,9 @@ class ScrollController {
   explicit ScrollController(Gui& gui);
   ~ScrollController();
 
-  // Only one content at a time. The container gets the pointer's events and contains the scroll bars. Without
-  // a viewport the whole container shows the content. Without a content rectangle the bounds of the content's
-  // children are scrolled. Both objects are kept alive until `removeScrollControll`.
+  // A controller scrolls one content at a time. The container receives the pointer's events and contains the
+  // scroll bars. Without a viewport the whole container shows the content. Without a content rectangle the
+  // bounds of the content's children are scrolled. Both objects are kept alive until `removeScrollControll`.
   void addScrollControl(runtime::Container& content, runtime::Container& container,
                         const std::optional<Rectangle>& viewport = {},
                         const std::optional<Rectangle>& contentRect = {}, double scaleRatio = 1);
@@ -68,7 +68,7 @@ class ScrollController {
   double wheelScrollingMagnitude = 10;
   int contentMarginWidth = 0, contentMarginHeight = 0;  // only used by the owner's layout
 
-  runtime::Signal<> scrollPositionChange;  // after each step, except for scrollTo without animation
+  runtime::Signal<> scrollPositionChange;  // sent after each step, but not by scrollTo without animation
   runtime::Signal<> pageChange;
 
  private:
@@ -113,7 +113,7 @@ class ScrollController {
   double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
 
   // The motion
-  Point speed_;              // units per millisecond; only tells when a motion has ended, and its direction
+  Point speed_;              // smoothed, in units per millisecond; only used for a motion's direction and end
   Point position_, before_;  // unrounded, after the last step and the one before
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;

@@ -26,7 +26,7 @@ struct ActiveSound {
   const runtime::SoundPtr sound;
   const runtime::SoundChannelPtr channel;
   const bool isMusic;
-  double volume;  // before it is multiplied by that of its kind
+  double volume;  // not yet multiplied by the master volume
   std::function<void()> finish_callback;
 };
 
@@ -35,7 +35,8 @@ class SoundManager {
   explicit SoundManager(runtime::Application& application);
   ~SoundManager() { Reset(true, true); }
 
-  // Null if there is no sound, or too many are playing. A sound can't be effect and music at the same time.
+  // Null if there is no such sound, or if too many are playing. A sound can't be played as an effect and as
+  // music at the same time.
   using Channel = std::shared_ptr<ActiveSound>;
   static constexpr int endless = std::numeric_limits<int>::max();
   Channel Play(const runtime::SoundPtr& sound, const SoundOptions& options = {});
@@ -45,19 +46,19 @@ class SoundManager {
   Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeat_count = endless,
                     std::function<void()> finish_callback = {});
 
-  // The channel has to be playing still. Its volume is multiplied by that of its kind.
+  // The channel still has to be playing. Its volume is multiplied by the master volume of effects or music.
   void SetChannelVolume(const Channel& channel, double volume);
   void SetChannelPanning(const Channel& channel, double panning);  // -1 left to 1 right
   void TerminateChannel(const Channel& channel);                   // without calling finish_callback
   void CloseChannel(const Channel& channel);                       // calls finish_callback
-  void Reset(bool sound, bool music);                              // terminates all of a kind
+  void Reset(bool sound, bool music);  // terminates all effects, all music, or both
 
   double master_sound_volume() const { return masters_[0]; }
   double master_music_volume() const { return masters_[1]; }
   void set_master_sound_volume(double volume) { setMaster(false, volume); }
   void set_master_music_volume(double volume) { setMaster(true, volume); }
 
-  // Everything that the program plays, including the battle
+  // These apply to everything that the program plays, including the battle.
   void MuteAll() { application_.mixer.setLevel(0); }
   void UnmuteAll() { application_.mixer.setLevel(0.5); }
 

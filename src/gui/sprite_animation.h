@@ -13,8 +13,8 @@ namespace gui {
 
 class SpriteAnimation : public runtime::Image {
  public:
-  // The layout is a text, see core::FrameLayout. A single picture contains all frames; otherwise each frame
-  // has its own. Throws std::runtime_error if they don't fit together.
+  // `config` is the frame layout as a text, see core::FrameLayout. A single picture contains all frames;
+  // otherwise each frame has its own. Throws std::runtime_error if they don't fit together.
   SpriteAnimation(const core::GameClock& clock, const std::vector<runtime::TexturePtr>& pictures,
                   std::string_view config);
 
@@ -23,8 +23,8 @@ class SpriteAnimation : public runtime::Image {
 
   std::shared_ptr<SpriteAnimation> makeInstance() const;  // with the same frames, but not playing
 
-  // Shows the current frame, with the middle of the whole picture at this place in the parent. frame_size
-  // only changes the frame's offset from there, not its own size.
+  // Shows the current frame. The centre of the whole frame, including its empty edges, is at this position in
+  // the parent. `frame_size` only changes the offset of the visible part, not its size.
   void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
 
   // Where the current frame is on its picture, as fractions of its size, and its offset from the first
@@ -35,7 +35,7 @@ class SpriteAnimation : public runtime::Image {
   runtime::Rectangle extractCurrentFrameOutputRect(const runtime::Rectangle& box) {
     return layout_.place(playback.currentFrame(), box);
   }
-  bool hitTest(runtime::Point inParent) const;  // whether it is on a visible pixel of the current frame
+  bool hitTest(runtime::Point inParent) const;  // whether the current frame has a visible pixel there
 
  private:
   SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,

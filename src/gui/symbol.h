@@ -61,7 +61,7 @@ class Symbol : public runtime::Container {
   // phone it shines under the finger that may click it.
   bool buttonMode() const { return handCursor; }
   void setButtonMode(bool on);
-  std::string clickSound;  // "": the sound of its kind
+  std::string clickSound;  // "": the default sound of buttons or of other symbols
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
   // As in the layout, in its own space
@@ -73,7 +73,7 @@ class Symbol : public runtime::Container {
 
  protected:
   static constexpr runtime::Color livelyShine{0x181814};
-  virtual void react(bool lively);  // shows whether the pointer may click it
+  virtual void react(bool lively);  // lights up while the pointer may click it
 
  private:
   friend class Builder;

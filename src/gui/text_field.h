@@ -12,14 +12,14 @@ class TextField : public runtime::TextField {
   using runtime::TextField::TextField;
 
   void setText(std::string_view text) override;
-  void resize(double width, double height);  // its box
+  void resize(double width, double height);  // changes the size of its box
 
-  // What happens to a text that is too long for the box: `smaller` letters keep it on one line; `shorter`
-  // cuts off its end, for names that players choose. In layouts: overflow="shorter"
+  // What happens to a text that is too long for the box: `smaller` reduces its letters so that it fits on one
+  // line; `shorter` cuts off its end, for names that players choose. In layouts: overflow="shorter"
   enum class Overflow { none, smaller, shorter };
   void setOverflow(Overflow overflow);
 
-  // Centres the visible part of the text, not its box, on the line on which the box was centred before.
+  // Centres the drawn text vertically where its box was centred before.
   void alignVertically();
   void restoreAlignment();  // centres the box there again
 

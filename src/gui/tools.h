@@ -7,7 +7,7 @@
 
 namespace gui {
 
-// Moves the object so that this edge or corner of its bounds is there.
+// These move the object so that the edge, corner or centre of its bounds is at the given place.
 void MoveByTopleftCorner(runtime::DisplayObject& object, runtime::Point corner);
 void MoveByBottomleftCorner(runtime::DisplayObject& object, runtime::Point corner);
 void MoveByBottomrightCorner(runtime::DisplayObject& object, runtime::Point corner);
@@ -24,7 +24,8 @@ void MoveToStageCenter(runtime::DisplayObject& object);
 // These keep the proportions.
 void SetWidthProportionally(runtime::DisplayObject& object, double width);
 void SetHeightProportionally(runtime::DisplayObject& object, double height);
-void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);  // measured from its origin
+// Scales the screen so that its right edge is at this distance from its origin.
+void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);
 void FitIntoBoxProportionally(runtime::DisplayObject& object, double width, double height);
 void ScaleProportionally(runtime::DisplayObject& object, double factor);  // multiplies its scale
 
@@ -49,15 +50,15 @@ runtime::PicturePtr Bake(runtime::Application& application, const runtime::Displ
                          int height);
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const runtime::DisplayObject& object);
 
-// Pictures with their filter applied once and for all, so that it isn't computed in each frame. Each is
-// placed so that the picture itself doesn't move, even if a glow extends beyond its corner.
+// These apply a filter once and return the result as a picture, so that the filter isn't computed in each
+// frame. The picture is placed so that the original doesn't move, even if a glow extends beyond its corner.
 using ImagePtr = std::shared_ptr<runtime::Image>;
 using FilterPtr = std::shared_ptr<runtime::Filter>;
 ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::PicturePtr picture,
                                 const FilterPtr& filter);
 ImagePtr BakeWithFilter(runtime::Application& application, const runtime::DisplayObject& object,
                         const FilterPtr& filter);
-// Replaces the first shape among the children; returns false if there is none.
+// Replaces the container's first shape by a filtered picture of it; returns false if there is none.
 bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
                              const FilterPtr& filter);
 // Replaces these children by one picture beneath all others. Each index applies after the previous ones were

@@ -16,7 +16,8 @@ class Tweener {
  public:
   explicit Tweener(core::FrameLoop& loop);
 
-  // tween(gears).alpha(0). A property that is already moving turns to the new target at its old speed.
+  // Usage: tween(gears).alpha(0). A property that is already moving continues to the new target with its old
+  // speed and curve.
   class Start {
    public:
     void alpha(double target) const;
