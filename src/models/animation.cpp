@@ -137,7 +137,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   Quaternion3D rot;
   Matrix4 scale;
   double dsign = 1;
-  const bool scales = output.in_scale && scale_chan.pool;  // few tracks do
+  const bool scales = output.in_scale && scale_chan.pool;  // saves time, since few tracks scale
   EvaluatedControllerData end{output.in_pos ? &pos : nullptr, output.in_rot ? &rot : nullptr,
                               scales ? &scale : nullptr, &dsign};
   getKey(end_key, end);
@@ -169,7 +169,7 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
   const auto numKeys = reader.read<std::uint32_t>();
   ASSERT(numKeys > 0 && numKeys <= std::numeric_limits<std::int32_t>::max(), "an animation has no keys");
   const double interval = readInterval(reader, numKeys);
-  reader.read<float>();  // the duration, which follows from the other values
+  reader.read<float>();  // skips the duration, which follows from the other values
   ByteReader hashes(reader.take(4 * numTracks));
   reader.read<std::uint32_t>();
 

@@ -43,7 +43,8 @@ class VertexAnimation3D {
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;
   std::shared_ptr<gpu::BufferBlock> iblock;  // null without indices
 
-  // What to draw: where the frame's indices begin, and the weights of its vertices and of the next frame's
+  // Set by `update` for drawing: where the frame's indices begin, and the weights of each vertex's position
+  // in this frame and in the next one
   std::size_t frame_offset_index = 0;
   double src_factor = 1, dest_factor = 0;
   void update(const core::SampleLocationInfo& loc);
@@ -59,7 +60,8 @@ class AnimTrack {
   double sample_interval = 0, duration = 0;
   std::shared_ptr<const VertexAnimation3D> vanim;
 
-  // These set what the output's pointers refer to. eval runs from the first key to the last and stays there.
+  // These write to what the output's pointers refer to. `eval` interpolates between keys; times outside the
+  // track return its first or last key.
   void getKey(int key, EvaluatedControllerData& output) const;
   void eval(double t, EvaluatedControllerData& output) const;
   void blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const;

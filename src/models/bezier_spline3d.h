@@ -33,7 +33,7 @@ class BezierSpline3D {
 
   Vector3 evalPosition(double t) const;
   Vector3 evalTangent(double t) const;  // of length 1
-  Vector3 evalNormal(double t) const;   // where the curve bends to, of length 1
+  Vector3 evalNormal(double t) const;   // the direction in which the curve bends, of length 1
   double length() const;
 
  private:

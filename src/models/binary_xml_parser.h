@@ -42,7 +42,7 @@ enum Tag : std::uint8_t {
   TAG_SAMPLER,
   TAG_UVTRANSFORM,
   TAG_STATISTICS,
-  TAG_SCENE,  // this and the following are for other files
+  TAG_SCENE,  // this and the tags up to TAG_JOINT are for other kinds of files
   TAG_BODY,
   TAG_BODIES = 32,
   TAG_COMPOSITEBODY,
@@ -163,7 +163,7 @@ class BinaryXMLParser {
   std::int32_t readInteger(Attribute expected_attrib);
   float readFloat(Attribute expected_attrib);
   Vector3 readVector3(Attribute expected_attrib);
-  XForm3D readXForm();  // accepts any attribute code, like matrices
+  XForm3D readXForm();  // accepts any attribute code, like readRawMatrix
   Matrix4 readRawMatrix();
 
   std::string_view take(std::size_t size);  // raw bytes of the stream

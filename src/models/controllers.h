@@ -19,7 +19,7 @@ struct EvaluatedControllerData {
   Quaternion3D* in_rot = nullptr;
   Matrix4* in_scale = nullptr;
   double* in_scale_dsign = nullptr;          // -1 if the scale mirrors
-  const Matrix4* out_override_tm = nullptr;  // set by the controller to replace all of them
+  const Matrix4* out_override_tm = nullptr;  // set by the controller if one matrix replaces all parts
 };
 
 class IControllerChannelEvaluator {
@@ -37,7 +37,7 @@ enum class ExternalTransform {
   ROTATION,
   ROTATION_OFFSET,
   SCALE,
-  SCALE_OFFSET,  // multiplied by the animation's
+  SCALE_OFFSET,  // multiplied by the animation's scale
   SCALE_DSIGN,
   WHOLE_TRANSFORM  // the local matrix
 };
@@ -84,7 +84,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
  public:
   explicit BiChannelPRSController(const core::GameClock& clock) : BiChannelPRSController(clock, false, 0) {}
 
-  double blend_start_time = 0, blend_end_time = 0;  // an empty interval: channel 1 alone
+  double blend_start_time = 0, blend_end_time = 0;  // if the interval is empty, only channel 1 is used
   bool blend_reverse = false;
   // A bound rotation offset also rotates the position, before the position's own offset is added.
   bool allow_COM_rotation = true;
@@ -97,7 +97,8 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   void resetEvaluator(int channel) override;
   void startChannelPlayback(int channel, double start_time, unsigned playback_type) override;
   void stopChannelPlayback(int channel) override;
-  void adjustChannelPlaybackSpeed(int channel, double speed) override;  // as if it had always been that fast
+  // Jumps to where the animation would be if it had always had this speed.
+  void adjustChannelPlaybackSpeed(int channel, double speed) override;
   void pauseChannelPlayback(int channel, bool paused) override;
 
  protected:
@@ -112,14 +113,14 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
     double pause_time = 0;
     unsigned play_type = core::Playback::NORMAL;
-    bool crossfade_channel = false;  // displaced by a new animation, it fades out once that one starts
+    bool crossfade_channel = false;  // displaced by a new animation; fades out when the new one starts
     double crossfade_start = std::numeric_limits<double>::infinity();
 
     double played(double t) const;
   };
-  bool isDisplaced(int channel) const;  // by the channel's next animation
+  bool isDisplaced(int channel) const;  // whether the channel's next animation displaces the current one
   bool contributes(int channel, double t) const;
-  double weight(double t) const;  // of channel 1
+  double weight(double t) const;  // share of channel 1 in the blend
 
   const core::GameClock& clock_;
   const bool auto_crossfade;

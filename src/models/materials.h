@@ -24,8 +24,9 @@ struct Material {
 
   std::string name;
   bool twosided = false, wireframe = false;
-  Material* parent = nullptr;                           // of a submaterial: the material that it is a part of
-  std::vector<std::shared_ptr<Material>> submaterials;  // also indirect ones, all in the outermost
+  Material* parent = nullptr;  // the material that contains this submaterial; null for other materials
+  // Only set in the outermost material, which also lists indirect ones.
+  std::vector<std::shared_ptr<Material>> submaterials;
 };
 
 struct Sampler {
@@ -33,7 +34,8 @@ struct Sampler {
   unsigned channel = 0;  // which texture coordinates it uses, 0 or 1
   bool u_wrap = false, v_wrap = false;
   double amount = 0;
-  Vector3 uvtrans_col1{1, 0, 0}, uvtrans_col2{0, 1, 0};  // times (u, v, 1), each gives one coordinate
+  // Their dot products with (u, v, 1) are the transformed coordinates.
+  Vector3 uvtrans_col1{1, 0, 0}, uvtrans_col2{0, 1, 0};
 
   bool valid() const { return tex != nullptr; }
 };
@@ -71,7 +73,7 @@ class IRenderEffectSelector {
 };
 
 struct ShaderParams {
-  std::string raw;  // as the file has them
+  std::string raw;  // as written in the file
 };
 
 // Techniques by the names that model files use. Register them before you load such a file.
@@ -89,7 +91,7 @@ class RenderingTechniques {
   std::map<std::string, std::shared_ptr<IRenderEffectSelector>> selectors_;
 };
 
-// What effects can use to prepare a draw
+// Everything that effects can use to set up a draw call
 struct RenderContext {
   bool shader_query = false, per_shader = false, per_chunk = false, instance_pass = false;
   int num_passes = 1, pass_idx = 0;

@@ -45,18 +45,20 @@ class Matrix4 {
   using Raw = std::array<std::array<double, 4>, 4>;
   static Raw ExtractRawMatrix(const Matrix4& source, bool row_major);
 
-  // The eye looks along z, with x to its right and y up, so this space is a mirror image of the world.
-  // Projections expect it, and full angles in radians. They return depths from 0 to 1.
+  // The view matrix transforms into the eye's space, where x points right, y up and z forward. This mirrors
+  // the world. Projections expect points in this space, take full angles in radians, and return depths from 0
+  // to 1.
   static Matrix4 MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up);
   static Matrix4 MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz);
   static Matrix4 MakeOrthoProjection(double near_plane, double far_plane, double width, double height);
 
-  // Scales the axes to length 1; makes the upper columns perpendicular, one after another
+  // RemoveScaling scales the axes to length 1. OrthogonalizeInplace makes the columns of the upper 3x3 matrix
+  // perpendicular to each other (Gram-Schmidt process).
   static Matrix4 RemoveScaling(const Matrix4& source);
   static Matrix4& OrthogonalizeInplace(Matrix4& mat);
 
-  // These interpolate element by element, the first one without the translation.
+  // These interpolate element by element. Lerp3x3 leaves out the translation.
   static Matrix4 Lerp3x3(const Matrix4& a, const Matrix4& b, double t);
   static Matrix4 Lerp3x4(const Matrix4& a, const Matrix4& b, double t);
   static double LerpScalingMatrixDeterminantSign(double dsign1, double dsign2, double t) {

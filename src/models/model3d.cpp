@@ -94,7 +94,8 @@ void Model3D::update(double t) {
   for (const auto& spline : splines) spline->update(t);
 }
 
-// Parents come before their children, within each list and in the order of the lists.
+// Copies the nodes in an order in which each parent comes before its children, since the copies refer to the
+// copied parents.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
   materials = source.materials;
   copyNodes(meshes, source.meshes, related_nodes, clock_);

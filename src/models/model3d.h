@@ -78,8 +78,9 @@ class Model3D {
   NodeList<TriMesh3D> meshes;  // without the skin
   NodeList<Dummy3D> dummies;
   NodeList<SplineCurve3D> splines;
-  std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;  // indexed by triangles
-  AnimatableNodeSet allNodes;                                               // bones first
+  // TrianglesChunk::mtl_idx is an index in this list.
+  std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;
+  AnimatableNodeSet allNodes;  // bones first
 
   std::shared_ptr<IRenderEffectSelector> custom_shader;  // for the whole model; only for drawing
   std::optional<ShaderParams> custom_shader_params;

@@ -214,8 +214,8 @@ void ModelLoader::closeModel() {
   curr_node = nullptr;
 }
 
-// All vertices and indices together have to fit into the region, since meshes that share them have to use a
-// cache. So a small file can't produce a huge model.
+// The vertices and indices of all meshes together mustn't be larger than the region, since meshes that share
+// them have to use a cache. This keeps a small file from producing a huge model.
 std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
   ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
              size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= raw_left_,

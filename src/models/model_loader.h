@@ -24,7 +24,7 @@ class ModelLoader final : BinaryXMLParser {
   Model3DPtr loadFromMemory(std::string_view file, const std::vector<std::string>& texture_packages);
 
  private:
-  struct WaitingChunk {  // for a place in an index buffer
+  struct WaitingChunk {  // a chunk that has no place in an index buffer yet
     std::shared_ptr<TrianglesChunk> chunk;
     std::string_view indices;
     bool of_skin;
@@ -67,7 +67,7 @@ class ModelLoader final : BinaryXMLParser {
   const Services services_;
   const std::vector<std::string>* texture_packages_ = nullptr;
   std::string_view raw_;
-  std::uint64_t raw_left_ = 0;  // bytes that the model may still take from there
+  std::uint64_t raw_left_ = 0;  // bytes that the model may still take from `raw_`
 
   Model3DPtr model_;
   Model3D* curr_model = nullptr;  // null once it is closed

@@ -41,11 +41,11 @@ class Node3D {
   Matrix4 local_tm = default_local_tm;  // from the controller
   Matrix4 tm = default_local_tm;        // relative to the model
 
-  virtual void update(double curr_t);  // has to follow the parent's update
+  virtual void update(double curr_t);  // has to be called after the parent's update
   void setDefault(const XForm3D& xform);
 
  protected:
-  void initUsing(const Node3D& source);  // becomes its copy, in the default pose and without a parent
+  void initUsing(const Node3D& source);  // copies the source in its default pose, without its parent
 
  private:
   Matrix4 sampleController(double t);
@@ -58,7 +58,7 @@ class Node3D {
 
 // Limits of the shaders
 inline constexpr std::size_t MAX_BONES_PER_CHUNK = 25, MAX_SKINNEDMODEL_BONES = 254;
-// In numbers: three rows of four for each bone
+// Number of floats: three rows of four for each bone
 inline constexpr std::size_t FULL_BONE_GROUP_CAPACITY = 12 * MAX_SKINNEDMODEL_BONES;
 
 // Triangles of one material
@@ -67,7 +67,7 @@ struct TrianglesChunk {
   int mtl_idx = 0;                              // index in the model's materials
   std::vector<std::uint32_t> bonegroup;         // indices of the model's bones, at most MAX_BONES_PER_CHUNK
   gpu::BufferBlockPtr ibuffer_block;            // null if it is empty or has a cache
-  std::shared_ptr<const TrianglesChunk> cache;  // whose indices it uses
+  std::shared_ptr<const TrianglesChunk> cache;  // the earlier chunk whose indices it uses, or null
 
   const gpu::BufferBlock* indices() const { return (cache ? cache->ibuffer_block : ibuffer_block).get(); }
 };

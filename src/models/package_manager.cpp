@@ -17,7 +17,7 @@ struct Request {
   std::size_t awaited;
   PackageManager::ResultCallback result;
 
-  void end(bool success) {  // when one of them has loaded or failed
+  void end(bool success) {  // called when one of the packages has loaded or failed
     if (success && --awaited > 0) return;
     if (const auto call = std::exchange(result, nullptr)) call(success);
   }
@@ -25,7 +25,7 @@ struct Request {
 
 }  // namespace
 
-// The downloads of one request. Either all of its packages become available, or none.
+// The downloads of one request. If one of them fails, none of the packages is loaded.
 struct PackageManager::Transfer {
   struct Download {
     std::string pkg, url;

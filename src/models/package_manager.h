@@ -76,7 +76,7 @@ class PackageManager {
   void end(Transfer& transfer, bool success);
   template <class Kind>
   Kind asset(const std::string& pkg, const std::string& name,
-             Kind (*decode)(std::string bytes, const std::string& name));  // null: archives don't contain it
+             Kind (*decode)(std::string bytes, const std::string& name));  // null: never in archives
 
   runtime::Application& application_;
   runtime::HttpClient http_;

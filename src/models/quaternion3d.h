@@ -20,7 +20,7 @@ class Quaternion3D {
   Quaternion3D& setFromAxisAngle(double x, double y, double z, double angle);
   Quaternion3D& setFromEuler(double ax, double ay, double az);  // about X by az, then Y by ax, then Z by ay
   Quaternion3D& setFromDeltaRotation(Vector3 vec1, Vector3 vec2);  // between directions of length 1
-  Quaternion3D& setFromMatrix(const Matrix4& mat);                 // that only rotates
+  Quaternion3D& setFromMatrix(const Matrix4& mat);                 // the matrix mustn't scale
   Quaternion3D& setConjugate(const Quaternion3D& a);
   Quaternion3D& unify();
   Quaternion3D& invert();
