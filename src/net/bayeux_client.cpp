@@ -128,7 +128,7 @@ void BayeuxClient::sendHandshake() {
 
 void BayeuxClient::sendConnect() {
   Record connect = message("/meta/connect", {{"connectionType", "long-polling"}});
-  if (!connected_) connect["advice"] = {{"timeout", 0}};  // the server answers at once
+  if (!connected_) connect["advice"] = {{"timeout", 0}};  // so that the server answers immediately
   status_ = Status::connected;
   send(Record::array({std::move(connect)}), "connect");
 }
@@ -197,22 +197,23 @@ void BayeuxClient::schedule(double delay) {
   });
 }
 
-// A server that answered, but rejected the login, isn't asked more often.
+// Has no effect if the server can be reached but rejects the login, so that it isn't asked more often.
 void BayeuxClient::retryNow() {
   if (!isDisconnected() && failingSince_ && scheduled_.pending()) schedule(0);
 }
 
 void BayeuxClient::recoverFromStandby() {
   transport_.failAll();
-  backoff_ = 0;  // the network may need a moment more, which is no reason for long delays
+  backoff_ = 0;  // the network may need a moment after standby, which shouldn't cause long delays
   retryNow();
 }
 
 // Receiving
 
 void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Record messages) {
-  // A login or a poll without its reply counts as failed, otherwise polling would stop. The other messages
-  // are handled, unless the server resends them.
+  // If the answer to a login or a poll doesn't contain the reply to it, the login or poll counts as failed,
+  // otherwise polling would stop. Other messages in the answer are still handled, unless the server resends
+  // them.
   const std::string channel = toText(sent.messages->front()["channel"]);
   if ((channel == "/meta/handshake" || channel == "/meta/connect") &&
       std::ranges::none_of(messages,
@@ -299,8 +300,8 @@ void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   pollOrEnd(false);
 }
 
-// Continues after a login or a poll. If the server wants no session after a login, `abort` cancels what was
-// sent since.
+// Continues after a login or a poll. If the server doesn't want a session, the session ends; `abort` also
+// cancels the messages that were sent since the login.
 void BayeuxClient::pollOrEnd(bool abort) {
   if (isDisconnected()) return end(false);
   if (advice_.reconnect == "none") return end(abort);

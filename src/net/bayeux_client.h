@@ -34,7 +34,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // With `sync` the request has no timeout.
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
   // After standby the connection may be dead without an error: a poll would wait for half a minute, and new
-  // requests behind the last one. This fails all of them and reconnects.
+  // requests would wait for the previous one. This fails the running requests and reconnects.
   void recoverFromStandby();
   // Skips the delay before the next attempt if the server couldn't be reached.
   void retryNow();

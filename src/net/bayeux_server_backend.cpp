@@ -49,7 +49,7 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
-  const auto session = bayeux_;  // kept alive, since a callback may change the account
+  const auto session = bayeux_;  // kept alive, since a callback may replace the connection
   if (session) session->recoverFromStandby();
 }
 
@@ -133,7 +133,7 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
 
-// The session may also retry by itself, and sooner.
+// Does nothing if the session logs in by itself before the delay ends.
 void BayeuxServerBackend::retryHandshake(double delay) {
   retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
     if (!handshaken_ && !blocked_) tryHandshake();
@@ -206,7 +206,7 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
 }
 
 void BayeuxServerBackend::sendTogether(const std::function<void()>& say) {
-  const auto session = bayeux_;  // kept alive, since a callback may change the account
+  const auto session = bayeux_;  // kept alive, since a callback may replace the connection
   session ? session->sendTogether(say) : application_.errors.guard(say);
 }
 

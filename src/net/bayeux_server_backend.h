@@ -18,7 +18,7 @@ class HTTP;
 // Who logs in, and where
 struct BayeuxServerConfig {
   std::string BALANCER_URL;     // returns the server to use
-  std::string NODE_URL;         // the server itself; then the balancer isn't asked
+  std::string NODE_URL;         // the server itself; if set, the balancer isn't asked
   std::string SERVER_PROTOCOL;  // "pavlyte_release"
   std::string LOGIN_PLATFORM_ID;
   std::optional<std::string> NATIVE_PLATFORM_ID;
@@ -40,7 +40,7 @@ class SentRequest {
     AnswerCallback callback;
     bool refused = false;
   };
-  SentRequest() = default;  // one that wasn't sent
+  SentRequest() = default;  // a request that wasn't sent
   SentRequest(bool sent, std::weak_ptr<Waiting> waiting) : sent_(sent), waiting_(std::move(waiting)) {}
 
   // Even if the request wasn't sent, its callback may be called with null when the connection ends: call
@@ -65,7 +65,7 @@ class BayeuxServerBackend {
   // login is retried at once.
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
-  void recoverFromStandby();  // the connection may be dead without an error
+  void recoverFromStandby();  // reconnects, since the connection may be dead without an error
   void retryNow();            // the player is waiting: skips the delay before the next attempt
   void stop();                // for good; pending callbacks are never called
 

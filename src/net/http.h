@@ -29,7 +29,7 @@ class HTTP {
             double timeout_sec = 15);
   void POSTBinaryData(const std::string& url, std::string data, TextCallback callback = {},
                       double timeout_sec = 15);
-  // Calls with the answer's JSON, or null after a failure.
+  // Calls back with the answer's JSON, or with null after a failure.
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
   // For servers that wrap their answer in a call: 0({"a":1}). After a failure `data` is {"error": text}.

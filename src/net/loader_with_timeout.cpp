@@ -6,7 +6,7 @@
 
 namespace net {
 
-// In pixels. Other players choose these pictures, and nothing shows one larger than `largestShown`.
+// Limits in pixels. Other players choose these pictures, and no view shows them larger than `largestShown`.
 static constexpr int longestSide = 2048;  // larger pictures are rejected before they are unpacked
 static constexpr int largestShown = 512;
 

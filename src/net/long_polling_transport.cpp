@@ -81,7 +81,7 @@ void LongPollingTransport::fail(Place place, const Record& failure) {
   onFailure(ended.envelope, failure);
 }
 
-// Fails the waiting envelopes, one per turn.
+// Fails the waiting envelopes, one in each loop iteration.
 void LongPollingTransport::failNext() {
   if (waiting_.empty()) return;
   failing_ = runtime::DelayedCall(application_.timers, 0, [this] {

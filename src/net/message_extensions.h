@@ -44,12 +44,13 @@ class SignatureExtension : public MessageExtension {
  public:
   void outgoing(runtime::Record& message) override;
 
-  // A decimal hash of the strings and whole numbers, in any order. Anybody can compute it.
+  // A decimal hash of the strings and whole numbers, which doesn't depend on their order. Anybody can compute
+  // it, since it needs no secret.
   static std::string signRequest(const runtime::Record& data);
 };
 
-// Each poll says whether the player is in a battle, so that another device that wakes from standby doesn't
-// end it.
+// Tells the server with each poll whether the player is in a battle, so that another device that wakes from
+// standby doesn't end the battle.
 class FightsExtension : public MessageExtension {
  public:
   explicit FightsExtension(std::function<bool()> fights) : isFighting_(std::move(fights)) {}
