@@ -19,7 +19,7 @@ class IAdsManagerAPI {
   virtual void init(const std::string& qvuid, const std::string& gender,
                     const std::optional<std::string>& age) = 0;
   virtual bool rewardedVideoReady() const = 0;
-  // The ad service itself reports videos that were watched to the end to the game server.
+  // The ad service itself notifies the game server when a video was watched to its end.
   virtual void startRewardedVideo(std::function<void(bool watched)> callback) = 0;
   virtual void mediaBanner(bool shown) = 0;
   virtual std::uint32_t adsCapabities() const = 0;  // AdsManagerCapabilities

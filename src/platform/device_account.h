@@ -32,7 +32,8 @@ class DummySocialAPI : public ISocialNetworkAPI {
   SocialNetworkUser user_;
 };
 
-// The same identifier always gives the same player. `player` is the translated word for one, used as name.
+// The same identifier always results in the same player. `player` is the word "Player" in the current
+// language, which is used as name.
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player);
 // The game server stores this proof at the first login, so that nobody else can log in with this uid.
 runtime::Record deviceProof(const std::string& uidSource);

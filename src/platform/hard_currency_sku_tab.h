@@ -15,15 +15,15 @@ class HardCurrencySKUTab {
  public:
   struct Sources {
     const runtime::Record& server;  // categories with their entries
-    const runtime::Record& store;   // a price list; with anything else the server's prices apply
+    const runtime::Record& store;   // the store's price list; if there is none, the server's prices apply
     double priceTierMod = 1;        // factor for the server's prices
-    std::string language;           // a code, for which entries may have a title
+    std::string language;           // a code; entries may have a title in this language
     std::function<std::string(std::uint32_t amount)> amountInWords;  // title of entries without one
   };
   explicit HardCurrencySKUTab(const Sources& sources);
 
   const std::vector<InappSKU>& category(const std::string& id) const;  // empty for an unknown one
-  const std::string& currency_code() const { return currencyCode_; }   // "" with the server's prices
+  const std::string& currency_code() const { return currencyCode_; }   // "" if the server's prices apply
 
  private:
   std::string currencyCode_;

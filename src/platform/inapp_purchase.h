@@ -17,14 +17,14 @@ struct InappSKU {
   double price = 0;                // in units of the currency
   std::string currency_code = {};  // "" if the price is the server's
   std::string display_price = {};
-  runtime::RecordPtr raw_data = {};  // its entry in the price list; the store may have none
+  runtime::RecordPtr raw_data = {};  // its entry in the price list; null if the store has none
 
   std::uint32_t total_amount() const { return base_amount + bonus_amount; }
   std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }
 };
 
 struct InappPurchaseAttachment {
-  // Login platform, player, currency, price
+  // Contains login platform, player, currency and price.
   static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
                                  const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
 

@@ -87,7 +87,7 @@ static std::string textOf(const Record& value) {
   return value.is_string() ? value.get<std::string>() : value.dump();
 }
 
-// By the method. Friend lists of one type may have their own answer.
+// Finds the answer by the method's name. Friend lists may have a separate answer for each type.
 static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
                                        const Record& parameters) {
   for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {

@@ -34,15 +34,15 @@ class LocalExtension : public NativeExtension {
     std::function<void(int button)> onButton;
   };
   std::function<void(const Alert&)> alert;
-  // Answers calls of a phone's store that the table doesn't. Calls back with the data of the success event,
-  // or with null after a failure. Returns false if the call isn't for a store. If this isn't set, such calls
-  // fail.
+  // Handles calls to a phone's store that the table doesn't contain. Calls back with the data of the success
+  // event, or with null after a failure. Returns false if the call isn't for a store. If this function isn't
+  // set, such calls fail.
   using StoreCallback = std::function<void(const std::string* carried)>;
   std::function<bool(const std::string& name, const Arguments&, const StoreCallback& answer)> answerStoreCall;
   std::function<void(const std::string& name, const Arguments&)> onCall;  // for every call, before its answer
 
  private:
-  void sendEvent(const char* code, std::string carried);  // in the next turn
+  void sendEvent(const char* code, std::string carried);  // in the next loop iteration
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;

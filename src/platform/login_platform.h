@@ -30,7 +30,7 @@ struct LoginPlatform {
   static_assert(!shortcodes.back().empty());
 
   static constexpr std::uint32_t none = ~0u;
-  // Accepts a code, even if "_" and more follow it
+  // Finds a platform by its code. A suffix that begins with "_" is ignored.
   static constexpr std::uint32_t valueOf(std::string_view shortname) {
     const auto code =
         std::find(shortcodes.begin(), shortcodes.end(), shortname.substr(0, shortname.find('_')));

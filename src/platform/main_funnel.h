@@ -11,10 +11,10 @@ namespace platform {
 
 struct MainFunnelStages {
   static constexpr char APPMAIN[] = "APPMAIN", INIT[] = "INIT", INIT_DONE[] = "INIT_DONE";
-  // A tutorial's stages are this prefix and a number from 1.
+  // The names of a tutorial's stages consist of this prefix and a number from 1.
   static constexpr char TUTORIAL_FIRSTDUEL_PREFIX[] = "TUTFD_", TUTORIAL_COMPLEX_PREFIX[] = "TUTCX_";
   static constexpr int FIRST_DUEL_STAGES = 15, COMPLEX_STAGES = 58;
-  // The leagues above the first are this prefix and a number.
+  // The names of the stages for leagues above the first consist of this prefix and a number.
   static constexpr char LEAGUE_PREFIX[] = "LG_";
   static constexpr int LEAGUES = 4;
 

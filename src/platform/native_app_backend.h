@@ -44,7 +44,8 @@ class NativeAppBackend {
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player
-  using AlertCallback = std::function<void(int button)>;  // from 0; -1 if it can't be shown
+  // Called with the button's index, or with -1 if the alert can't be shown.
+  using AlertCallback = std::function<void(int button)>;
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);

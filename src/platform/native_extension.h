@@ -9,7 +9,7 @@
 
 namespace platform {
 
-// A call to the device. If the answer comes later, it is one of these status events.
+// A call to the device. If the answer arrives later, it is one of these status events.
 struct NativeCall {
   const char* name;
   const char* success = nullptr;  // null if the call returns its answer

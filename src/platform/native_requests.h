@@ -16,10 +16,8 @@ class NativeRequests {
 
   // Only one request of each kind can be pending; a new one replaces it.
   void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
-  void await(const std::string& call, AnswerCallback answer) {
-    waiting_[call] = std::move(answer);
-    // For a call that was already made
-  }
+  // Waits for the answer to a call that was already made.
+  void await(const std::string& call, AnswerCallback answer) { waiting_[call] = std::move(answer); }
   bool isPending(const std::string& call) const { return waiting_.contains(call); }
 
   // For calls that return the id of a later result. If the device returns none, this returns false and never

@@ -54,9 +54,9 @@ class OptionsManager {
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
   Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
-  // The cell of a revived boss who has beaten the player, until the server knows
+  // The cell of a revived boss who has defeated the player; cleared once the server knows of it
   Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
-  Setting<std::string> lesson{player_, "lesson", ""};   // the current one, for the next start; "": none
+  Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start; "": none
   Setting<int> lesson_step{player_, "lesson_step", 0};  // how many of its steps are completed
   Setting<std::string> unanswered{player_, "unanswered", ""};  // unanswered requests, as JSON
 };

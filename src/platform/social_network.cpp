@@ -29,7 +29,7 @@ void ISocialNetworkAPI::showRequestDialog(std::function<void(bool)> answer, cons
 }
 std::string ISocialNetworkAPI::formatFeedPostResource(const std::string&) const { return {}; }
 
-// The server answers with indices of the list.
+// The server answers with indices in the list of uids.
 void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
                  ISocialNetworkAPI::UsersCallback answer) {
   if (users.empty()) return answer(users);

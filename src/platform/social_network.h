@@ -36,7 +36,7 @@ struct SocialNetworkCapabilities {
     FAKE_VIEWER_NAME = 8192  // the profile's name is made up
   };
 
-  // What they mean to the lobby
+  // Which functions of the lobby they allow
   static constexpr bool canInviteFriends(std::uint32_t can) { return can & FRIENDS_INVITATION; }
   static constexpr bool canInviteFriendsViaDialog(std::uint32_t can) {
     return canInviteFriends(can) && !(can & API_BASED_INVITATION);
@@ -96,8 +96,10 @@ class ISocialNetworkAPI {
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
   // Other players
-  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);  // also who can be invited
-  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);  // only players
+  // Includes friends who can be invited.
+  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);
+  // Only friends who play the game
+  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);
   // Returns one user for each uid. Unknown ones have nothing but the uid.
   virtual void requestUsers(UsersCallback answer, const Uids& uids);
 

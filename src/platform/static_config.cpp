@@ -39,7 +39,7 @@ std::string avatarFile(unsigned position) {
          std::to_string(position % 3 + 1) + ".png";
 }
 
-// The last four digits of the text's digest
+// The last four hexadecimal digits of the text's digest, as a number
 static std::uint32_t digestNumber(const std::string& text) {
   const std::string digest = runtime::md5(text);
   return static_cast<std::uint32_t>(std::stoul(digest.substr(digest.size() - 4), nullptr, 16));

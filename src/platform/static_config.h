@@ -11,7 +11,7 @@ namespace platform::StaticConfig {
 
 // The build
 inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
-inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same
+inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same version
 inline constexpr bool DEBUG_BUILD = false, RELEASE_BUILD = !DEBUG_BUILD;
 inline constexpr bool DISABLE_TRACKING = DEBUG_BUILD;
 inline constexpr bool USE_DEV_SERVLET = false;                  // uses the servers' next version
@@ -62,7 +62,7 @@ std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // emp
 
 // Players. A "default://" address names a picture in the game's own folder.
 std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform
-std::string avatarFile(unsigned position);                        // there are 24
+std::string avatarFile(unsigned position);                        // positions above 23 start again from 0
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
 std::string GetAvatarUrl(std::string_view qvuid,
                          std::string_view avatar_url);  // "?" stands for the default

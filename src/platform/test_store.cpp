@@ -37,7 +37,8 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
   };
 }
 
-// Books old receipts first, so that a login finds their items. But the game doesn't wait long for a server.
+// Books old receipts before it answers, so that the items are there at the login. If the server doesn't
+// answer in time, the game starts without it.
 void TestStore::open(const AnswerCallback& answer) {
   const auto waiting = std::make_shared<int>(1);
   const auto goOn = [this, answer, waiting] {
@@ -78,7 +79,7 @@ std::string TestStore::nameOf(const Record& product) const {
   if (const Record& text = member(description, std::string(language_.code())); text.is_string()) {
     return toText(text);
   }
-  constexpr std::uint32_t emeralds = 1;  // as a currency
+  constexpr std::uint32_t emeralds = 1;  // the currency's number
   const auto amount = static_cast<std::int32_t>(toUnsigned(member(product, "amount")));
   if (toText(member(product, "id")).starts_with("lottery.")) {
     return language_.trCount(amount, {"билет лотереи", "билета лотереи", "билетов лотереи"},
@@ -134,7 +135,7 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
   action == InappSubscriptionAction::CREATE ? confirmPurchase(id, answer, send) : send();
 }
 
-// From here on the player has paid.
+// Completes a purchase. It can't get lost any more once its receipt was written.
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
   try {
     std::filesystem::create_directories(folder_);

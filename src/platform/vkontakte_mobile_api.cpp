@@ -171,7 +171,7 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
       });
 }
 
-// Drops the lists of another player; those who wait for them still get an answer.
+// Discards the lists if another player has logged in. Callbacks that wait for them are still called.
 VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   const std::string uid = userLoggedIn().value_or("");
   if (!friends_ || friends_->uid != uid) {

@@ -40,11 +40,11 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::vector<std::string> loginLines();  // uid and proof, if somebody is logged in
 
   struct Lookup;
-  void lookUp(std::shared_ptr<Lookup> lookup);  // the next hundred
+  void lookUp(std::shared_ptr<Lookup> lookup);  // looks up the next hundred users
 
   // Both friend lists are fetched together. Further requests wait for the same fetch.
   struct FriendLists {
-    std::string uid;  // whose they are
+    std::string uid;  // the player whose friends these are
     std::optional<Users> playing, invitable;
     std::vector<std::function<void()>> waiting;
   };
