@@ -6,7 +6,7 @@ namespace bridge {
 
 namespace {
 
-constexpr double valueDistance = 142;  // of a value from the card's centre
+constexpr double valueDistance = 142;  // from the card's centre to each value of a unit
 constexpr int directions[4][2] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr const char* frames[] = {"corner_fighter", "corner_debuff", "corner_special", "corner_weapon"};
 static_assert(std::size(frames) == CardLook::weapon + 1);

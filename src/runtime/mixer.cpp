@@ -34,7 +34,7 @@ static SDL_RWops* open(const std::string& bytes) {
   return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
 }
 
-// The library exists once per process. This is locked while its device is opened or closed.
+// SDL_mixer has one device for the whole process. This is locked while the device is opened or closed.
 static std::mutex deviceChanges;
 
 static void freeChunk(Mix_Chunk* chunk) {

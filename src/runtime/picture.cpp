@@ -133,7 +133,7 @@ bool unpackPlainPng(const std::string& bytes, Picture& picture) {
     packed.append(bytes, at + lengthAndType, length);
     at += lengthAndType + length + checksum;
   }
-  if (at + end != bytes.size()) return false;  // it has further chunks
+  if (at + end != bytes.size()) return false;  // the file has chunks that `save` doesn't write
 
   const std::size_t width = picture.width(), height = picture.height();
   const std::size_t size = (4 * width + 1) * height;
@@ -258,8 +258,8 @@ PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   return std::make_shared<Picture>(size.width, size.height, paint, true);
 }
 
-// Only uses the PNG filters that store each pixel's difference to the one beside or above it. They are
-// decoded in a third of the time, and files of drawings don't get larger.
+// Only uses the PNG filters that store each pixel's difference to the one beside or above it. They are the
+// fastest to decode, and files of drawings don't get larger.
 void Picture::save(const std::filesystem::path& png) const {
   const Pixel* line = pixels();
   std::string bytes;

@@ -120,7 +120,7 @@ static bool isInNumber(std::u32string_view text, std::size_t blank) {
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double limit) {
   std::size_t lineStart = clusters.size();
-  std::size_t textEnd = lineStart, wordStart = lineStart;  // the blanks before the last word are between them
+  std::size_t textEnd = lineStart, wordStart = lineStart;  // blanks before the current word are between them
   double x = 0, textWidth = 0, wordX = 0;
 
   const auto endLine = [&](std::size_t last, std::size_t next, double width) {

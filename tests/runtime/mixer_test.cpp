@@ -42,7 +42,7 @@ struct MixerTest : testing::Test {
     return Sound::load(folder / "sound.wav");
   }
 
-  // 100 silent frames
+  // An MP3 file with 100 silent frames
   SoundPtr makeMusic() const {
     std::ofstream file(folder / "music.mp3", std::ios::binary);
     for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');

@@ -25,7 +25,7 @@ TEST(TextureAtlas, FindsPartsByNameAndPrefix) {
   EXPECT_EQ(atlas.get("flame"), nullptr);
 }
 
-TEST(RectanglePacker, BoxesKeepTheirPaddingAndThoseLeftOutAreReported) {
+TEST(RectanglePacker, BoxesThatDontFitAreReportedAndOthersKeepTheirPadding) {
   constexpr int size = 256, padding = 2;
   RectanglePacker packer(size, size, padding);
   int count = 0;
