@@ -11,7 +11,7 @@ namespace runtime {
 namespace {
 
 // Returns which reduced copy of a picture to draw: the next larger one, because it looks sharper than the
-// next smaller one.
+// next smaller one. If width and height are scaled differently, the smaller scale counts.
 int halvingsFor(const Matrix& toStage, double pixel) {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;
   const double height = toStage.c * toStage.c + toStage.d * toStage.d;
