@@ -60,7 +60,7 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
     fs::create_directories((folder / product.file).parent_path());
   }
   for (const auto& [file, hash] : before) fs::remove(folder / file);
-  writeRecord(record, made);  // an interrupted bake makes unfinished files again
+  writeRecord(record, made);  // written first, so that unfinished files are made again after an interruption
 
   Faults faults;
   runInParallel(due.size(), [&](size_t i) {

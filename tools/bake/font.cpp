@@ -37,7 +37,7 @@ char32_t capital(char32_t code) {
 struct Glyph {
   char32_t code = 0;
   unsigned index = 0;
-  int width = 0, height = 0, left = 0, top = 0;  // left and top from the pen on the base line
+  int width = 0, height = 0, left = 0, top = 0;  // left and top from the pen on the baseline
   double advance = 0;
   std::vector<uint8_t> coverage;
   int x = 0, y = 0;  // in the picture
@@ -95,7 +95,8 @@ class Typeface {
 
  private:
   // Returns the width of a text and stores its first glyph. The shaper doesn't know that the typeface is
-  // narrowed. All digits are as high as capitals and equally wide.
+  // narrowed, so the width is scaled afterwards. The features make all digits as high as capitals and equally
+  // wide.
   double shape(std::u32string_view text, unsigned* firstGlyph = nullptr) {
     static const hb_feature_t features[] = {{HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},
                                             {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},

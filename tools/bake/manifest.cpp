@@ -10,8 +10,8 @@
 
 namespace {
 
-// The pictures that one word of the manifest lists: a single one, the frames of "flame_[0000..0019]", or in
-// "name=drawing" one whose drawing has another name.
+// The pictures that one word of the manifest lists: a single one, such as "flame", one whose drawing has
+// another name, as in "flame=drawing", or the frames of "flame_[0000..0019]".
 std::vector<Picture> expand(const std::string& word, const Picture& like) {
   static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
   static const std::regex plain(R"((\w+)(?:=(\w+))?)");
@@ -110,8 +110,8 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
   return picture;
 }
 
-// The group with which a picture is loaded: the lobby's pictures, a folder beside the assets, or all of the
-// battle's
+// Returns the same text for pictures that are loaded together: the lobby's, those of a folder beside the
+// assets, or all of the battle's.
 std::string loadedWith(const Picture& picture) {
   return picture.folder.starts_with("gui") ? "gui" : picture.folder.starts_with("..") ? picture.folder : "";
 }

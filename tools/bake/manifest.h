@@ -10,8 +10,8 @@
 // A file into which several pictures are packed.
 struct Sheet {
   std::string file;           // below build/assets, without its extension
-  int width = 0, height = 0;  // at most
-  double duration = 0;        // of one pass over the frames, in seconds
+  int width = 0, height = 0;  // maximum size
+  double duration = 0;        // of all frames together, in seconds
   bool texture = false;       // in the form that the world map loads
 };
 

@@ -224,7 +224,7 @@ class Player {
   }
 
   static constexpr double HIGHEST = 15000;  // hertz
-  static constexpr double FADE = 1.5;       // ringing times until a note is inaudible
+  static constexpr double FADE = 1.5;       // a note is inaudible after this many times its ringing time
 
   const Score& score_;
   std::mt19937 random_;
@@ -249,7 +249,8 @@ class Delay {
 };
 
 // Adds reverberation: comb filters, whose echoes get duller each time, and all-pass filters that blur them.
-// It starts with the end of the music, so that the repetition has no seam.
+// The filters first process the end of the music, whose echoes continue at the beginning, so that the
+// repetition has no seam.
 void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   constexpr size_t WAY = 900, MEMORY = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
   const std::array<std::vector<double>, 2> dry = sides;
@@ -288,7 +289,8 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   }
 }
 
-// The loudness of the loudest second, without the deep tones that small speakers can't play, as for sounds
+// The loudness of the loudest second, without the low frequencies that small speakers can't play, as for
+// sounds
 double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
   const double keep = std::exp(-TURN * 200 * STEP);
   std::vector<double> squares(sides[0].size());

@@ -11,10 +11,10 @@
 // Instruments play parts, one after the other. Times are in seconds, but those of notes in beats.
 struct Score {
   struct Instrument {
-    std::vector<SoundRecipe::Partial> partials;  // held notes fade only after their length, within `ring`
+    std::vector<SoundRecipe::Partial> partials;  // a held note fades only after its length
     double attack = 0.004, ring = 1, level = 1;
     double pan = 0;      // from -1, left, to 1
-    double octave = 0;   // sounds this much higher than it is written
+    double octave = 0;   // octaves by which it sounds higher than written
     double breath = 0;   // noise at the note's pitch
     double pick = 0;     // the knock of finger or hammer, far above the pitch
     double vibrato = 0;  // in cents, once a held note has settled

@@ -17,21 +17,21 @@ struct SoundRecipe {
     double width = 1;                         // of noise, in octaves
     double attack = 0, hold = 0, ring = 0.1;  // times to rise, to stay, and to fade to a hundredth
     double level = 1;
-    int times = 1;    // played this often at random moments
-    double over = 0;  // within this time
-    double vary = 0;  // with pitches up to this many octaves away
+    int times = 1;    // how often it is played, at random moments
+    double over = 0;  // all within this time, in seconds
+    double vary = 0;  // random change of the pitch, by at most this many octaves
   };
 
   std::string name;
   std::string folder;  // below build/assets
   double length = 0;
   double volume = 1;  // relative to the common loudness
-  int takes = 1;      // a sound that is heard often has several, which the game plays in turn
+  int takes = 1;      // variants of a frequent sound, which the game plays in turn
   std::vector<Layer> layers;
   std::string text;  // all that the sound depends on
 };
 
-// Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word has another form.
+// Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word is malformed.
 SoundRecipe::Partial readPartial(const std::string& word);
 double readNumber(const std::string& word);
 

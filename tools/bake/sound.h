@@ -20,8 +20,8 @@ std::vector<float> makeSound(const SoundRecipe& recipe, int take = 0);
 // Writes a 16-bit mono WAV file.
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file);
 
-// The loudness of the loudest section of that length, without the deep tones that small speakers and ears
-// barely notice.
+// The loudness of the loudest section of this length, without the low frequencies that small speakers and
+// ears barely notice.
 template <class Sample>
 double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
   const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);
