@@ -99,7 +99,7 @@ class Play {
 
   ~Play() {
     battle_.reset();
-    application_.release(lobby_);  // the battle uses it until the end of the turn
+    application_.release(lobby_);  // the battle may use it until the end of this loop iteration
     application_.release(session_);
   }
 

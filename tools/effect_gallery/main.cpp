@@ -63,7 +63,7 @@ struct Board {
     Stand(*enemy, next);
     for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
     for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
-      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // doesn't move with its enemy
+      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // doesn't follow its enemy
     }
     game.scene.ZoomTo(2 * game.scene.zoom, true);
     const Point between = (home.position() + next.position()) * 0.5;
@@ -118,7 +118,7 @@ Play spell(const char* id) {
   };
 }
 
-// Decreases the effect's count every second.
+// Plays an effect that shows a number, and decreases this number every second.
 Play counting(std::function<EffectUse(Board&)> play) {
   return [=](Board& board) {
     const EffectUse counter = play(board);
@@ -126,7 +126,7 @@ Play counting(std::function<EffectUse(Board&)> play) {
   };
 }
 
-// Effects that last on a unit of the dungeon. They stay until the next exhibit.
+// For effects on a unit of the dungeon, which last until the next exhibit
 Play onHero(EffectUse (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.hero); };
 }
@@ -151,7 +151,7 @@ struct Exhibit {
   const char* name;
   double seconds;
   Play play;
-  DungeonClass hero = nobody;  // the dungeon's hero who shows it; `nobody` for effects of duels
+  DungeonClass hero = nobody;  // the hero on the dungeon's board; `nobody`: the effect is shown in a duel
 };
 const Exhibit exhibits[] = {
     {"EffectCardDestroy fire", 0.9, burst("fire")},

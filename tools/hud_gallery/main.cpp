@@ -1,7 +1,8 @@
 // hud_gallery: shows the interface of real battles scene by scene. Keys: N next, L the other language.
 // hud_gallery --pictures FOLDER [SCENE]: saves the scenes whose names start with SCENE as PNG files, in both
 // languages and for four screens. Needs no display.
-// hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. "dung_" draws the dungeon's rooms.
+// hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. For example, "dung_" draws all rooms
+// of the dungeon.
 #include <cstdio>
 #include <nlohmann/json.hpp>
 #include <utility>
@@ -181,7 +182,7 @@ void showFullDuel(Stage& stage) {
   stage.Run(1);
 }
 
-// Places units only in the first row, and holds the second one.
+// Places two units in the top row, and holds the second one, so that its description opens.
 void holdOnTop(Stage& stage) {
   stage.UntilTurn();
   stage.Put("c_yellow_lich", 0, 1);
@@ -220,7 +221,8 @@ void useSampleReplay(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-// A room of the dungeon as the hero enters it. With a name, the window that opens then stays open.
+// A room of the dungeon as the hero enters it. If the scene has a name of its own, the window with the boss's
+// card stays open.
 Exhibit roomExhibit(const std::string& map, const char* name = nullptr) {
   const auto prepare = [map](bridge::Session& session) {
     constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},

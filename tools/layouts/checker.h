@@ -7,5 +7,5 @@
 #include "gui/symbol.h"
 
 // Lists texts that are too small to read or don't fit into their boxes, and buttons that stick out of the
-// view or overlap each other or texts. `height` is the one for which a screen was laid out.
+// view or overlap each other or texts. `height` is that of the display for which a screen was laid out.
 std::vector<std::string> faultsOf(const gui::Symbol& view, double height = 720);

@@ -36,7 +36,7 @@ class Sheet {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
     y_ += rowHeight;
     for (const pugi::xml_node& button : theme.children("button")) {
-      const bool isOneButton = button.attribute("en");  // has a text of its own, like the back button
+      const bool isOneButton = button.attribute("en");  // its text is fixed, as for the back button
       if (!isOneButton) addButton(button.attribute("name").value());
     }
     y_ += rowHeight;

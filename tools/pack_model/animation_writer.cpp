@@ -35,7 +35,8 @@ struct Motion {
   Moment place(double at) const {
     const auto count = static_cast<int>(moments.size());
     if (count == 1) return moments.front();
-    // Before the first moment and after the last one, the loop's previous and next rounds continue it.
+    // Before the first moment and after the last one, the previous and the next repetition of the loop
+    // continue it.
     const auto moment = [&](int i) {
       Moment found = moments[(i + count) % count];
       found.at += std::floor(double(i) / count);
@@ -131,7 +132,7 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& init
   return track + static_cast<char>(animation_format::CHANNELS_END);
 }
 
-// Waves that grow with the distance from where the cloth is held
+// Waves in a cloth, which grow with the distance from where it is held
 struct Waves {
   explicit Waves(const pugi::xml_node& node)
       : from(vectorOf(node, "FROM")),
@@ -206,7 +207,7 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   Motions motions = motionsOf(root);
   const auto waves = root.children("WAVES");
   for (const pugi::xml_node node : waves) {
-    // Each vertex animation needs a track.
+    // A node with a vertex animation needs a track, even if it doesn't move otherwise.
     auto& moments = motionOf(motions, node.attribute("NODE").value()).moments;
     if (moments.empty()) moments.push_back({0, {}, {}, {1, 1, 1}});
   }

@@ -33,7 +33,7 @@ class Soup {
  public:
   void triangle(const Corner& a, const Corner& b, const Corner& c) {
     const Vector3 normal = CrossProduct(b.pos - a.pos, c.pos - a.pos);
-    if (normal.length() < 1e-12) return;  // no area, as at a tip
+    if (normal.length() < 1e-12) return;  // the triangle has no area, as at a tip
     for (const Corner& corner : {a, b, c}) {
       corners_.push_back(corner);
       normals_.push_back(normal);
@@ -168,8 +168,7 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
   const int sides = shape.attribute("sides").as_int(16);
   const double edge = shape.attribute("edge").as_double(1), soft = shape.attribute("soft").as_double(0.3);
   const double arc = core::radians(shape.attribute("arc").as_double(360));
-  const int corners =
-      shape.attribute("arc") ? sides + 1 : sides;  // of a ring; the last one connects to the first
+  const int corners = shape.attribute("arc") ? sides + 1 : sides;  // a full ring ends at its first corner
   const Quaternion3D turn = rotationOf(shape);
   const Region region(shape);
   const std::vector<Ring> rings = ringsOf(shape.attribute("radii").value());
@@ -193,7 +192,8 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
     corner.bones = {bones[joint], bones[std::max(0, joint - 1)]};
     corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / soft / 2, 0., 1.));
   };
-  // Steps lead around the line: from the back over one side to the front, and over the other side back.
+  // The steps go around the line: from the back along one side to the front, and along the other side to the
+  // back again.
   const auto corner = [&](std::size_t i, int step) {
     const auto& [place, side, front] = rings[i];
     constexpr double little = 1e-3;  // at a bend, the ring faces halfway between both directions

@@ -18,13 +18,13 @@ class Relay {
   Relay(const Relay&) = delete;
 
   std::uint16_t port() const;
-  void turn(int milliseconds);  // forwards received messages; waits that long for some
+  void turn(int milliseconds);  // forwards received messages; waits at most this long for the first one
 
  private:
   struct Module {
     int socket = -1;
     std::string partialMessage;
-    std::string unsent;  // while it reads more slowly than the other module writes
+    std::string unsent;  // data that this module was too slow to receive
     bool greeted = false;
   };
 

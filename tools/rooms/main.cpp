@@ -30,8 +30,8 @@ struct Mark {
   Point at;
 };
 
-// The words of a legend's line. `after` returns the one behind another word, such as "2" in "closed 2", or an
-// empty string.
+// The words of a legend's line. `after` returns the word that follows another one, such as "2" in "closed 2",
+// or an empty string.
 using Words = std::vector<std::string>;
 const std::string& after(const Words& words, std::string_view word, std::size_t place = 1) {
   static const std::string nothing;
@@ -158,7 +158,7 @@ class Room {
     tile.append_attribute("light") = light.c_str();
   }
 
-  // The fields of a thing's record that rooms use, by their index
+  // Returns the properties of a thing as a list of fields. Only those that rooms use are set.
   static std::string Properties(const Words& words, const std::string& path = {}) {
     std::array<std::string, 26> fields;
     constexpr std::pair<const char*, std::size_t> values[] = {
@@ -246,7 +246,7 @@ class Room {
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
-    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // without a cell
+    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // has no cell
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {

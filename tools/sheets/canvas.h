@@ -39,22 +39,22 @@ struct Look {
   bool mirrored = false;
 };
 
-// A sheet to lay pictures on as the battle does.
+// A sheet on which pictures are drawn as in the battle.
 class Canvas {
  public:
   Canvas(Gallery& gallery, int width, int height, unsigned ground);
 
   void centred(const std::string& name, double x, double y, const Look& look = {});
-  // A quarter, mirrored into all four quadrants around the point.
+  // Draws a whole picture around (x, y) from its upper left quarter, which is mirrored.
   void quarters(const std::string& name, double x, double y, const Look& look = {});
   void stretched(const std::string& name, double left, double top, double width, double height);
-  // A line in the game's font, centred on the point.
+  // Draws a line of text in the game's font, centred on (x, y).
   void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);
   void bar(double x, double y, double width, double height, unsigned colour);
-  // The name of a picture, from the point to the right.
+  // Draws the name of a picture, beginning at (x, y).
   void label(const std::string& text, double x, double y);
 
-  // Draws what follows around a new origin at another scale, until `leave`.
+  // Moves the origin to (x, y) and scales everything that is drawn until `leave`.
   void enter(double x, double y, double scale);
   void leave();
 

@@ -3,7 +3,8 @@
 
 #include "canvas.h"
 
-// An assembled card: shadow, frame, portrait, spikes and values, 360 wide around the point.
+// Draws an assembled card, centred on (x, y): shadow, frame, portrait, spikes and values. It is 360 units
+// wide at scale 1.
 void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy = false);
 
 // A spell on the board: without its frame, under glass.

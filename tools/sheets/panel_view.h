@@ -9,5 +9,5 @@ void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
 // The plaque that describes a card.
 void drawDescription(Canvas& canvas, const std::string& id, double x, double y);
 
-// Health, name, phases, turn and emotes.
+// Draws both players' health and names, the turn with its time and phases, and the emotes.
 void drawStatus(Canvas& canvas, double x, double y);

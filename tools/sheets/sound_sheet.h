@@ -7,7 +7,8 @@
 #include "canvas.h"
 
 // Draws a waveform and a spectrum of each file, and prints its loudness: that of the loudest twentieth of a
-// second of a sound or the loudest second of music, without the deep tones that small speakers can't play.
+// second of a sound, or of the loudest second of music. Low frequencies don't count, since small speakers
+// can't play them.
 void drawSounds(Canvas& sheet, const std::vector<std::filesystem::path>& sounds);
 void drawMusic(Canvas& sheet, const std::vector<std::filesystem::path>& pieces);
 

@@ -187,7 +187,7 @@ class Viewer {
     last_ = event.position;
   }
 
-  // Heads turn to the pointer, as if it were beside the viewer.
+  // Draws all figures. Their heads turn to the pointer, as if it were beside the viewer.
   void show() {
     const double width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
     std::vector<Placed> placed;

@@ -91,7 +91,7 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
   pixelShader_ = shaders_.pixel(albedo.valid(), context.shader_query);
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
-  if (context.shader_query) return 0;  // drawGround has set the ground's colours
+  if (context.shader_query) return 0;  // for ground and shadows, drawGround has already set the colours
   Vector3 glow{0.06, 0.08, 0.12};
   if (glows_) glow = {1, 0.8, 0.3};
   if (glows_ && context.render_params)
@@ -182,7 +182,7 @@ void ModelRenderer::draw(const TriMesh3D& mesh, const Matrix4& world, bool shado
   frame_.setWorld(world);
   std::size_t inFrame = mesh.applied_vanim ? mesh.applied_vanim->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    // Animated vertices only include the mesh's own triangles.
+    // Vertex animations only include the mesh's own triangles, not those that it shares with another mesh.
     const bool missing = mesh.applied_vanim && chunk->cache;
     if (chunk->num_tris == 0 || missing) continue;
     frame_.chunk = chunk.get();

@@ -58,7 +58,7 @@ std::string read(const std::string& file) {
   return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-// Stores the world instead of a server.
+// Stores the explored world, in place of a game server.
 class Storage {
  public:
   explicit Storage(std::string file) : file_(std::move(file)) {
@@ -141,7 +141,8 @@ struct Exploration : Program {
     for (int i = 0; i < options.explored; ++i) explore();
     application.stage.addChild(widget);
   }
-  ~Exploration() override { widget->removeFromParent(); }  // before the settings are destroyed, which it uses
+  // Removes the widget before the settings are destroyed, since it uses them.
+  ~Exploration() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
   void take(const Cell& cell, int x, int y, std::uint32_t slot) {
