@@ -47,7 +47,7 @@ static void playClouds(benchmark::State& state) {
   constexpr EmitterPreset cloud{.name = "cloud",
                                 .picture = "ice_piece_",
                                 .count = 100,
-                                .flowTime = 1e12,  // endless emitters are skipped without a display
+                                .flowTime = 1e12,  // not endless: those are skipped without a display
                                 .life = {10, 60},
                                 .spawn = {0, 100},
                                 .direction = {0, 359},

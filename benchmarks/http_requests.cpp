@@ -1,5 +1,5 @@
-// Measures 100 requests, each sent when the previous one is answered, by a program that turns 30 or 60 times
-// a second.
+// Measures 100 requests, each sent when the previous one is answered, by a program whose main loop runs 30 or
+// 60 times a second.
 #include <benchmark/benchmark.h>
 
 #include "runtime/application.h"

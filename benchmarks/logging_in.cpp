@@ -1,5 +1,5 @@
-// Measures a login: the game server until the player's own data are packed, which should take 0.5 ms, and the
-// lobby from there until the session is ready.
+// Measures both halves of a login: the server packs the player's own data, which should take 0.5 ms, and the
+// lobby creates its session from them.
 #include <benchmark/benchmark.h>
 
 #include <fstream>

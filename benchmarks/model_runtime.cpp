@@ -53,7 +53,7 @@ struct Snake : Scene {
   AnimationSetPtr animation;
 };
 
-// Poses a hundred of them in each frame.
+// Poses a hundred models in each frame.
 void posing(benchmark::State& state) {
   Snake scene;
   std::vector<Model3DPtr> crowd;

@@ -13,7 +13,7 @@ double paintedPixels = 0;
 
 namespace {
 
-using Corner = std::array<float, 4>;  // as shaders place it: -1 to 1 across the target
+using Corner = std::array<float, 4>;  // gl_Position: x and y are from -1 to 1 across the target
 
 template <class Function>
 Function* driversOwn(const char* name) {

@@ -1,6 +1,6 @@
-// Measures how long the server takes to save a change of a player to the file, for a beginner and for a
-// player who owns everything, and to find the opponents of a raid. Targets: 20,000 changes a second, at most
-// 15 ms for each, and 0.01 ms for opponents.
+// Measures how long the server takes to save a change to a player's record, for a beginner and for a player
+// who owns everything, and to find opponents for a raid. Targets: 20,000 changes a second, at most 15 ms for
+// each, and 0.01 ms for finding opponents.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 // Measures a view while the player only looks at it, and while the player moves something: CPU time and
-// frames drawn for each second of play, and how much a frame paints on average and at most. The unit is a
-// screen: a picture that covers all others adds 1.
+// frames drawn for each second of play, and how much a frame paints on average and at most. Painted areas are
+// measured in screens: a picture that fills the screen adds 1.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -52,7 +52,7 @@ struct Game {
   }
 
   const int width, height;
-  std::function<void(Game& game)> playerInput;  // called in each turn
+  std::function<void(Game& game)> playerInput;  // called in each frame
   const server::Rules rules{applicationFolder() / "assets"};
   runtime::SystemClock systemClock;
   runtime::Log log;
