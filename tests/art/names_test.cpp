@@ -58,8 +58,8 @@ struct Names {
   }
 };
 
-// Words that the battle appends to the beginning of a name. If most words of a table give existing names, all
-// of them must.
+// Words that the battle's code appends to a prefix. If most words of a table form existing names with a
+// prefix, all of them must.
 const std::vector<std::vector<std::string>> TABLES = {
     {"fire", "water", "earth", "air"},
     {"fire", "ice", "earth", "air"},
@@ -67,8 +67,8 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-// The fault of a text that is looked up as a picture or sound, or that is nearly the name of one; empty if
-// there is none.
+// Checks a text that is looked up as a picture or sound, or that resembles such a name. Returns the fault, or
+// an empty text.
 std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex word("\\w+");
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");

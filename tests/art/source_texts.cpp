@@ -5,7 +5,7 @@
 
 namespace {
 
-// Parses just enough C++ to tell literals from comments and to know the calls around them.
+// Parses just enough C++ to distinguish literals from comments, and to find the calls that contain them.
 class Reader {
  public:
   Reader(std::string code, std::string file, std::vector<SourceText>& texts)

@@ -13,7 +13,7 @@ namespace {
 TEST(LobbyAreas, includeNoFilesOfEachOther) {
   const std::vector<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
                                           "people", "events",  "lessons", "battles"};
-  // The first lesson is played in a battle.
+  // Battles may include lessons, because the first lesson is played in a battle.
   const auto mayInclude = [](const std::string& area, const std::string& other) {
     return area == other || (area == "battles" && other == "lessons");
   };

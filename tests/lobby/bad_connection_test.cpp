@@ -98,7 +98,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
-  user().adjustHardCurrency(0);  // the paid run needs none
+  user().adjustHardCurrency(0);  // the run is already paid, so it needs no emeralds
   client->navigator.showGameModeSelection();
   const runtime::TextField& shown =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
@@ -399,7 +399,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
-  // Boxes that open meanwhile may cover it, and are closed first.
+  // Message boxes that open in the meantime may cover the dialog, and are closed first.
   client->requests.showDefaultBox("", "one");
   client->requests.showNoticeBox("", "two");
   for (int i = 0; i < 6; ++i) {
@@ -421,13 +421,13 @@ TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
-// Something happens just before the game is closed. The server knows of it, or will at the next start.
+// An event just before the game is closed. The server receives its report at once, or at the next start.
 struct Happened {
   const char* name;
   void (*before)(server::Player& player);
   const char* command;  // group and name of the server's operation
   Record report;
-  std::vector<const char*> boxes;  // at the next start, one after another
+  std::vector<const char*> boxes;  // which the next start shows, one after another
 };
 struct ClosedAtOnceFixture : BadConnectionFixture {
   ClosedAtOnceFixture() {
@@ -468,7 +468,7 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   const std::string family = command.substr(0, command.find(':')) + ".commands";
   for (const bool isHeard : {false, true}) {
     server->game().change([&] { GetParam().before(server->game().player(id)); });
-    if (isHeard) {  // the phone's screen is off, until the system ends the game
+    if (isHeard) {  // received while the phone's screen is off; then the system ends the game
       device->application->stage.setActive(false);
       bool isAnswered = false;
       client->requests.report(family, report,
@@ -522,7 +522,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
-// The login names it because the server doesn't know yet that the player has left it.
+// The login also names this duel, because the server hasn't received the request for its result yet.
 TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheLoginNamesItToo) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");

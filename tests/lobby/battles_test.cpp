@@ -99,7 +99,8 @@ TEST_F(BattlesTest, battleEndsWithTheSession) {
   EXPECT_FALSE(client.battles.running());
 }
 
-// A bot takes over after 22 seconds at most, even if the server was unavailable then.
+// If the search finds nobody, a bot takes over after 22 seconds at most, even if the server was unavailable
+// at that moment.
 TEST_F(BattlesTest, duelBeginsAfterALongSearch) {
   client.matchmaking.search();
   wait(100);
@@ -122,7 +123,7 @@ TEST_F(BattlesTest, duelBeginsThoughAConnectionStalls) {
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
-// As when a phone leaves the range of its Wi-Fi: both still meet, without a delay.
+// Such as when a phone leaves the range of its Wi-Fi. The players still meet without a delay.
 TEST_F(BattlesTest, duelBeginsThoughAConnectionBreaks) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
@@ -167,7 +168,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
   const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
   EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
-  std::vector<int> turns;  // all of them have reached the server
+  std::vector<int> turns;  // the turn of each move; a gap would mean that the server has missed a move
   for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
     if (!move.empty()) turns.push_back(std::stoi(move));
   }
@@ -292,7 +293,7 @@ struct DuelsTest : BattlesTest {
     other.client->matchmaking.search();
     EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
-  // All others continue.
+  // Stops one device for this long, while all others continue.
   void standStill(const Device& away, double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       clock->advance(30);
@@ -413,7 +414,7 @@ TEST_F(DuelsTest, retreatCountsThoughTheServerIsBusy) {
     retreat(device);
     LobbyFixture::wait(200);
   });
-  press(device, "GOT IT");  // the results come late
+  press(device, "GOT IT");  // closes the notice that the result is late
   EXPECT_TRUE(until([&] { return isOver(device); }));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
@@ -427,7 +428,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
 
-  // A result that arrives now is shown after this one.
+  // A result that arrives while another one is open is shown after it.
   const std::string player = client.session->user.qvuid();
   const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
@@ -542,7 +543,7 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
 }
 
-// The server isn't told how an abandoned raid went.
+// Even though the lobby reports no result of an abandoned raid
 TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
@@ -705,7 +706,6 @@ TEST_F(LobbyFixture, helpForEveryKindOfBattleEndsAboveItsButton) {
   }
 }
 
-// The run has a price, and the hero has the clan's element.
 TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   newPlayersAre = "rich";
   server.reset();
@@ -733,7 +733,7 @@ TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
   EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
-  // The hired hero belongs to air.
+  // The difficulty is that of air, the element of the hired hero.
   const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
       << "the server has used the same units";
@@ -775,7 +775,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   EXPECT_TRUE(close());
 }
 
-// Replays print their moves there.
+// Replays print their moves in it.
 TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
   newPlayersAre = "keeper";
   server.reset();
@@ -795,7 +795,7 @@ TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
   EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console));
 }
 
-// The lobby must return whatever is wrong with a battle.
+// Whatever is wrong with a battle, the player must get back to the lobby.
 TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
   play(BattleKind::BOSSDUEL);  // without a board
   ASSERT_TRUE(until([&] { return !ends.empty(); }));

@@ -81,7 +81,7 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   User& user = anna.client->session->user;
   user.currentDeck().setCardsNumber("c_red_knight", 0);
   anna.application->stage.setActive(false);
-  user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the answer
+  user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the server has answered
   EXPECT_TRUE(until([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
   wait(50);
   EXPECT_FALSE(user.serializeDeckPresetsDelta().is_null());
@@ -162,7 +162,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
             user.inventoryCard("c_red_musketer")->level);
 }
 
-// The shop's packages contain such cards, too, and the dungeon still gives their recipes.
+// Such cards are also sold in the shop's packages, and the dungeon still offers their recipes.
 TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   checksNextLogin = false;  // the server doesn't know of the card
   Client& client = *logInRich().client;
@@ -189,7 +189,8 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
         if (name == "VK_share") post = arguments;
       };
 
-  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});  // needs no black card
+  // The recipe of this card needs no black card.
+  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
   wait(100);
   press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
   wait(200);

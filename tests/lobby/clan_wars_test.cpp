@@ -102,7 +102,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   enlist(anna);
   EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
   const std::string id = awaitWar(anna);
-  go(anna, "PLAY...");  // the open list was updated
+  go(anna, "PLAY...");  // the open list was updated and now has this button
   ASSERT_TRUE(onField(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 
@@ -264,7 +264,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   for (int i = 0; i < 6; ++i) endTurn();
   EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(50);  // now her client knows the treasury's changes
+  wait(50);  // until her client has received the treasury's changes
 }
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {

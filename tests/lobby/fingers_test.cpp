@@ -130,7 +130,7 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
 
 // BACK ends the game on the home screen, but not right after another BACK.
 TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
-  // Returns whether BACK ends the game. Otherwise the next turn ends it, with another exit code.
+  // Returns whether BACK ends the game. If it doesn't, the next frame ends it with another exit code.
   const auto endsTheGame = [&] {
     stage().key(runtime::keyBack, true);
     turn();

@@ -63,7 +63,7 @@ struct LessonFixture : LobbyFixture {
   }
 };
 
-// Interruptions before the tap of a step, or right after it
+// The parameter is false for interruptions before the tap of a step, and true for those right after it.
 struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool> {
   // Plays a lesson, calls `disturb` at each of the given steps, and returns the remaining coins. Removes the
   // steps that were reached.
@@ -84,7 +84,8 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
     std::set<unsigned> steps;
     const std::uint32_t coins = coinsAfter(lesson, steps, disturb);
     for (int step = Tutorial::find(lesson)->steps; step > 0; --step) steps.insert(step);
-    // Several players, since a restart skips the steps that only close something.
+    // A restart skips the steps that only close something. They are interrupted in further runs, each with a
+    // new player.
     for (int i = 0; i < 6 && !steps.empty(); ++i) EXPECT_EQ(coinsAfter(lesson, steps, disturb), coins);
     EXPECT_THAT(steps, testing::IsEmpty());
   }

@@ -161,7 +161,7 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
 TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
-  constexpr int day = 86400, age = 400 * day;  // the player's, at the login
+  constexpr int day = 86400, age = 400 * day;  // of the account at the login, in seconds
   restartServerWith([](Record& settings) {
     for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
       if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
@@ -192,8 +192,8 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
     }
   }
 
-  // The others don't flicker when one upgrade ends, or when the view is filled again after a dialog has
-  // opened.
+  // The other eight buttons stay visible when one upgrade ends, and when the view is filled again after a
+  // dialog has opened.
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
   long least = 9;
@@ -216,7 +216,8 @@ TEST_F(KingdomTest, TimesFollowTheServersClock) {
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;
   deviceClock = wrong;
-  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};  // at the start, and later
+  // Errors of the device's clock in milliseconds, at the start and later
+  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};
   for (const auto& [first, then] : faults) {
     wrong->fault = first;
     enter("new");

@@ -67,13 +67,13 @@ struct LeavingTest : BadConnectionFixture {
     ASSERT_TRUE(result());
     ASSERT_TRUE(client->battles.running());
   }
-  // The server answers the game's last requests meanwhile.
+  // Closes the game while the server answers its last requests.
   void close() {
     const runtime::Listener serving =
         device->application->stage.frame.add([this](double) { server->turn(0); });
     leave();
   }
-  // As when the system ends the game at once to free memory, without a connection
+  // Ends the game as the system does to free memory: at once, and without a connection.
   void kill() {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     device->application->stage.setActive(false);
@@ -90,7 +90,7 @@ struct Fight {
   void (*begin)(LeavingTest& test);
   // Whether the player's record contains the result. A battle whose end isn't reported doesn't count.
   bool (*isRecorded)(const Record& before, const Record& now, bool won);
-  const char* told;  // the box that is shown then after a victory; null if it may have brought nothing
+  const char* told;  // the box that the next start shows after a victory; null if it may bring nothing
   friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
 };
 
@@ -175,7 +175,7 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   }
 }
 
-// The player hasn't seen its result.
+// Because the player hasn't seen its result
 TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   enterOn("Android");
   const std::uint32_t attempts = user().raidTrials();
@@ -196,7 +196,7 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   device->application->stage.setActive(false);
   device->application->stage.setActive(true);
   EXPECT_TRUE(until([&] { return saved().contains("worldmap"); }));
-  touch({32, 31});  // more is explored
+  touch({32, 31});  // explores another cell
   kill();
   enterOn("Android");
   EXPECT_EQ(user().explorationPoints(), points - 2);
@@ -273,11 +273,11 @@ TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// A victory over a boss that the server doesn't know would bring nothing. Another device has reported this
-// cell first, while the phone was on standby with its map open, or offline.
+// Another device has explored the cell, either while the phone was on standby with its map open, or just
+// before the tap. A boss that only the phone knows would bring no reward.
 TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   enterOn("Android");
-  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
+  client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
   const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
   const Record explored = Record::array({core::CellWord::PackCellWithCoords(land.storageValue(), 32, 33)});
   const std::uint32_t points = user().explorationPoints();

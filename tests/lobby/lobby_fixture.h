@@ -86,7 +86,7 @@ struct LobbyFixture : testing::Test {
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
-    // Waits for overdue timers, which end a second earlier on the server.
+    // Waits until the client has ended overdue timers, which end a second earlier on the server.
     for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {

@@ -24,7 +24,8 @@ TEST_F(RaidTest, RaidUsesTheBestUnitsOfALeague) {
                 return unit->tier == 1 && !unit->fused;
               })));
 
-  // A trained unit comes first, whichever of its sides is strong; a fused one only if it is owned.
+  // A highly upgraded unit is always chosen. A fused one must also be owned, and its tier allowed in the
+  // league.
   const std::string fused = *std::ranges::find_if(items.cards_by_tier[2].units, [&](const auto& id) {
     return items.find<InventoryUnitCardSKU>(id)->fused;
   });

@@ -130,7 +130,7 @@ TEST_P(OffersTest, OfferAfterALostAnswerIsThatOfANewLogin) {
     }
   }
 
-  // The same for another player, up to the lost answer
+  // After the same lost answer, another player must see the same as after a new login.
   enterWithPlenty("vera");
   open();
   lose();
@@ -142,7 +142,8 @@ TEST_P(OffersTest, OfferAfterALostAnswerIsThatOfANewLogin) {
   EXPECT_EQ(seen, textOf(top()));
 }
 
-// The first tap after a lost answer waits for the renewal, so its price is compared.
+// The first tap after a lost answer waits until the player's data are renewed, and is only carried out at the
+// price that was shown.
 TEST_P(OffersTest, OfferCanBeTakenAfterAnotherAnswerWasLost) {
   enterWithPlenty("rosa");
   open();
@@ -383,8 +384,8 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     wait(500);
     if (failureIsShown()) LobbyFixture::press(*device, "GOT IT");
   }
-  // Each step three times in a row if its request is lost. If only the answer is lost, the step isn't
-  // repeated.
+  // Returns each step three times if its request is lost, since the step is then repeated, and once if only
+  // its answer is lost.
   static std::multiset<unsigned> repeated(const std::set<unsigned>& steps) {
     std::multiset<unsigned> all;
     for (const unsigned step : steps) {

@@ -206,7 +206,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   wait(100);
   press(device, "OK");
   wait(200);
-  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // a trophy chest, sometimes
+  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // sometimes a trophy chest follows
   wait(100);
   press(device, "BACK");
   wait(300);
@@ -331,7 +331,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   EXPECT_TRUE(goesOn);
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   wait(100);
-  // On the way back to that page, other screens can be opened at once: it sends no request.
+  // Returning to this page sends no request, so other screens can be opened at once.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
   EXPECT_FALSE(device.client->frame.locked);

@@ -97,7 +97,7 @@ TEST_P(StandbyCasesTest, EachViewShowsTheSameAsAfterANewLogin) {
   standBy(GetParam().seconds);
 
   std::vector<std::string> shown;
-  std::vector<bool> was_home;  // false if a view stays open; those that no longer apply are closed
+  std::vector<bool> was_home;  // false if the view is still open; views that no longer apply were closed
   for (const auto& phone : devices) {
     lookAt(*phone);
     EXPECT_FALSE(failureIsShown());

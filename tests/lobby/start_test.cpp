@@ -233,7 +233,7 @@ TEST_F(StartTest, startContinuesWithoutANetworkThatDoesntAnswer) {
 }
 
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
-  Device& phone =  // Google knows her, but gives the server no proof.
+  Device& phone =  // Google identifies the player, but gives the server no signature.
       start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string own = phone.client->session->user.qvuid();

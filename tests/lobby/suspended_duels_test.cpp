@@ -13,7 +13,7 @@ namespace {
 using runtime::member, runtime::toText;
 
 struct SuspendedDuelsTest : LobbyFixture {
-  static constexpr int enough = 50;  // duels to win one by random taps
+  static constexpr int enough = 50;  // random taps win at least one of so many duels
   runtime::Random random{7};
 
   SuspendedDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
@@ -49,7 +49,7 @@ struct SuspendedDuelsTest : LobbyFixture {
     device.client->matchmaking.search();
     ASSERT_TRUE(until([&] { return !lobbyIsShown(*device.client); }));
   }
-  // Taps at random for so many turns, or until the result is shown, and returns it.
+  // Taps at random until the result is shown, or for the given number of turns. Returns the result.
   std::string play(Device& device, int turns = 30000) {
     for (int i = 0; i < turns; ++i) {
       if (i % 5 == 0) press(device, host::randomTap(random, true));
@@ -125,7 +125,7 @@ TEST_F(SuspendedDuelsTest, KillingTheGameOnlyLosesTheThirdDuel) {
   Record last;
   for (const auto& [code, told] : cases) {
     Device* next = nullptr;
-    // Repeated if the duel had no moves, and so no result, or if the last blow had just ended it.
+    // Plays another duel if this one had no moves, and so no result, or if the last blow had just ended it.
     for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
       Device& phone = enter("phone");
       fight(phone);

@@ -49,7 +49,8 @@ struct TutorialTest : LobbyFixture {
     pass(0.05);
   }
   runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
-  // Where the arrow points, or else the tip, which is above or below the cards that it is about.
+  // Returns where the arrow points. Without an arrow, returns the place of the tip, above or below the cards
+  // that it explains.
   runtime::Point whatComesNext() {
     const auto spot = client.tutorial.spot();
     return spot ? spot->center() : runtime::Point{640, client.tutorial.speaksAbove() ? 100.0 : 650.0};

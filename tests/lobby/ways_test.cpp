@@ -72,7 +72,7 @@ TEST_F(WaysTest, EachOpeningOfAScreenHasItsOwnWayBack) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-// BACK covers a button of the home screen that speeds up the forge for emeralds.
+// Behind BACK, the home screen has a button that speeds up the forge's upgrade for emeralds.
 TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
   const std::string me = client->session->user.qvuid();
   device->client.reset();

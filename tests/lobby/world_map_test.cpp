@@ -118,7 +118,7 @@ TEST_F(WorldMapTest, mapKeepsWhatWasFoundAndTaken) {
 }
 
 TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
-  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next find is a boss
+  client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
   enter();
   const runtime::Stage& stage = device.application->stage;
   const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -255,7 +255,8 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   client.requests.renew();  // the next tap waits for it, and needn't be repeated
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
-  // Nobody taps anything. The board fills up, and so near the castle a boss has less health than the player.
+  // The player wins without a tap, because the board fills up, and a boss so near the castle has less health
+  // than the player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));

@@ -56,7 +56,7 @@ TEST(AllItemsDatabase, matchesTheFileOfTheCards) {
       EXPECT_GT(items.find<InventoryCardSKU>(id)->limit, 0u) << id << " isn't in cards.json";
   }
   for (const bridge::UnitEntry& card : items.cards_database->units) {
-    const bool isPlayed = !card.skillName[0].empty();  // heroes of the dungeon aren't
+    const bool isPlayed = !card.skillName[0].empty();  // false for heroes of the dungeon
     EXPECT_EQ(items.find(card.id) != nullptr, isPlayed) << "can players own " << card.id << "?";
   }
   for (const bridge::SpecialEntry& card : items.cards_database->specials)

@@ -14,7 +14,8 @@ std::string reportOf(GameSession& session) {
   return text.str();
 }
 
-// The rich player, with all values that only change by playing, and that not even this player starts with.
+// The rich player's login record, with added values for what even this player doesn't start with, since it
+// only changes by playing.
 Record loginAfterPlay(const Lobby& lobby) {
   static const std::map<std::string, Record> met = {
       {"session",
@@ -155,7 +156,8 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
   lobby.login(login);
   const std::shared_ptr<GameSession> right = lobby.session;
   for (const char* part : {"user", "session"}) {
-    std::map<std::string, bool> isMissed;  // in at least one place, since a 0 may make no difference
+    // By name; true if one misspelling of it was noticed, since a 0 may make no difference elsewhere
+    std::map<std::string, bool> isMissed;
     Record content = runtime::parse(login[part].get<std::string>());
     misspell(content, [&](const std::string& name) {
       bool& missed = isMissed[name];
@@ -165,7 +167,7 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
       try {
         missed = !lobby.faultsOf(wrong).empty() || !knowTheSame(*right, *lobby.session);
       } catch (const std::exception&) {
-        missed = true;  // the clan has no name
+        missed = true;  // such as for a clan without a name
       }
     });
     for (const auto& [name, missed] : isMissed) {
@@ -191,7 +193,7 @@ TEST(DamagedRecord, isRejectedOrCanBeRead) {
       try {
         reportOf(*lobby.session);
       } catch (const std::exception&) {
-        // There may be an unknown card in a deck, or an unknown clan.
+        // The damaged record may name an unknown card or clan.
       }
     });
   }

@@ -1,4 +1,4 @@
-// A whole login, from the record that the game server sends to what the lobby then knows.
+// A whole login: the record that the game server sends, and the session that the lobby creates from it.
 #include "core/formats.h"
 #include "lobby/data/clan_war.h"
 #include "lobby/data/duel_results.h"

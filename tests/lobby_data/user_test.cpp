@@ -1,4 +1,4 @@
-// A player's record: reading it, and what answers, purchases and time do to it.
+// Reading a player's record, and changing it by answers, purchases and the passing of time.
 #include "lobby_fixture.h"
 #include "runtime/text.h"
 

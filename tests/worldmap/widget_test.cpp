@@ -24,7 +24,7 @@ struct OwnSettings {
   const std::filesystem::path folder = testing::TempDir() + "settings" + std::to_string(getpid());
 };
 
-// Until then, the loading picture covers the map.
+// Waits until the loading picture no longer covers the map.
 void awaitPictures(HexMapWidget& widget) {
   do {
     widget.update();

@@ -135,8 +135,8 @@ void DeviceOwner::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
-    // A device that was on standby may repeat requests that were answered long ago, whose answers the server
-    // has discarded. Or it reports a raid that a raid on the other device has replaced.
+    // After standby, a device may repeat a request whose answer the server has already discarded, or report a
+    // raid that was replaced by one on the other device.
     const bool isLate = line.ends_with(": it is over") || line.ends_with(": there is no raid");
     if (habits_.tablets > 0 && isLate) continue;
     // With outdated data, due to a bad connection or an expulsion, clients may request what isn't possible
@@ -185,7 +185,7 @@ void DeviceOwner::logIn(std::string home) {
     openServer();
   }
   take(startGame(home));
-  // Only with two games in all: of three, the first could win, because it reconnects if the server has ended
+  // Only if no third game runs: of three, the first could win, because it reconnects if the server has ended
   // its session before notifying it.
   if (devices.size() == 1 && chance(habits_.hurry)) {
     note("a second game starts right away");
@@ -272,7 +272,7 @@ void DeviceOwner::logOut() {
   while (!devices.empty()) drop(*devices.front());
 }
 
-// The server answers the game's last requests meanwhile.
+// Closes the game while the server answers its last requests.
 void DeviceOwner::close(Device& device) {
   const runtime::Listener serving = device.application->stage.frame.add([this](double) {
     if (server) server->turn(0);
@@ -378,7 +378,7 @@ void DeviceOwner::openTwice() {
   playerId() == player ? keepOneOfTwo() : drop(first);
 }
 
-// Otherwise a reward may be pending, or the price of something that was just started.
+// Returns false while a reward may be pending, or the price of something that was just started.
 bool DeviceOwner::holdingsAreSettled() {
   return isLineGood() && !client().frame.locked && !client().battles.running() &&
          client().requests.trySettle();

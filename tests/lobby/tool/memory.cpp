@@ -62,7 +62,8 @@ static void forgetDeck(Record& holdings) {
   for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
 }
 
-// Reads the server's record, a list of words. If a place has several, the last one counts.
+// Reads the server's record of a map, a list of packed cells. If it contains a cell several times, the last
+// one counts.
 static Places exploredPlaces(const Record& record) {
   const std::string bytes = runtime::fromBase64(runtime::toText(runtime::member(record, "worldmap")));
   Places explored;

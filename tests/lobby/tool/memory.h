@@ -16,7 +16,7 @@ class Memory {
   // What the player owns when the game ends. `all` is false if answers were pending: then something may still
   // be added, but nothing may be missing.
   void rememberHoldings(GameSession& session, bool all);
-  void sawResult(GameSession& session, bool was_duel, bool was_won);  // in a battle's last box
+  void sawResult(GameSession& session, bool was_duel, bool was_won);  // once a battle's last box shows it
   void sawMap(const std::string& player, Places explored);
 
   // For players who may have been raided, or whose last tap has an unknown result

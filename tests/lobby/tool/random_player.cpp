@@ -48,7 +48,8 @@ void RandomPlayer::visit() {
 }
 
 void RandomPlayer::playOn() {
-  // After a change of the account, its remembered holdings no longer apply once it is played.
+  // Once an account is played, its remembered holdings no longer apply. This is repeated because the account
+  // may have been changed.
   memory_.forgetAllButMap(playerId());
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
@@ -75,7 +76,8 @@ void RandomPlayer::playOn() {
   act();
   if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
   if (randomlyCloses()) {
-    for (std::size_t i = below(60); i > 0; --i) turn(10);  // closes during animations, loading, requests
+    // So that the game is also closed during animations, loading and requests
+    for (std::size_t i = below(60); i > 0; --i) turn(10);
     return leaveSuddenly(!client().battles.running());
   }
   moveMouse();
@@ -192,7 +194,7 @@ void RandomPlayer::swipe() {
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
   const bool rested = client().frame.isIdle();
-  // Otherwise a battle's results may still appear, and outdated views close.
+  // If this is false, the view may change by itself: a battle's result may appear, or an outdated view close.
   const bool isSettled = client().requests.trySettle() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
