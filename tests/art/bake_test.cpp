@@ -67,7 +67,7 @@ TEST_F(Bake, aClipInTheManifestListsAllItsFrames) {
   EXPECT_TRUE(pictures[3].painted && pictures[3].added && !pictures[3].tinted);
 }
 
-TEST_F(Bake, aPictureCanUseADrawingOfAnotherName) {
+TEST_F(Bake, pictureNameCanDifferFromItsDrawing) {
   const auto pictures = readManifest(write("manifest", "[gui from cards]\n9x9 shard splinter=troll\n"));
   ASSERT_EQ(pictures.size(), 1u);
   EXPECT_EQ(pictures[0].name, "splinter");
@@ -129,7 +129,8 @@ TEST_F(Bake, paintingsAreSavedAsJpegOnlyIfOpaque) {
   const Surface back = readPicture(folder / "a.jpg");
   EXPECT_GT(*reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(back.get())) & 0xFF, 0xF0u);
   const Drawing half(write("b.svg", svg("<rect width='4' height='4'/>")));
-  EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }), HasSubstr("transparent"));
+  EXPECT_THAT(faultsOf([&] { writePainting(half.render(8, 4), folder / "b.jpg"); }),
+              HasSubstr("transparent"));
 }
 
 TEST_F(Bake, picturesThatTheGameDoesNotUseAreListed) {
@@ -209,7 +210,7 @@ TEST_F(Bake, allFaultsOfAScoreAreListedAtOnce) {
                     HasSubstr("line 9: a voice of part 'b' has another length than the part")));
 }
 
-TEST_F(Bake, shortVoicesAreRepeatedAndPhrasesExpanded) {
+TEST_F(Bake, scoreExpandsPhrasesAndRepeatsShortVoices) {
   const Score score =
       readScore(write("score",
                       "instrument lute 1:1:1\ninstrument drum 1:1:1\nphrase tune A4 D5/2 -/1\n"

@@ -112,7 +112,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   EXPECT_EQ(shown.text(), std::to_string(price)) << "the next run has its price";
 }
 
-TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedMeanwhile) {
+TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   client->navigator.enterDungeon();
@@ -523,7 +523,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
 }
 
 // The login also names this duel, because the server hasn't received the request for its result yet.
-TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheLoginNamesItToo) {
+TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
     player.session()["last_duel_uuid"] = "first";
@@ -538,7 +538,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheLoginNamesItToo) {
 
 // A slow request to the friends' network delays the check of the last duel until its result has already been
 // shown.
-TEST_F(UnseenDuelTest, UnseenResultIsShownOnceThoughTheStartIsSlow) {
+TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();

@@ -90,7 +90,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   EXPECT_THAT(ends, testing::IsEmpty()) << "a stopped battle doesn't report its end";
 }
 
-TEST_F(BattlesTest, battleEndsWithTheSession) {
+TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
   play(BattleKind::PRACTICE);
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   start("anna");
@@ -111,7 +111,7 @@ TEST_F(BattlesTest, duelBeginsAfterALongSearch) {
 }
 
 // The server waits 10 s for players to confirm an opponent.
-TEST_F(BattlesTest, duelBeginsThoughAConnectionStalls) {
+TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
   other.client->matchmaking.search();
@@ -124,7 +124,7 @@ TEST_F(BattlesTest, duelBeginsThoughAConnectionStalls) {
 }
 
 // Such as when a phone leaves the range of its Wi-Fi. The players still meet without a delay.
-TEST_F(BattlesTest, duelBeginsThoughAConnectionBreaks) {
+TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
   other.client->matchmaking.search();
@@ -177,7 +177,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
 }
 
 // The victory is won offline, and the game is closed before it was reported.
-TEST_F(BattlesTest, victoryOverABotCountsThoughTheGameIsClosed) {
+TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   runtime::Random random;
   random.seed(7);
   client.tutorial.skip();
@@ -407,7 +407,7 @@ TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
 
-TEST_F(DuelsTest, retreatCountsThoughTheServerIsBusy) {
+TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
   LobbyFixture::wait(1000);
   server->database.setBusyTimeout(0);
   server::Database((folder / "server.db").string()).change([&] {
@@ -618,7 +618,7 @@ TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
 }
 
-TEST_F(ArenaTest, incompleteOpponentStartsNoDuel) {
+TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   press(*anna, "CREATE");
   wait(100);
   const auto push = [&](const Record& data) {
@@ -682,7 +682,7 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
 }
 
 // The rules of a kind of battle take up to nine lines.
-TEST_F(LobbyFixture, helpForEveryKindOfBattleEndsAboveItsButton) {
+TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   for (const char* spoken : {"en", "ru"}) {
     language = spoken;
     Device& device = start(spoken);
@@ -706,7 +706,7 @@ TEST_F(LobbyFixture, helpForEveryKindOfBattleEndsAboveItsButton) {
   }
 }
 
-TEST_F(LobbyFixture, membersOfAClanEnterTheDungeon) {
+TEST_F(LobbyFixture, dungeonRunIsPaidAndUsesTheElementOfTheClan) {
   newPlayersAre = "rich";
   server.reset();
   startServer();
@@ -776,7 +776,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
 }
 
 // Replays print their moves in it.
-TEST_F(LobbyFixture, developersHaveTheirConsoleInBattlesToo) {
+TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   newPlayersAre = "keeper";
   server.reset();
   startServer();

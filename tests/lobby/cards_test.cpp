@@ -44,7 +44,7 @@ struct CardsTest : LobbyFixture {
   }
 };
 
-TEST_F(CardsTest, ADeckIsSavedOnLeavingAndNothingIsLostWhileTheServerIsAway) {
+TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const std::string before = runtime::toText(saved()["deck1"]);

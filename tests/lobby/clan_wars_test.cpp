@@ -267,7 +267,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   wait(50);  // until her client has received the treasury's changes
 }
 
-TEST_F(ClanWarsPlay, AWarThatCannotBeShownLeavesTheLobbyAsItWas) {
+TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
   startServer("rich");
   Device& anna = enter("anna");
   enlist(anna);

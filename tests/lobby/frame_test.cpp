@@ -40,7 +40,7 @@ struct FrameTest : LobbyFixture {
   }
 };
 
-TEST_F(FrameTest, DialogsWaitForEachOtherAndCloseByName) {
+TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   Frame& frame = enter().frame;
   auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
@@ -341,7 +341,7 @@ TEST_F(FrameTest, NewAchievementsOnlyRefillTheirOpenList) {
 
 // Other players
 
-TEST_F(FrameTest, AnotherPlayerIsShownWithTheirClanOrSkippedIfUnknown) {
+TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   server.reset();
   newPlayersAre = "rich";
   startServer();

@@ -179,7 +179,7 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
   EXPECT_EQ(client->frame.tutorial, "");
 }
 
-TEST_F(LessonFixture, EachAccountHasItsOwnLesson) {
+TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
   const Record google{{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   const auto enterPhone = [&] {
     devices.clear();
@@ -266,7 +266,7 @@ TEST_F(LessonFixture, TheShopWorksAfterALessonWithNothingToBuy) {
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 
-TEST_F(LessonFixture, TheLessonFindsTheMinersInARefilledList) {
+TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   enterLesson("anna", "tut_goldmine");
   comeTo(6);
   doNextStep();

@@ -72,7 +72,7 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
               testing::Not(testing::Contains("tut_goldmine")));
 }
 
-TEST_F(KingdomTest, AQuestsRewardIsShownThoughTheBarIsFull) {
+TEST_F(KingdomTest, AQuestsRewardIsShownEvenIfTheNotificationBarIsFull) {
   enter("new");
   const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
   const std::vector<std::string> before = bar();

@@ -255,7 +255,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   EXPECT_FALSE(offer("bld_catalystmine", "wg_slot2.btn_add_friend"));
 }
 
-TEST(AudienceTest, LikeliestPlayersComeFirst) {
+TEST(AudienceTest, FriendsMostLikelyToPlayComeFirst) {
   const auto profile = [](const char* uid, int age, bool is_man) {
     platform::SocialNetworkUser profile;
     profile.uid = uid;

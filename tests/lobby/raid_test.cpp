@@ -35,7 +35,7 @@ TEST_F(RaidTest, RaidUsesTheBestUnitsOfALeague) {
   EXPECT_THAT(units(0, Record::array({fused}), levels), Not(Contains(fused)));
 }
 
-TEST_F(RaidTest, FaultyVictimIsRejectedWithTheNameOfItsField) {
+TEST_F(RaidTest, ErrorNamesTheFaultyFieldOfAVictim) {
   const Record victim = {{"qvuid", "se@vera"},
                          {"league", 2},
                          {"units", Record::array({"c_red_monk"})},

@@ -111,7 +111,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
 };
 
-TEST_P(OffersTest, OfferAfterALostAnswerIsThatOfANewLogin) {
+TEST_P(OffersTest, OfferAfterALostAnswerMatchesANewLogin) {
   enterWithPlenty("rosa");
   open();
   lose();

@@ -54,7 +54,7 @@ TEST_F(ReplayTest, DecksContainEveryCardThatWasPlayed) {
   EXPECT_EQ(data.myIndex("se@keeper"), 0u);
 }
 
-TEST_F(ReplayTest, FaultyReplayIsRejectedWithTheNameOfItsField) {
+TEST_F(ReplayTest, ErrorNamesTheFaultyFieldOfAReplay) {
   const std::pair<const char*, Record> faults[] = {{"log", "0,0,turn;"},
                                                    {"log", "0,0,turn,c_red_nobody,0,5,"},
                                                    {"gamestart", nullptr},

@@ -76,7 +76,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   EXPECT_TRUE(isLeft);
 }
 
-TEST_F(ShopPlay, StarterPackIsOwnedBeforeItIsShown) {
+TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   Device& device = enter();
   device.client->navigator.showStarterPack();
   wait(100);
@@ -89,7 +89,7 @@ TEST_F(ShopPlay, StarterPackIsOwnedBeforeItIsShown) {
   expectSameLogin(*device.client);
 }
 
-TEST_F(ShopPlay, BoosterShowsTheScrollsForCardsOwnedInBlack) {
+TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
     for (const std::string& card : rules->items.special_cards)
       settings["players"]["rich"]["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", 1}};

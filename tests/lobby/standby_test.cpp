@@ -66,7 +66,7 @@ struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
   }
 };
 
-TEST_P(StandbyCasesTest, EachViewShowsTheSameAsAfterANewLogin) {
+TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
     void (*open)(Client&);
@@ -117,7 +117,7 @@ TEST_P(StandbyCasesTest, EachViewShowsTheSameAsAfterANewLogin) {
 }
 
 // It is neither lost nor paid twice.
-TEST_P(StandbyCasesTest, FirstTapCountsOnce) {
+TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {

@@ -102,7 +102,7 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   EXPECT_EQ(victories, 1);
 }
 
-TEST_F(SuspendedDuelsTest, ShownResultCountsThoughTheGameIsKilled) {
+TEST_F(SuspendedDuelsTest, ShownResultCountsEvenIfTheGameIsKilled) {
   for (int i = 0; i < 4; ++i) {
     Device& phone = enter("phone");
     fight(phone);
@@ -114,7 +114,7 @@ TEST_F(SuspendedDuelsTest, ShownResultCountsThoughTheGameIsKilled) {
   }
 }
 
-TEST_F(SuspendedDuelsTest, KillingTheGameOnlyLosesTheThirdDuel) {
+TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
   const std::pair<const char*, const char*> cases[] = {
       {"NOT_STARTED",
        "The game was closed during your duel, so it has been called off: nobody has won or lost."},
@@ -142,7 +142,7 @@ TEST_F(SuspendedDuelsTest, KillingTheGameOnlyLosesTheThirdDuel) {
   }
 }
 
-TEST_F(SuspendedDuelsTest, DuelContinuesThoughAnotherDeviceIsResumed) {
+TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
   Device& phone = enter("phone");
@@ -163,7 +163,7 @@ TEST_F(SuspendedDuelsTest, DuelContinuesThoughAnotherDeviceIsResumed) {
 }
 
 // Even in its first second
-TEST_F(SuspendedDuelsTest, RaidContinuesThoughAnotherDeviceIsResumed) {
+TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
   Device& phone = enter("phone");

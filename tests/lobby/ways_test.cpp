@@ -73,7 +73,7 @@ TEST_F(WaysTest, EachOpeningOfAScreenHasItsOwnWayBack) {
 }
 
 // Behind BACK, the home screen has a button that speeds up the forge's upgrade for emeralds.
-TEST_F(WaysTest, FiveTapsOnBackDoWhatOneDoes) {
+TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   const std::string me = client->session->user.qvuid();
   device->client.reset();
   server->game().change([&] {

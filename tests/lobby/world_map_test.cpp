@@ -91,7 +91,7 @@ constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
                     .content = Cell::CONTENT_ENCOUNTER,
                     .encounter = Cell::ENCOUNTER_RESOURCE};
 
-TEST_F(WorldMapTest, mapKeepsWhatWasFoundAndTaken) {
+TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   sendDiscoveries({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
   enter();

@@ -48,7 +48,7 @@ TEST(AllItemsDatabase, containsEveryItemOnce) {
   EXPECT_THROW(others.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
 }
 
-TEST(AllItemsDatabase, matchesTheFileOfTheCards) {
+TEST(AllItemsDatabase, matchesTheCardFile) {
   const AllItemsDatabase items(cardDatabase());
   for (const ItemIds* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
@@ -87,7 +87,7 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
   }
 }
 
-TEST(AllItemsDatabase, knowsCardsAndTheirFamilies) {
+TEST(AllItemsDatabase, findsCardsByIdAndFamily) {
   const AllItemsDatabase items(cardDatabase());
   EXPECT_FALSE(items.find("d_green_stench")) << "only a skill puts it on the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));

@@ -107,7 +107,7 @@ TEST(Session, questsCountUntilTheDayEnds) {
   EXPECT_EQ(session.login->next_day_time, 5);
 }
 
-TEST(Session, weeklyEventEndsForGood) {
+TEST(Session, weeklyEventStaysOverIfTheClockGoesBack) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   lobby.clock.setGametime(session.active_weeklyevent()->finish_time);
@@ -147,7 +147,7 @@ TEST(Session, renewalKeepsTheObjectsThatViewsShow) {
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
 }
 
-TEST(Clan, isRenewedInPlaceOrNotAtAll) {
+TEST(Clan, isUpdatedInPlaceUnlessItsRecordIsInvalid) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   Clan* clan = session.user_clan();
@@ -268,7 +268,7 @@ TEST(ClanWar, rejectsInconsistentRecords) {
 
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
 
-TEST(Mail, textContainsItsFactsAndUnknownMailIsSkipped) {
+TEST(Mail, readsKnownKindsAndSkipsUnknownOnes) {
   const core::Language english(core::Language::english);
   runtime::Log log;
   log.sink = [](const std::string&) {};
@@ -332,7 +332,7 @@ TEST(Chat, readsLinesOfEveryKind) {
   }
 }
 
-TEST(DuelResults, translateTheServersRecordForOneSide) {
+TEST(DuelResults, showTheServersRecordFromThePlayersSide) {
   const DuelResults results({{"result", "P2_VICTORY"},
                              {"my_index", 1},
                              {"rating_gain", -3},

@@ -42,7 +42,7 @@ TEST_F(Player, idsContainAPlatform) {
   EXPECT_EQ(User::LoginPlatformFromQVUID("zz@1"), ~0u);
 }
 
-TEST_F(Player, emptyRecordGivesTheDefaultItems) {
+TEST_F(Player, playerWithAnEmptyRecordStartsWithDefaultItems) {
   login(Record::object());
   EXPECT_EQ(user->cards().size(), 60u);
   EXPECT_THAT(user->inventory(), testing::SizeIs(1));
@@ -102,7 +102,7 @@ TEST_F(Player, itemsAreReadFromTheRecord) {
   EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 2u);
 }
 
-TEST_F(Player, faultyRecordIsRejectedWithTheNameOfItsField) {
+TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
   const struct {
     const char* data;
     const char* fault;
@@ -123,7 +123,7 @@ TEST_F(Player, faultyRecordIsRejectedWithTheNameOfItsField) {
   }
 }
 
-TEST_F(Player, totalsCountAsEarnedOrSpent) {
+TEST_F(Player, changesOfABalanceCountAsEarnedOrSpent) {
   login({{"free_soft_currency", 30},
          {"paid_soft_currency", 50},
          {"scrolls", 10},
@@ -277,7 +277,7 @@ TEST_F(Player, failedSaveLosesNoDeck) {
   EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError);
 }
 
-TEST_F(Player, lastSpecialCardLeavesTheDecks) {
+TEST_F(Player, usingTheLastCopyOfASpecialCardRemovesItFromTheDecks) {
   login({{"deck1", "sp_red_smash:1;c_red_monk:1"}});
   user->putInventorySpecialCard(special("sp_red_smash"));
   user->putInventorySpecialCard(special("sp_red_smash"));
@@ -321,7 +321,7 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_pirate")));
 }
 
-TEST_F(Player, unreceivedAchievementsAndPassedLessonsAreKnown) {
+TEST_F(Player, achievementsLessonsAndClanWarPowersFollowTheRecord) {
   login({{"achievements", 1 << 13}, {"league", 1}});
   EXPECT_TRUE(user->hasUnreceivedAchievements());
   user->putGenericItem(std::make_unique<InventoryItem>(*items.find("ar4_0")));

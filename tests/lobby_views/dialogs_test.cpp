@@ -91,7 +91,7 @@ TEST_F(Dialogs, ProcessDialogShowsWaitingOrFailure) {
   EXPECT_EQ(shown(), waiting);
 }
 
-TEST_F(Dialogs, OnlyLatinNamesAreAcceptedAndTheReasonIsHighlighted) {
+TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
   auto& dialog = dialogs.get<Dialog_ChangeName>();
   application.stage.addChild(dialog.shared_from_this());
   dialog.lbl_name.takeFocus();

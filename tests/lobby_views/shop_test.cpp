@@ -95,7 +95,7 @@ TEST_F(ShopViews, BankShowsOnlyPackagesThatAreSold) {
   EXPECT_FALSE(bank.displayObject("wg_slot3").visible);
 }
 
-TEST_F(ShopViews, LotteryWheelStopsAtThePrizeAndBlocksInputMeanwhile) {
+TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
   std::string lit;

@@ -39,7 +39,7 @@ TEST(Buildings, StandOnTheirPads) {
   }
 }
 
-TEST(Resources, HavePicturesAndWords) {
+TEST(Resources, HaveIconsAndNames) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::russian);
   for (const lobby::Resource& resource : lobby::resources) {
@@ -113,7 +113,7 @@ TEST(ViewsTogether, LoadedPicturesFitIntoAPhonesMemory) {
   }
 }
 
-TEST_F(GuiFixture, RefillingAViewWithTheSameTextsCostsNothing) {
+TEST_F(GuiFixture, RefillingAViewWithTheSameTextsNeitherAllocatesNorRedraws) {
   const auto box = std::make_shared<lobby::Dialog_ConfirmationMsgBox>(gui);
   application.stage.addChild(box);
   const std::optional<std::string> title = "A title that is long enough for the heap";

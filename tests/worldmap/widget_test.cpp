@@ -198,7 +198,7 @@ TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
   EXPECT_LE(most, 3) << "except for rounding errors";
 }
 
-TEST_F(MapView, onlyPositionAndChancesOutliveTheMap) {
+TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
   for (int visit = 0; visit < 10; ++visit) {
     open();
     if (visit == 0) {
@@ -217,7 +217,7 @@ TEST_F(MapView, onlyPositionAndChancesOutliveTheMap) {
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
 }
 
-TEST_F(MapView, emptyWidgetKeepsTheSettings) {
+TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
   widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);

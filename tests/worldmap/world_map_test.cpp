@@ -161,7 +161,7 @@ TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   EXPECT_THROW(map.ressurectBoss(boss, 32, 31), runtime::AssertionError);
 }
 
-TEST(Tiles, areDrawnWithTheRightFrequencies) {
+TEST(Tiles, areChosenWithTheRightFrequencies) {
   const std::vector<int> shares[] = {{0, 38, 38, 19, 19, 19, 19, 10, 10, 19, 5, 4},
                                      {42, 42, 21, 21, 21, 11, 5, 11, 11, 11, 4, 0, 0, 0, 0, 0},
                                      {43, 43, 22, 11, 5, 11, 22, 22, 11, 5, 5, 0, 0, 0, 0, 0},
@@ -189,7 +189,7 @@ TEST(Places, matchTheirCells) {
   EXPECT_NEAR(distanceFromCenterWorldspace({32, 31}), 88.946, 1e-3);
 }
 
-TEST_F(World, everyCardOfABossHasOne) {
+TEST_F(World, everyBossCardIsGuardedByABoss) {
   const AllItemsDatabase items(std::make_shared<bridge::CardDatabase>());
   std::set<std::string_view> guarded;
   for (std::uint32_t land = 0; land < Cell::SETTING_NUM; ++land) {
