@@ -37,7 +37,7 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
   buy();
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
-  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "this is another purchase";
+  EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "a later tap is another purchase";
 
   // The purchase also arrives if the player does something else.
   actWithLateAnswer([&] { buy(); });
@@ -89,7 +89,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   wait(300);
   client->requests.renew();
   wait(300);
-  EXPECT_FALSE(bonus.stage()) << "it was received already";
+  EXPECT_FALSE(bonus.stage()) << "the bonus was already received";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
@@ -109,7 +109,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
   client->battles.end({.retreat = true});
   wait(100);
-  EXPECT_EQ(shown.text(), std::to_string(price)) << "the next run has its price";
+  EXPECT_EQ(shown.text(), std::to_string(price)) << "the next run isn't free";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) {
@@ -291,7 +291,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   actWithLateAnswer(report);
   ASSERT_TRUE(until([&] { return answers.size() == 2; }));
   EXPECT_FALSE(answers[0]);
-  ASSERT_TRUE(answers[1]) << "repeated automatically";
+  ASSERT_TRUE(answers[1]) << "the report is repeated automatically";
   EXPECT_EQ(coinsThere(), there + reward);
 
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -301,7 +301,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   wait(300);
   press(*device, "GOT IT");
   ASSERT_EQ(answers.size(), 4u);
-  EXPECT_TRUE(answers[3]) << "it arrived while the notice was open";
+  EXPECT_TRUE(answers[3]) << "the report arrived while the notice was open";
 
   wait(6000);  // the next battle takes a while
   server.reset();
@@ -329,7 +329,7 @@ struct FullDiskTest : BadConnectionTest {
     });
     ASSERT_TRUE(until([&] { return answers.size() == 2; }));
     EXPECT_FALSE(answers[0]);
-    ASSERT_TRUE(answers[1]) << "repeated automatically";
+    ASSERT_TRUE(answers[1]) << "the report is repeated automatically";
     client->requests.applyTotals(*answers[1]);
     EXPECT_EQ(user().softCurrency(), coins + reward);
   }
@@ -483,7 +483,7 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
     leave();
     EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAreArray(GetParam().boxes));
     leave();
-    EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "once";
+    EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "the boxes are shown only once";
   }
   // Rewards that were shown already aren't shown again.
   server->game().change([&] { GetParam().before(server->game().player(id)); });

@@ -280,7 +280,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
 
   BattleData practice = battleOf(BattleKind::PRACTICE, *client.session);
   EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u)
-      << "half an hour, not a duel's 40 s";
+      << "a practice turn lasts half an hour";
 }
 
 // A duel of two players
@@ -356,7 +356,7 @@ TEST_F(DuelsTest, duelEndsTheSameForBothPlayers) {
     EXPECT_TRUE(until([&] { return player->client->frame.isOpen(results); }));
     EXPECT_EQ(results.displayObject("wg_emeralds").visible,
               player->client->session->user.stats.duel_victories == 1)
-        << "for the day's first victory";
+        << "only the day's first victory brings emeralds";
     EXPECT_THAT(player->log, testing::IsEmpty());
   }
 }
@@ -402,7 +402,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
-  EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus is for one duel";
+  EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus health is only for one duel";
   EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
@@ -602,7 +602,8 @@ TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   press(*anna, "CREATE");
   wait(100);
   EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
-  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!")) << "not for the player's own offer";
+  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!"))
+      << "players aren't notified of their own offer";
   press(*boris,
         boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
@@ -736,7 +737,7 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndUsesTheElementOfTheClan) {
   // The difficulty is that of air, the element of the hired hero.
   const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
-      << "the server has used the same units";
+      << "server and lobby calculate with the same units";
 }
 
 // The loot is shown once the server answers again.

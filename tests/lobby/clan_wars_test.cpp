@@ -112,7 +112,8 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   const std::uint32_t honor = user.honor();
   tapCell(anna, enemyCell);
   EXPECT_EQ(user.honor(), honor) << "no action is selected yet";
-  EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_BUFF]->enabled()) << "she has no friends";
+  EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_BUFF]->enabled())
+      << "there is no ally to strengthen";
   go(anna, "WEAKEN");
   tapCell(anna, enemyCell);
   EXPECT_EQ(user.honor(), honor + 2);
@@ -120,7 +121,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   EXPECT_FALSE(field(anna).action_buttons[ClanWar::CLANWAR_ACTION_DEBUFF]->enabled());
   go(anna, "MOVE");
   tapCell(anna, enemyCell);
-  EXPECT_EQ(user.honor(), honor + 2) << "too far";
+  EXPECT_EQ(user.honor(), honor + 2) << "the enemy's cell is too far away";
   tapAnyCell(anna);
   EXPECT_EQ(user.honor(), honor + 4);
   go(anna, "OK");
@@ -140,7 +141,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   EXPECT_EQ(std::ranges::count(reports("anna"), "VisitClanwar"), 1);
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
-  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
+  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "actions are possible in the new turn";
 
   while (anna.client->session->serverTime() < war->reg_date + (2 * turnSeconds - 1) * 1000.) turn(100);
   serverIsSilentUntil = clock->milliseconds() + 2000;
@@ -188,7 +189,7 @@ TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   anna.isStopped = false;
   wait(500);
   for (int i = 0; i < 3 && field(anna).btn_next.enabled(); ++i) tap(anna, field(anna).btn_next);
-  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "a new turn";
+  EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "actions are possible in the new turn";
   const double passed = (anna.client->session->serverTime() - fetch(anna, id)->reg_date) / 1000;
   const std::string timer = field(anna).textField("wg_actions.wg_timer_block.lbl_timer").text();
   const double left = std::stod(timer.substr(timer.rfind(':') + 1));

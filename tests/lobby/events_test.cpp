@@ -100,7 +100,7 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
       });
       if (isRight == right) return click(*button);
     }
-    FAIL() << "no such answer";
+    FAIL() << "the riddle has no such answer";
   };
 
   touch();
@@ -200,7 +200,7 @@ TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
   user().resetWeeklyEventCooldown(0);
   client().navigator.showWarlock();
   pass(1);
-  EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "nothing to wait for";
+  EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "the next attempt isn't blocked";
 }
 
 TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {

@@ -379,7 +379,8 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
 
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   enter();
-  client->requests.showNoticeBox("", "an older notice", [] { FAIL() << "nobody closed it"; });
+  client->requests.showNoticeBox("", "an older notice",
+                                 [] { FAIL() << "the older notice wasn't closed by the player"; });
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
   device->application->stage.setActive(false);  // it is covered by the new window
@@ -445,7 +446,7 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
     pass(1);
   };
   say("Ann");
-  EXPECT_TRUE(client->frame.modalDialog()) << "too short";
+  EXPECT_TRUE(client->frame.modalDialog()) << "a name that is too short is rejected";
   say("abel");
   EXPECT_FALSE(client->frame.modalDialog());
   EXPECT_EQ(client->session->user.personalData().name, "Annabel");
@@ -484,9 +485,9 @@ TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   jukebox.start();
   const auto first = playings();
   ASSERT_EQ(first.size(), 1u);
-  EXPECT_EQ(first[0]->volume(), 0.4) << "from the beginning";
+  EXPECT_EQ(first[0]->volume(), 0.4) << "the music begins at full volume";
   pass(3 * bell->seconds());
-  EXPECT_EQ(playings(), first) << "it was begun again";
+  EXPECT_EQ(playings(), first) << "the music loops on the same channel";
   jukebox.stop();
   pass(2.1);
   EXPECT_THAT(playings(), IsEmpty());

@@ -67,7 +67,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   say(ben, "Hi!");
   EXPECT_TRUE(reads(anna, "Reply to anna: Hi!"));
   say(ben, "x");
-  EXPECT_EQ(bens.lbl_text.text(), "x") << "too short";
+  EXPECT_EQ(bens.lbl_text.text(), "x") << "a line that is too short isn't sent";
 
   Dialog_Chat& annas = anna.client->dialogs.get<Dialog_Chat>();
   click(anna, headerButton(annas, "ben", "btn_mute"));
@@ -98,7 +98,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
   EXPECT_TRUE(reads(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
-      << "including earlier messages";
+      << "earlier messages are still shown";
 }
 
 // Each line scrolls the list, which may still be scrolling to the one before.
@@ -170,7 +170,7 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   client.server.Command("mail", "delete", {{"id", other.id}}, [](const auto&) {});
   wait(50);
   click(ben, client.dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
-  EXPECT_TRUE(other.deleted) << "it was deleted already";
+  EXPECT_TRUE(other.deleted) << "the mail had already been deleted";
   press(ben, "OK");
   wait(100);
   const std::size_t letters = client.session->mailbox.entries->size();
@@ -224,7 +224,8 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
   Device& vera = enter("vera", "Android", file("vkontakte.json"));
-  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible) << "offered in all networks";
+  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible)
+      << "the referral quest is offered in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
   wait(100);
   press(anna, "CHOOSE");

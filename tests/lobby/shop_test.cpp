@@ -174,9 +174,9 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
     wait(100);
-    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both are delivered at once";
+    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both payments are delivered at once";
     EXPECT_EQ(std::ranges::count(reports("anna"), "TotalHardPurchased"), 2)
-        << "reported before the dialogs are closed";
+        << "both payments are reported before the dialogs are closed";
     press(*device, "OK");
     wait(100);
   }
@@ -211,7 +211,8 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   press(device, "BACK");
   wait(300);
   EXPECT_EQ(left, 1);
-  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>()) << "the purchase that lacked coins";
+  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>())
+      << "the purchase that lacked coins continues";
 }
 
 TEST_F(ShopPlay, ClosedStoreIsReported) {
@@ -274,7 +275,7 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
 
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) device.client->videos->consumePoints(1);
   wait(2);
-  EXPECT_FALSE(bank.btn_rewads.visible) << "no points left";
+  EXPECT_FALSE(bank.btn_rewads.visible) << "no points for videos are left";
 
   // Other screens offer videos regardless of the points, but the server checks them, too.
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) {

@@ -143,7 +143,7 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
     }
     const std::uint32_t paid_at_last = coins[device] - balances()[ResourceType::COINS];
     EXPECT_GT(paid_at_last, 0u);
-    EXPECT_TRUE(paid == 0 || paid == paid_at_last) << "twice";
+    EXPECT_TRUE(paid == 0 || paid == paid_at_last) << "the purchase was paid twice";
   }
   const bool may_fail = GetParam().round_trip > 500 || GetParam().connection_delay > 1;
   EXPECT_TRUE(may_fail || told == 0) << told;
@@ -182,7 +182,7 @@ TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
     device->application->stage.press({640, 5});
     client->frame.leaveScreen();
     wait(50);
-    EXPECT_FALSE(client->frame.modalDialog()) << "not while a finger is down";
+    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus doesn't open while a finger is down";
     device->application->stage.release({640, 5});
     ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; }));
     wait(100);
@@ -341,7 +341,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
     EXPECT_TRUE(client->session->unread_chat_message);
     const std::string text = read();
     EXPECT_THAT(text, testing::HasSubstr(news));
-    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!")) << "once";
+    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!")) << "earlier messages are shown once";
     EXPECT_THAT(text, testing::HasSubstr("Good evening!"));
   }
   sleep(20);

@@ -154,7 +154,7 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   ASSERT_NE(seen, "");
   ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
-  EXPECT_TRUE(awaitConflict(tablet)) << "it doesn't reconnect by itself";
+  EXPECT_TRUE(awaitConflict(tablet)) << "the tablet doesn't reconnect by itself";
   EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
 
   Device& again = enter("tablet");

@@ -96,7 +96,7 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(5, 2), 45u);
   EXPECT_EQ(variables.CardDowngradeChance(1, 1), 7u);
   EXPECT_EQ(variables.CardDowngradeChance(9, 9), 0u);
-  EXPECT_EQ(ServerVariables().UnitCardUpgradePrice(1, 0, 0), 5u) << "without a formula";
+  EXPECT_EQ(ServerVariables().UnitCardUpgradePrice(1, 0, 0), 5u) << "the default price without a formula";
 
   EXPECT_EQ(ServerVariables::speedupPrice(15, 60, 1800), 8u);
   EXPECT_EQ(ServerVariables::speedupPrice(15, 60, 0), 15u);
@@ -154,7 +154,7 @@ TEST(ServerFile, isComplete) {
   EXPECT_EQ(variables.LOOTBOX_EMERALDS.size(), 3u);
   EXPECT_EQ(variables.CARD_DOWNGRADE_TIERS.size(), 6u);
   EXPECT_EQ(variables.CARD_DOWNGRADE_CHANCES.size(), variables.MAX_UNIT_CARD_LEVEL + 3u)
-      << "the altar adds three";
+      << "the altar adds three levels";
   const Record& session = serverFile()["session"];
   EXPECT_EQ(variables.lootbox_mapping.size(), session["inapp_pricelist"]["emeralds"].size());
 

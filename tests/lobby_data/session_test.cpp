@@ -137,7 +137,7 @@ TEST(Session, renewalKeepsTheObjectsThatViewsShow) {
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(session.user.inventoryCard("c_red_knight"), card);
   EXPECT_EQ(price.price, paid);
-  EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers it";
+  EXPECT_EQ(session.dailybonus_stage, 2u) << "only a login offers the daily bonus";
   EXPECT_EQ(session.socialuser_map.at("vk@1").first_name, "Oleg");
 
   changed["seasons"]["CLANPOINTS"] = {3, 1, 0, 10};
@@ -162,7 +162,7 @@ TEST(Clan, isUpdatedInPlaceUnlessItsRecordIsInvalid) {
   EXPECT_EQ(session.user_clan(), clan);
   EXPECT_EQ(clan->points, 7u);
   EXPECT_EQ(clan->softcurrency, 2u);
-  EXPECT_EQ(clan->members->size(), 5u) << "the search result doesn't contain them";
+  EXPECT_EQ(clan->members->size(), 5u) << "an update without members keeps them";
   EXPECT_EQ(shop->level(), 0u);
 
   const Record broken[] = {
@@ -219,7 +219,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   EXPECT_EQ(clanWar.turns_data_available, 2u);
   EXPECT_EQ((*clanWar.map_raw)["width"], 6);
   ClanWarPlayer& player = clanWar.players[0];
-  EXPECT_TRUE(player.dead()) << "at first the present is shown";
+  EXPECT_TRUE(player.dead()) << "the war's current state is shown first";
   EXPECT_EQ(clanWar.findPlayerAt(2, 2), nullptr) << "dead players aren't found";
   EXPECT_EQ(player.act, 5u);
 
@@ -233,7 +233,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   for (const double t : {2., 99.5, std::nan("")}) player.setTime(t);
   EXPECT_EQ(player.hp(), 10u) << "NaN shows the start";
 
-  EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "it hasn't begun";
+  EXPECT_FALSE(clanWar.nextTurnIsMs(0)) << "the war hasn't begun";
   EXPECT_EQ(clanWar.nextTurnIsMs(1130), 70);
   EXPECT_FALSE(clanWar.nextTurnIsMs(1530));
 

@@ -201,7 +201,7 @@ TEST_F(Player, explorationPointsRegenerate) {
 TEST_F(Player, bonusDaysExtendVipOnce) {
   login({{"vip_bonus_days", 3}});
   user->adjustVipStatus(clock.now() - 10);
-  EXPECT_TRUE(user->vipAccountActive()) << "even before its end is requested";
+  EXPECT_TRUE(user->vipAccountActive()) << "the bonus days count even before vipEndsTime is called";
   EXPECT_EQ(user->vipEndsTime(), clock.now() - 10 + 3 * 86400);
   EXPECT_EQ(user->vipBonusDays(), 0u);
   clock.advance(4 * 86400);
@@ -209,7 +209,7 @@ TEST_F(Player, bonusDaysExtendVipOnce) {
 
   login({{"vip_bonus_days", 3}});
   user->adjustVipStatus(clock.now() - 4 * 86400);
-  EXPECT_FALSE(user->vipAccountActive()) << "too late";
+  EXPECT_FALSE(user->vipAccountActive()) << "the bonus days have also passed";
 }
 
 TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
@@ -241,7 +241,7 @@ TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
 
   EXPECT_TRUE(user->weeklyEventAttemptAllowed());
   user->resetWeeklyEventCooldown(clock.now());
-  EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "not until it has passed";
+  EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "the cooldown hasn't passed yet";
   EXPECT_TRUE(user->canParticipateInEvent("GOBLINS"));
   for (const std::string& id : items.goblin_cards) user->putInventoryUnitCard(unit(id.c_str()));
   EXPECT_FALSE(user->canParticipateInEvent("GOBLINS"));
@@ -299,7 +299,7 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   session.server_vars.FUSE2_RESOURCES_MOD = 3;
   login(Record::object());
   auto& smash = user->putInventorySpecialCard(special("sp_red_smash"));
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "no lab";
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a lab";
   user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three golden cards";
@@ -314,7 +314,7 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
   EXPECT_EQ(recipe->lab_level, 1u);
   EXPECT_EQ(recipe->base_level, 1u);
-  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "isn't fused";
+  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
   user->inventoryBuilding("bld_alchemylab")->next_upgrade_tier = 1;
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has no level yet";
   user->inventoryCard("c_red_duelist")->setLevel(1);

@@ -146,11 +146,11 @@ TEST_F(MapView, distinguishesATapFromADrag) {
   lastTarget.reset();
   widget->gotoCenter();
   drag({cell, cell + Point{31, 0}, cell});
-  EXPECT_EQ(heard, "") << "it went too far, even though it returned";
+  EXPECT_EQ(heard, "") << "a drag isn't a tap, even if it returns to the cell";
   drag({{100, 100}, {300, 150}});
   EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
   drag({cell, {-5, 300}, cell});
-  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50})) << "it ended at the window's edge";
+  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50})) << "the drag ended at the window's edge";
   EXPECT_EQ(heard, "");
 }
 

@@ -35,7 +35,7 @@ struct World : testing::Test {
       map.discoverTile(32, 31);
       if (Cell::Decode(map.storageCell(32, 31)).encounter == wanted) return;
     }
-    FAIL() << "never found";
+    FAIL() << "no seed leads to this encounter";
   }
 
   core::GameClock clock;
@@ -131,7 +131,8 @@ TEST_F(World, discoveryOpensItsNeighborsAndQueuesTheChanges) {
   map.flushStorageQueue();
   EXPECT_EQ(map.explorationPointsUsed(), 0u);
   map.upsertStorageCell(32, 31, cell);
-  EXPECT_EQ(map.storageQueue()[0], taken) << "until the server has it";
+  EXPECT_EQ(map.storageQueue()[0], taken)
+      << "once the server has stored a cell, its next change gets a new slot";
 }
 
 TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
@@ -141,7 +142,8 @@ TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   EXPECT_EQ(heard.back(), Cell::ENCOUNTER_BOSS);
   EXPECT_EQ(map.findEncounterCellIndex(32, 31), 0u);
   EXPECT_EQ(stateAt(32, 30), Cell::STATE_DISCOVERABLE_LOCKED);
-  EXPECT_EQ(stateAt(33, 31), Cell::STATE_DISCOVERABLE_LOCKED) << "even what was open before";
+  EXPECT_EQ(stateAt(33, 31), Cell::STATE_DISCOVERABLE_LOCKED)
+      << "a boss also locks cells that were open before";
   EXPECT_EQ(stateAt(32, 32), Cell::STATE_DISCOVERED);
   EXPECT_TRUE(map.discoverTile(32, 33));
   EXPECT_EQ(stateAt(33, 31), Cell::STATE_DISCOVERABLE_LOCKED);
