@@ -63,7 +63,7 @@ void startOnLoadedAssets(benchmark::State& state) {
 }
 BENCHMARK(startOnLoadedAssets)->Unit(benchmark::kMillisecond);
 
-// With a window, both atlases are painted, too, from pictures that must first be decoded.
+// A battle with a window also paints both atlases, from pictures that must first be decoded.
 void paintAtlases(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();

@@ -1,4 +1,4 @@
-// Measures one pass of the calculations over a full board of units with skills, none of which applies.
+// Measures how long the battle takes to resolve a full board of units with skills, none of which applies.
 #include <benchmark/benchmark.h>
 
 #include "battle/board/scene.h"

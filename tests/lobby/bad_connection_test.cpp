@@ -39,7 +39,7 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "a later tap is another purchase";
 
-  // The purchase also arrives if the player does something else.
+  // The client also receives a purchase whose answer is late if the player does something else by then.
   actWithLateAnswer([&] { buy(); });
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the late answers aren't applied yet";

@@ -335,7 +335,7 @@ TEST_F(FrameTest, NewAchievementsOnlyRefillTheirOpenList) {
 
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   showSpecialCards(*client, booster, {client->items.special_cards.front()});
-  earn(0b1001);  // for the number of boosters
+  earn(0b1001);  // an achievement for the number of boosters
   EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
 }
 
@@ -383,14 +383,14 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
                                  [] { FAIL() << "the older notice wasn't closed by the player"; });
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
-  device->application->stage.setActive(false);  // it is covered by the new window
+  device->application->stage.setActive(false);  // the new window covers the game
   start("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
   pass(0.8);
-  click(box.btn_close);  // ends the program, not the notice
+  click(box.btn_close);  // ends the program instead of closing the notice
   EXPECT_EQ(client->frame.modalDialog(), &box);
 }
 

@@ -64,7 +64,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 2150u);
   wait(100);
-  expectSameLogin(client);  // it already includes the gift
+  expectSameLogin(client);  // a new login already includes the gift
   press(device, "OK");
   ASSERT_TRUE(waitFor(device, "GIFT"));
   wait(100);

@@ -201,7 +201,7 @@ TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
   const std::string me = client->session->user.qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google rejects it
+  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google rejects the login
   EXPECT_TRUE(until([&] { return findText(device->application->stage, "FAILURE") != nullptr; }));
   EXPECT_EQ(client->session->user.qvuid(), me);
 }

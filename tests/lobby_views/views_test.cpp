@@ -23,7 +23,7 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
       EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
 }
 
-// Even if the dialog is still where it was shown last
+// Even if the dialog still has the place and scale at which it was last shown
 TEST(Buildings, StandOnTheirPads) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);

@@ -46,8 +46,8 @@ Filter headShelf() {
           1 + k / quality + k * k,           2 * (k * k - 1),    1 - k / quality + k * k};
 }
 
-// The power of overlapping sections of that length. Each begins a quarter of its length after the previous
-// one.
+// The power of overlapping sections of the given length. Each begins a quarter of this length after the
+// previous one.
 std::vector<double> powers(Samples samples, double seconds) {
   static const Filter head = headShelf(), body = highPass(38, 0.5);
   head.apply(samples);

@@ -3,7 +3,8 @@
 // <ANIMATION MODEL="knight.xml" KEYS="24" DURATION="1.2">
 //   <POSE AT="0.25"> <NODE NAME="thigh" ANGLES="30 0 0" POS="0 0.1 0" SCALE="1 1 1"/> </POSE>
 //       AT runs from 0 to 1. ANGLES turn the node from its place in the model, and POS moves it. A pose names
-//       only what it changes. The keys between are interpolated, and the last ones lead back to the first.
+//       only what it changes. Keys between poses are interpolated; those after the last pose lead back to the
+//       first one.
 //   <LIKE NAME="right_thigh" OTHER="thigh" SHIFT="0.5"/>
 //       the mirror image of another node's motion, shifted in time
 //   <WAVES NODE="cloth" FRAMES="16" DURATION="2"

@@ -3,10 +3,10 @@
 
 #include "canvas.h"
 
-// The message box at the end of a battle: "victory" or "defeat".
+// Draws the message box at the end of a battle. `result` is "victory" or "defeat".
 void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
 
-// The plaque that describes a card.
+// Draws the plaque that describes a card.
 void drawDescription(Canvas& canvas, const std::string& id, double x, double y);
 
 // Draws both players' health and names, the turn with its time and phases, and the emotes.

@@ -1,5 +1,5 @@
-// A player who taps all controls that respond, in random order: in whole lobbies with their game server, as
-// players of all kinds, with changes of the account and broken connections.
+// Taps all controls that respond, in random order: in whole lobbies with their game server, as players of all
+// kinds, with changes of the account and broken connections.
 #pragma once
 
 #include "device_owner.h"
