@@ -141,7 +141,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   EXPECT_TRUE(client.battles.running() && other.client->battles.running());
 }
 
-// Two phone calls, one in each player's turn, and a long tunnel
+// The game pauses for two phone calls, one in each side's turn, and loses its connection in a long tunnel.
 TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
   constexpr double longPause = 300e3;  // milliseconds
   runtime::Random random;

@@ -159,7 +159,7 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
   EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Accepted]"));
-  // The first answer may have been lost, so the second attempt gets the total.
+  // The first answer may have been lost, so the repeated request also returns the new total.
   client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
                                [&](const auto& answer) {
                                  EXPECT_EQ((*answer)["error"], "missing");

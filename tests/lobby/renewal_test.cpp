@@ -310,7 +310,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   EXPECT_THAT(age(), testing::EndsWith("M"));
 }
 
-// The lobby's clock may be behind the server's, from which the renewed data come.
+// The renewed data come from the server, whose clock may be ahead of the lobby's.
 TEST_F(RenewalTest, RenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
   server.reset();

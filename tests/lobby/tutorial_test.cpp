@@ -95,7 +95,7 @@ void TutorialTest::playFirstDuel() {
   std::set<unsigned> read;
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
     const unsigned step = client.tutorial.steps_done();
-    pass(hasFingers ? 0.6 : 3);  // hasty, or reads each tip
+    pass(hasFingers ? 0.6 : 3);  // taps hastily, or reads each tip
     if (!hasFingers && client.tutorial.steps_done() != step) continue;
     read.insert(step);
     // Step 4 asks for a long press.

@@ -252,7 +252,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // the next tap waits for it, and needn't be repeated
+  client.requests.renew();  // the next tap waits until the data are renewed, and needn't be repeated
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // The player wins without a tap, because the board fills up, and a boss so near the castle has less health
