@@ -24,7 +24,7 @@ class ChatFilterTest : public testing::Test {
                             random};
 };
 
-TEST_F(ChatFilterTest, hiddenSwearWordsAreFound) {
+TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
   const struct {
     const char* text;
     bool found;
@@ -35,14 +35,14 @@ TEST_F(ChatFilterTest, hiddenSwearWordsAreFound) {
                {"осот", true},
                {"осоты", false},
                {"кислопух", false},
-               {"o c o t", true},         // in the other alphabet, letter by letter
-               {"oc красивый ot", true},  // two parts around a long word
-               {"oc красивый o", false},  // the parts aren't a bad word
+               {"o c o t", true},         // spelled out letter by letter, in the other alphabet
+               {"oc красивый ot", true},  // the two parts of a swear word, around a long word
+               {"oc красивый o", false},  // the parts together aren't a swear word
                {"о  с  о  т", true}};
   for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
 }
 
-TEST_F(ChatFilterTest, swearWordsAreMaskedWordByWord) {
+TEST_F(ChatFilterTest, swearWordsAreMaskedAndOtherWordsKept) {
   const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
   const std::vector<std::string> words = runtime::split(masked, " ");
   ASSERT_EQ(words.size(), 6u) << masked;
@@ -52,7 +52,7 @@ TEST_F(ChatFilterTest, swearWordsAreMaskedWordByWord) {
   EXPECT_EQ(filter.replaceSwearings(""), "");
 }
 
-TEST_F(ChatFilterTest, patternsAndExceptionsCanBeAdded) {
+TEST_F(ChatFilterTest, addedSwearWordPatternsAndExceptionsApply) {
   filter.addBadPattern("^moss");
   EXPECT_TRUE(filter.containsSwearings("Mossy stones"));
   filter.addGoodPattern("^mossy");
@@ -61,7 +61,7 @@ TEST_F(ChatFilterTest, patternsAndExceptionsCanBeAdded) {
   EXPECT_TRUE(filter.containsSwearings("moss"));
 }
 
-TEST_F(ChatFilterTest, wordsOfAnyLengthAreSearched) {
+TEST_F(ChatFilterTest, swearWordInsideAVeryLongWordIsFound) {
   const std::string filler(50000, 'x');
   EXPECT_FALSE(filter.containsSwearings(filler));
   EXPECT_TRUE(filter.containsSwearings(filler + "weed" + filler));
@@ -69,7 +69,7 @@ TEST_F(ChatFilterTest, wordsOfAnyLengthAreSearched) {
       << "this pattern only matches the start of a word";
 }
 
-TEST(ChatFilter, realWordListsAcceptOrdinaryWords) {
+TEST(ChatFilter, shippedSwearWordListAcceptsOrdinaryWords) {
   std::ifstream file(applicationFolder() / "assets/data/chat_filter.json");
   runtime::Random random(1);
   const ChatBadwordsFilter filter(Record::parse(file), random);

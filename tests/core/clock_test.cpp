@@ -31,7 +31,7 @@ class FrameLoopTest : public testing::Test {
   FrameLoop loop{device, errors};
 };
 
-TEST_F(FrameLoopTest, clockIsSmoothedCappedAndOnlyCorrectedByWholeSeconds) {
+TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
   EXPECT_EQ(loop.lastFrameTime(), 1);
   for (int i = 0; i < 60; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-9);
@@ -65,7 +65,7 @@ TEST_F(FrameLoopTest, clockIsSmoothedCappedAndOnlyCorrectedByWholeSeconds) {
   EXPECT_EQ(loop.clock.now(), 999);
 }
 
-TEST_F(FrameLoopTest, clockDoesNotRunAheadWithUnevenFrames) {
+TEST_F(FrameLoopTest, gameClockDoesNotRunAheadWithUnevenFrames) {
   for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
     const double ahead = loop.clock.now() - device.milliseconds() / 1000;
     for (int times = 0; times < 100; ++times) {
@@ -76,7 +76,7 @@ TEST_F(FrameLoopTest, clockDoesNotRunAheadWithUnevenFrames) {
   }
 }
 
-TEST_F(FrameLoopTest, frameContinuesInOrderAfterErrors) {
+TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
   std::string order;
   loop.tick = [&] {
     order += "tick ";
@@ -117,14 +117,14 @@ TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
                 },
                 0),
             "4_process")
-      << "it continues after the end, since it returns true";
+      << "the process continues after its end, since it returns true";
   task.process(
       [&] {
         heard += "r";
         return false;
       },
       9);
-  EXPECT_EQ(heard, "tpqr") << "each was called immediately";
+  EXPECT_EQ(heard, "tpqr") << "each job was called immediately";
   loop.tick = [&] { heard += " "; };
   frame();
   frame();
@@ -176,7 +176,7 @@ TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   EXPECT_EQ(heard, "abbcc");
 }
 
-TEST_F(FrameLoopTest, frameAllocatesNothing) {
+TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
   loop.task.thread([] {});
   loop.task.process([](double) { return true; }, 1);
@@ -191,7 +191,7 @@ TEST_F(FrameLoopTest, frameAllocatesNothing) {
   EXPECT_EQ(allocations, before);
 }
 
-TEST(EaseNumber, numberMovesAtItsSpeedAndCanChangeItsTarget) {
+TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
   GameClock clock;
   clock.setGametime(0);
   EaseNumber number(clock, 0, 10);
@@ -218,12 +218,12 @@ TEST(EaseNumber, numberMovesAtItsSpeedAndCanChangeItsTarget) {
   steady.setValue(25);
   EXPECT_EQ(steady.toString(), "[EaseNumber 10.5, 25, 5, 2, 10]");
   clock.advance(1);
-  EXPECT_EQ(steady.value(), 15) << "on its way back";
+  EXPECT_EQ(steady.value(), 15) << "the number returns to its target";
   clock.advance(1);
   EXPECT_EQ(steady.value(), 5);
 }
 
-TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
+TEST(Easing, easingCurvesRunFromZeroToOne) {
   using namespace easing;
   constexpr Curve curves[][3] = {
       {quad_in, quad_out, quad_inout},       {cubic_in, cubic_out, cubic_inout},
@@ -238,7 +238,7 @@ TEST(Easing, curvesRunFromStartToEndAndMeetInTheMiddle) {
     }
     EXPECT_NEAR(family[2](0.5), 0.5, 1e-9);
   }
-  // in, out and inout a quarter of the way
+  // The "in", "out" and "inout" curves at a quarter or half of their duration
   EXPECT_NEAR(back_in(0.25), -0.0641366, 1e-6);
   EXPECT_NEAR(back_inout(0.25), -0.0996818, 1e-6);
   EXPECT_NEAR(elastic_out(0.25), 0.9116117, 1e-6);

@@ -17,7 +17,7 @@ namespace {
 const Language ru(Language::russian), en(Language::english);
 constexpr double second = 1000;
 
-TEST(Formats, numbersAndPricesFitTheirSpace) {
+TEST(Formats, numbersAndPricesAreShortenedToFit) {
   EXPECT_EQ(FormatPrice(1234567), "1 234 567");
   EXPECT_EQ(FormatPrice(123), "123");
   EXPECT_EQ(FormatIntegerWithTriplets(1000005), "1 000 005");
@@ -35,12 +35,13 @@ TEST(Formats, numbersAndPricesFitTheirSpace) {
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 2, GrammaticalCase::genitive), "2 монет");
-  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда") << "like the genitive";
+  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда")
+      << "the dative uses the form of the genitive";
   EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
   EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");
 }
 
-TEST(Formats, timesAreFormatted) {
+TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
   const double all = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
   EXPECT_EQ(FormatRemainingTimeInShortForm(en, all), "1D");
   EXPECT_EQ(FormatRemainingTimeInShortForm(ru, all - MS_IN_DAY, true), "1 ч.");
@@ -76,7 +77,7 @@ TEST(Formats, datesUseThePlayersTimeZone) {
   tzset();
 }
 
-TEST(Formats, namesAreShortenedByCharacters) {
+TEST(Formats, longNamesAreShortenedByCharactersNotBytes) {
   EXPECT_EQ(TruncateNamePart("Святослав", 9), "Святослав");
   EXPECT_EQ(TruncateNamePart("Святослав", 8), "Свято...");
   EXPECT_EQ(TruncateName("Ann", "Lee", 10), "Ann Lee");
@@ -87,7 +88,7 @@ TEST(Formats, namesAreShortenedByCharacters) {
   EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError);
 }
 
-TEST(Formats, packedAndPlainRecordsAreRead) {
+TEST(Formats, compressedAndPlainJsonIsRead) {
   const std::string packed = runtime::toBase64(runtime::deflate(R"(["a"])"));
   EXPECT_EQ(DecompressString(packed), R"(["a"])");
   EXPECT_EQ(DecompressJSON(packed)[0], "a");

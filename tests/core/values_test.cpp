@@ -15,7 +15,7 @@
 namespace core {
 namespace {
 
-TEST(Language, textIsChosenAndItsPlaceholdersFilled) {
+TEST(Language, textIsTranslatedAndItsPlaceholdersAreFilled) {
   const Language ru(Language::russian), en = Language::of("en");
   EXPECT_EQ(ru.tr("ДЕНЬ %1", "DAY %1", {3}), "ДЕНЬ 3");
   EXPECT_EQ(en.tr("ДЕНЬ %1", "DAY %1", {3}), "DAY 3");
@@ -29,7 +29,7 @@ TEST(Language, textIsChosenAndItsPlaceholdersFilled) {
   EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
-TEST(Language, countsUseTheRightPluralForm) {
+TEST(Language, nounAfterANumberHasTheRightPluralForm) {
   const Language ru(Language::russian);
   const Plural cards{"карта", "карты", "карт"};
   const struct {
@@ -70,8 +70,8 @@ TEST(Numbers, numbersAreMappedRoundedAndChecked) {
   for (const char* text : {"0", "12", "-5"}) EXPECT_TRUE(is_int(text)) << text;
   for (const char* text : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"})
     EXPECT_FALSE(is_int(text)) << text;
-  EXPECT_EQ(EvalGlobalScaleFactor(720, 96), 1) << "19 cm high";
-  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a screen like a wall: half of the usual scale";
+  EXPECT_EQ(EvalGlobalScaleFactor(720, 96), 1) << "a screen 19 cm high";
+  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a screen as large as a wall has half of the usual scale";
 }
 
 TEST(Colors, colorAdjustmentsApplyInTheOrderOfTheirCalls) {
@@ -100,13 +100,13 @@ TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(color >> 24, same.Inclusive(255));
 }
 
-TEST(PredictiveRandomnessSelector, optionsThatWaitedLongArePreferred) {
+TEST(PredictiveRandomnessSelector, optionNotChosenForLongBecomesCertain) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   std::vector<std::uint32_t> extra{0, 500, 0, 7};
   runtime::PRNG rng(1);
-  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);  // 2647438197 % 100 is 97
+  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);  // draws 97, which is in the third option's range of 60 to 99
   EXPECT_EQ(extra, (std::vector<std::uint32_t>{15, 515, 0, 7}));
-  extra = {40, 0, 60};  // two are certain: an odd draw takes the second
+  extra = {40, 0, 60};  // two options are certain; the odd random number chooses the second
   EXPECT_EQ(selector.roll(rng, extra, 15), 2u);
   EXPECT_EQ(extra, (std::vector<std::uint32_t>{55, 15, 0}));
   extra = {0, 0};
@@ -131,14 +131,15 @@ TEST(Vector3, vectorRotatesAroundAnAxis) {
   EXPECT_EQ((Vector3{1, 0.5, -2}).toString(), "Vector3(1, 0.5, -2)");
 }
 
-TEST(Ids, idsAreNeverReused) {
+TEST(Ids, objectIdsAreNeverReused) {
   ObjectIds ids;
   auto one = std::make_shared<int>(), other = std::make_shared<int>();
   EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
   EXPECT_EQ(ids.GetUniqueObjectId(other), 2u);
   EXPECT_EQ(ids.GetUniqueObjectId(one), 1u);
   one.reset();
-  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u) << "even after an object was destroyed";
+  EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u)
+      << "ids aren't reused after an object was destroyed";
 
   runtime::Random random(1);
   runtime::ManualClock clock;
@@ -149,7 +150,7 @@ TEST(Ids, idsAreNeverReused) {
   EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102");
 }
 
-TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {
+TEST(Hex, hexNeighboursAreOneStepAway) {
   for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
     const Hex hex = qoffsetToCube(OffsetCoord::ODD, cell);
     EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, hex), cell);
@@ -170,7 +171,7 @@ TEST(Hex, neighboursInRowsAndColumnsAreOneStepAway) {
   EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}));
 }
 
-TEST(Cell, cellIsPackedIntoItsBits) {
+TEST(Cell, mapCellIsPackedIntoItsBits) {
   const Cell boss{2, 5, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 3 | 7 << 2};
   const std::uint32_t word = boss.storageValue();
   EXPECT_EQ(word, 2u | 5 << 2 | 4 << 6 | 1 << 9 | 1 << 11 | 31 << 13);
