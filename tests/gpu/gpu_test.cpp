@@ -14,7 +14,7 @@ namespace {
 using runtime::Application, testing::ElementsAre, testing::Pair;
 using enum VertexAttributeSemantic;
 
-TEST(VertexDeclaration, attributesArePackedWithoutGaps) {
+TEST(VertexDeclaration, vertexAttributesArePackedWithoutGaps) {
   constexpr VertexDeclaration colored = VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE);
   static_assert(colored == KnownVertexDeclarations::XYZ_DIFFUSE);
   static_assert(colored.vertexSizeInBytes() == 16 && colored.hasVertexColor() && !colored.hasTangentSpace());
@@ -25,7 +25,7 @@ TEST(VertexDeclaration, attributesArePackedWithoutGaps) {
   EXPECT_EQ(XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH.vertexSizeInBytes(), 44u);
 }
 
-// Shaders, textures and buffers of a device that draws into memory
+// Shaders, textures and buffers of a graphics device that draws into memory
 struct Device : testing::Test {
   explicit Device(Application::Display display = Application::Display::offscreen)
       : application({.display = display, .width = 64, .height = 32, .folder = applicationFolder()}) {}
@@ -57,11 +57,11 @@ struct Device : testing::Test {
                   pixel = shader("screenspace.ps", PreShader3D::PROFILE_FP);
 };
 
-TEST_F(Device, drawingBeneathTheStageWorksAfterALossOfTheDevice) {
+TEST_F(Device, drawingContinuesAfterTheGraphicsDeviceWasLost) {
   const auto picture = std::make_shared<runtime::Picture>(4, 4, 0xFFFF8040);
   picture->fill(0, 0, 4, 2, 0xFF4080FF);
   const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, true);
-  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture) << "shared";
+  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture) << "both calls return the same texture";
   EXPECT_NE(context.defaultWhiteTexture(), texture);
   bool recreated = false;
   context.onRecreated = [&] { recreated = true; };
@@ -77,7 +77,7 @@ TEST_F(Device, drawingBeneathTheStageWorksAfterALossOfTheDevice) {
   EXPECT_EQ(at(5, 30), 0xFF0000u) << "red is the first byte of a colour";
 }
 
-TEST_F(Device, textureStaysBoundWhileOthersAreCreated) {
+TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
   const auto filled = [this](std::uint32_t color) {
     return context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, color));
   };
@@ -98,8 +98,8 @@ TEST_F(Device, antialiasedFramesAreShown) {
   EXPECT_EQ(at(5, 5), 0x102030u);
 }
 
-TEST_F(Device, formatsWithFewerColoursAreShownCorrectly) {
-  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows of an odd length
+TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
+  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows have an odd length
   const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
   for (const auto& [format, step] : formats) {
     const auto copy = std::make_shared<runtime::Picture>(*picture);
@@ -120,7 +120,7 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
   EXPECT_TRUE(watched.expired());
 }
 
-TEST(Texture, textureIsPackedInSeveralStreams) {
+TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
   std::ranges::generate(pixels,
                         [next = 1u]() mutable { return (next = next * 1664525 + 1013904223) & 0xFF0300FF; });
@@ -176,19 +176,19 @@ TEST_F(Device, shadersAreFoundAndBrokenPackagesRejected) {
   };
   for (std::size_t length = 0; length < package.size(); length += 7)
     EXPECT_TRUE(ask(package.substr(0, length)));
-  for (std::size_t i = 0; i < package.size(); ++i) {  // any result is fine, but it mustn't read outside
+  for (std::size_t i = 0; i < package.size(); ++i) {  // any result is fine, but it mustn't read out of bounds
     std::string altered = package;
     altered[i] = static_cast<char>(altered[i] ^ 0xFF);
     ask(altered);
   }
 }
 
-TEST_F(Device, drawsWithMissingDataFailAnAssertion) {
+TEST_F(Device, drawingWithMissingDataFailsAnAssertion) {
   draw(context.defaultWhiteTexture());
   ManagedIndexBuffer indices(context, 3, false);
   ManagedVertexBuffer plain(context, KnownVertexDeclarations::XYZ_DIFFUSE, 3, false);
   EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 1), runtime::AssertionError)
-      << "its vertices lack an attribute";
+      << "the vertices lack an attribute";
   EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 2), runtime::AssertionError);
   context.SetTextureAt(0, nullptr);
   EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError);
@@ -200,7 +200,7 @@ struct NoDevice : Device {
   NoDevice() : Device(Application::Display::none) {}
 };
 
-TEST_F(NoDevice, batchesCanBeFilledWithoutADevice) {
+TEST_F(NoDevice, quadBatchesWorkWithoutAGraphicsDevice) {
   const BakedAtlasElement sprite{{-10, -20, 20, 40}, {0, 0, 1, 1}};
   batch.appendQuad(sprite, {100, 50});
   batch.appendTransformedQuad(sprite, {0.7, 0, 0, 0.7, 100, 50});
@@ -244,7 +244,7 @@ TEST_F(NoDevice, largeBuffersAreDividedIntoBlocks) {
   BufferBlockPtr group = manager.AllocateStaticIndexBufferBlock(0, nullptr, 300);
   const BufferBlockPtr next = manager.AllocateStaticIndexBufferBlock(100, group.get(), 0),
                        last = manager.AllocateStaticIndexBufferBlock(200, group.get(), 0);
-  EXPECT_NE(next->first(), last->first()) << "a block without triangles came before";
+  EXPECT_NE(next->first(), last->first()) << "the first block of the group is empty";
   group.reset();
   EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, next.get(), 0), runtime::AssertionError);
 
