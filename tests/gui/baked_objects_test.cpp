@@ -16,7 +16,7 @@ TEST(BakedObjects, bakedObjectsAreCachedBySizeUntilTheCacheIsFull) {
   other->rectangle({0, 0, 9, 9});
 
   const auto small = cache.getCachedBakedObject(*icon, 20, 40);
-  EXPECT_EQ(small->picture()->pixel(5, 39), 0xFFFF0000) << "it fills the picture";
+  EXPECT_EQ(small->picture()->pixel(5, 39), 0xFFFF0000) << "the object fills the picture";
   EXPECT_EQ(small->picture()->pixel(15, 0), 0xFF0000FF);
   EXPECT_EQ(cache.getCachedBakedObject(*icon, 20, 40), small);
   EXPECT_NE(cache.getCachedBakedObject(*other, 20, 40), small);
@@ -42,7 +42,7 @@ TEST(BakedObjects, filtersAreAppliedToBakedPictures) {
   frame.rectangle({100, 50, 10, 10}, 0xFF0000);
   const ImagePtr baked = BakeWithFilter(application, frame, shadow);
   EXPECT_EQ(pixel(*baked, {105, 55}), 0xFFFF0000);
-  EXPECT_EQ(pixel(*baked, {105, 65}), 0xFF000000) << "its shadow lies below";
+  EXPECT_EQ(pixel(*baked, {105, 65}), 0xFF000000) << "the shadow is below the shape";
   EXPECT_EQ(pixel(*baked, {98, 51}), 0u);
 
   box.make<runtime::Image>();

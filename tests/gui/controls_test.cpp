@@ -1,4 +1,4 @@
-// Buttons, clicks, looks and the marks of pages.
+// Buttons, clicks, texts, page marks and the developer console.
 #include "gui/app_listeners.h"
 #include "gui/button.h"
 #include "gui/developer_console.h"
@@ -31,7 +31,7 @@ struct ControlsOnAPhone : Controls {
 // The blue channel of the green button, at a place where its caption has no letter
 int blueOf(Controls& test) { return test.application.draw(test.yes, 240, 70)->pixel(60, 35) & 0xFF; }
 
-TEST_F(Controls, ButtonsShineUnderAMouse) {
+TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
   const int plain = blueOf(*this);
   move(onYes);
   EXPECT_TRUE(application.stage.showsHand());
@@ -45,14 +45,14 @@ TEST_F(Controls, ButtonsShineUnderAMouse) {
   EXPECT_EQ(blueOf(*this), plain);
 }
 
-TEST_F(ControlsOnAPhone, ButtonsShineWhileTheyArePressed) {
+TEST_F(ControlsOnAPhone, ButtonsOnAPhoneLightUpWhileTheyArePressed) {
   const int plain = blueOf(*this);
   application.stage.press(onYes, 1);
   turn();
   EXPECT_NE(blueOf(*this), plain);
   application.stage.move(onYes + runtime::Point{13, 0}, 1);
   turn();
-  EXPECT_EQ(blueOf(*this), plain) << "it won't click any more";
+  EXPECT_EQ(blueOf(*this), plain) << "the finger has moved too far to click";
   application.stage.press(onYes, 2);
   turn();
   EXPECT_NE(blueOf(*this), plain);
@@ -61,7 +61,7 @@ TEST_F(ControlsOnAPhone, ButtonsShineWhileTheyArePressed) {
   EXPECT_EQ(blueOf(*this), plain);
 }
 
-TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
+TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   Symbol& title = box->child("wg_title_bar");
   box->setPosition({0, 100});
   const runtime::Point onTitle = title.getBounds(nullptr).center();
@@ -71,7 +71,7 @@ TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
     return title.shine != runtime::Color(0, 0, 0);
   };
   application.stage.press(onTitle, 1);
-  EXPECT_FALSE(shinesUnder(onTitle)) << "a click would do nothing";
+  EXPECT_FALSE(shinesUnder(onTitle)) << "the symbol isn't in button mode";
   application.stage.release(onTitle, 1);
   turn();
   title.setButtonMode(true);
@@ -84,7 +84,7 @@ TEST_F(ControlsOnAPhone, SymbolsShineWhileAFingerMayClickThem) {
   EXPECT_FALSE(shinesUnder(onTitle));
 }
 
-// Swiping over a button mustn't buy anything.
+// Otherwise swiping over a button could buy something.
 TEST_F(ControlsOnAPhone, FingerOnlyClicksIfItIsLiftedWhereItBegan) {
   yes.onClick([&] { ++clicks; });
   const auto drag = [&](std::vector<runtime::Point> ways) {
@@ -133,7 +133,7 @@ TEST_F(Controls, DisabledButtonsRejectClicks) {
   EXPECT_EQ(clicks, 2);
 }
 
-TEST_F(Controls, SymbolsTakeClicksOnlyInButtonMode) {
+TEST_F(Controls, SymbolsAreOnlyClickableInButtonMode) {
   Symbol& title = box->child("wg_title_bar");
   box->setPosition({0, 100});
   const runtime::Point onTitle = title.getBounds(nullptr).center();
@@ -166,7 +166,7 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirValue) {
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 0), ElementsAre(0));
 }
 
-TEST_F(ControlsOnAPhone, FingersMayMissButtonsAndPageMarksByALittle) {
+TEST_F(ControlsOnAPhone, TapsJustBesideButtonsAndPageMarksCount) {
   yes.onClick([&] { ++clicks; });
   const runtime::Rectangle box = yes.getBounds(nullptr);
   const runtime::Point beside{box.x - 8, box.center().y};
@@ -190,7 +190,7 @@ TEST_F(ControlsOnAPhone, FingersMayMissButtonsAndPageMarksByALittle) {
       << "the nearest mark, except for the current page, and only on the line";
 }
 
-TEST_F(Controls, AlignedTextsStayOnTheirLine) {
+TEST_F(Controls, VerticallyAlignedTextsAreCentredOnTheSameLine) {
   TextField& text = box->child("lbl_message");
   const double y = text.y, line = y + text.height() / 2;
   const auto middle = [&] { return text.y + text.drawnBounds().center().y; };
@@ -216,7 +216,7 @@ TEST_F(Controls, NewerPulseOfATextReplacesTheOneWithTheSameId) {
   EXPECT_EQ(text.style().color, 0x000000u);
 }
 
-TEST_F(Controls, TheConsoleRunsCommandsAndShowsRecords) {
+TEST_F(Controls, DeveloperConsoleRunsCommandsAndShowsRecords) {
   const auto console = std::make_shared<DeveloperConsole>(gui);
   gui.displayList.insert(*console, LAYER::GUI_DEVCONSOLE);
   std::string heard;
@@ -254,7 +254,7 @@ TEST_F(Controls, TheConsoleRunsCommandsAndShowsRecords) {
   EXPECT_FALSE(console->visible);
 }
 
-TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {
+TEST_F(Controls, DisplayObjectsArePlacedAndSizedByTheirBounds) {
   const auto object = std::make_shared<runtime::Shape>();
   object->rectangle({0, -10, 80, 40});
   object->setScale(0.5);
@@ -277,7 +277,7 @@ TEST_F(Controls, ObjectsArePlacedAndSizedByTheirBounds) {
   EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr);
 }
 
-TEST_F(Controls, ApplicationListenersCallOnceAndLayoutListenersUntilTheObjectLeaves) {
+TEST_F(Controls, ApplicationAndResizeListenersUnsubscribeThemselves) {
   int calls = 0, layouts = 0;
   AppDeactivateListener leaves(application.stage, [&] { ++calls; });
   AppDeactivateListener stopped(application.stage, [&] { ++calls; });

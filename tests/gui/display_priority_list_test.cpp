@@ -28,7 +28,7 @@ struct List : testing::Test {
   DisplayPriorityList list{std::make_shared<runtime::Container>()};
 };
 
-TEST_F(List, ChildrenAreOrderedByZOrder) {
+TEST_F(List, DisplayObjectsAreOrderedByZOrder) {
   for (int zorder : {5, 1, 3}) add(zorder);
   EXPECT_THAT(orders(), ElementsAre(1, 3, 5));
   add(2);
@@ -43,13 +43,13 @@ TEST_F(List, ChildrenAreOrderedByZOrder) {
   list.checkIntegrity();
 }
 
-TEST_F(List, BinarySearchPlacesObjectsAmongEqualZOrders) {
+TEST_F(List, NewObjectIsPlacedAmongThoseOfTheSameZOrder) {
   for (int i = 0; i < 3; ++i) add(5);
   const auto& fourth = add(5);
   EXPECT_EQ(list.container().childIndex(fourth), 1);
 }
 
-TEST_F(List, InconsistentChangesThrow) {
+TEST_F(List, InvalidChangesOfTheDisplayListThrow) {
   runtime::Shape& listed = add(1);
   const auto other = std::make_shared<runtime::Shape>();
   EXPECT_THROW(list.insert(listed, 2), runtime::AssertionError);
@@ -72,12 +72,12 @@ TEST_F(List, ObjectsAreCenteredOnTheStageAndFoundByHitTest) {
   EXPECT_EQ(list.hitTest({310, 260}), centered.get());
   EXPECT_EQ(list.hitTest({10, 10}), &below);
   centered->touchable = false;
-  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "it is still visible there";
+  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "objects that ignore the pointer are found, too";
   centered->visible = false;
   EXPECT_EQ(list.hitTest({310, 260}), nullptr);
 }
 
-TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelowAndFromTheList) {
+TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelow) {
   runtime::Application application({.width = 800, .height = 600});
   application.stage.addChild(list.container());
   std::string heard;
@@ -102,7 +102,7 @@ TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelowAndFromTheList) {
   press({10, 10});
   press({410, 10});
   EXPECT_EQ(heard, "above ");
-  EXPECT_EQ(list.hitTest({10, 10}), blocker.get()) << "it covers everything";
+  EXPECT_EQ(list.hitTest({10, 10}), blocker.get()) << "the blocker covers everything";
   list.remove(*blocker);
   press({10, 10});
   EXPECT_EQ(heard, "above below list ");

@@ -44,7 +44,7 @@ struct GuiFixture : testing::Test {
     loop.clock.setGametime(0);
   }
 
-  // What the frame loop does, in one step
+  // Advances the game clock in one step, instead of running the frame loop.
   void pass(double seconds) { loop.clock.advance(seconds); }
   void turn() {
     clock->advance(20);

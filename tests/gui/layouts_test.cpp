@@ -29,7 +29,7 @@ class Layout : public LayoutFolder, public GuiFixture {
   int made_ = 0;
 };
 
-TEST_F(Layout, NamedAndNumberedChildrenAreBound) {
+TEST_F(Layout, ChildrenInALayoutAreBoundByNameAndNumber) {
   write("row",
         R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
   const auto symbol = make(R"(<symbol size="400 300">
@@ -51,7 +51,7 @@ TEST_F(Layout, NamedAndNumberedChildrenAreBound) {
                std::runtime_error);
 }
 
-TEST_F(Layout, InputsTakeOnlyAllowedCharacters) {
+TEST_F(Layout, InputFieldsAcceptOnlyAllowedCharacters) {
   const auto symbol = make(R"(<symbol size="400 60">
       <text name="lbl_caption" at="0 0" size="400 60" text="NAME"/>
       <input name="lbl_name" style="input" at="10 10" size="300 40" limit="4" allowed="A-Za-z"/>
@@ -65,7 +65,7 @@ TEST_F(Layout, InputsTakeOnlyAllowedCharacters) {
   EXPECT_EQ(symbol->hit({380, 30}), nullptr);  // labels let the pointer through
 }
 
-TEST_F(Layout, SizeDoesNotDependOnHiddenOrAddedChildren) {
+TEST_F(Layout, SymbolSizeDoesNotDependOnHiddenOrAddedChildren) {
   const auto symbol =
       make(R"(<symbol size="100 50" origin="50 25"><box name="wg_pad" size="500 9"/></symbol>)");
   symbol->addChild(std::make_shared<Symbol>(gui, "test1"), "wg_icon", 300, 300);
@@ -73,7 +73,7 @@ TEST_F(Layout, SizeDoesNotDependOnHiddenOrAddedChildren) {
   EXPECT_EQ(symbol->getBounds(symbol.get()), (runtime::Rectangle{-50, -25, 100, 50}));
 }
 
-TEST_F(Layout, SymbolOfAPictureNeedsNoFile) {
+TEST_F(Layout, SymbolWithOnlyAPictureNeedsNoLayoutFile) {
   const Symbol coin(gui, "icon_coin");
   EXPECT_EQ(coin.numChildren(), 1);
   EXPECT_EQ(coin.width(), 64);
@@ -99,7 +99,7 @@ TEST_F(Layout, ChildrenAreReplacedByNameBelowASibling) {
   EXPECT_EQ(order(), "dacb");
 }
 
-TEST_F(Layout, ErrorsNameTheFileAndLine) {
+TEST_F(Layout, LayoutErrorsNameTheFileAndLine) {
   const struct {
     const char *text, *fault;
   } cases[] = {

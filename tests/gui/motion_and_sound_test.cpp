@@ -28,7 +28,7 @@ class Motion : public testing::Test {
   core::FrameLoop loop{*clock, application.errors};
 };
 
-TEST_F(Motion, tweensOfSeveralPropertiesRunIndependently) {
+TEST_F(Motion, tweensOfDifferentPropertiesRunIndependently) {
   const auto box = makeBox();
   Tweener tween(loop);
   tween(*box, 1, core::easing::linear).alpha(0);
@@ -60,11 +60,11 @@ TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
   frameAt(1);
 }
 
-// Four frames side by side, one second in all. The second and the fourth are an eighth of a frame further
-// right.
+// Four frames side by side, which take one second together. The second and the fourth are drawn an eighth of
+// a frame further right.
 constexpr std::string_view sideBySide = "q:Zf,(LvC<zA7kiK7r<kJx<1ER5V#?z?oBGi$dHqE0nCb7ItUu$4d";
 
-TEST_F(Motion, spritesShowTheFrameThatIsDue) {
+TEST_F(Motion, spriteAnimationShowsTheFrameThatIsDue) {
   const auto sheet = std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(512, 64));
   SpriteAnimation sprite(loop.clock, {sheet}, sideBySide);
   EXPECT_EQ(sprite.duration(), 1);
@@ -91,7 +91,7 @@ TEST_F(Motion, spritesShowTheFrameThatIsDue) {
   const auto instance = sprite.makeInstance();
   instance->playback.start(0.9);
   instance->update(64, 32);
-  EXPECT_EQ(instance->texture->region().x, 0) << "it has its own time";
+  EXPECT_EQ(instance->texture->region().x, 0) << "a new instance has its own time";
   EXPECT_FALSE(instance->hitTest({10, 10}));
   sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
   EXPECT_TRUE(instance->hitTest({10, 10}));
@@ -122,7 +122,7 @@ TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
   };
   EXPECT_TRUE(sounds.Play(click, once));
   EXPECT_FALSE(sounds.Play(click, once));
-  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "it is already played as an effect";
+  EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "the same sound is already played as an effect";
   pass(1000);
   EXPECT_THAT(heard, ElementsAre("first"));
   pass(1000);
@@ -164,7 +164,7 @@ TEST_F(Sounds, frequentSoundsAlternateBetweenTheirVersions) {
   EXPECT_NE(first->sound, second->sound);
   EXPECT_NE(second->sound, third->sound);
   EXPECT_EQ(first->sound, again->sound);
-  EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "it has only one version";
+  EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "the gong has only one version";
 }
 
 }  // namespace

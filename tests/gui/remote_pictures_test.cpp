@@ -19,7 +19,7 @@ using testing::ElementsAre;
 class RemotePictures : public testing::Test {
  protected:
   RemotePictures() { offer(30, 20); }
-  void offer(int width, int height) {  // serves such a picture at every address
+  void offer(int width, int height) {  // serves a red picture of this size at every address
     const std::string file = testing::TempDir() + "remote_picture" + std::to_string(getpid()) + ".png";
     runtime::Picture(width, height, 0xFFFF0000).save(file);
     std::ifstream stream(file, std::ios::binary);
@@ -59,7 +59,7 @@ TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
   EXPECT_FALSE(second->onLoad(note("second")));
   EXPECT_FALSE(first->onLoad(note("first")));
   EXPECT_FALSE(first->onLoad([&](const auto&) { EXPECT_TRUE(first->onLoad(note("asked again"))); }));
-  EXPECT_EQ(first->numChildren(), 1) << "a wheel turns";
+  EXPECT_EQ(first->numChildren(), 1) << "a progress wheel is shown";
   EXPECT_EQ(first->childAt(0).position(), (runtime::Point{50, 50}));
   settle(*second);
   EXPECT_THAT(heard, ElementsAre("first 30", "asked again 30", "second 30"));
@@ -93,7 +93,7 @@ TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
   EXPECT_EQ(failures, 3);
 }
 
-TEST_F(RemotePictures, widgetCanShowAnotherPicture) {
+TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
   const auto widget = get("/first");
   std::vector<int> heard;
   widget->onLoad([&](const runtime::PicturePtr& picture) { heard.push_back(picture->width()); });
@@ -102,18 +102,18 @@ TEST_F(RemotePictures, widgetCanShowAnotherPicture) {
   EXPECT_EQ(widget->numChildren(), 0);
   widget->smoothing = false;
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
-  EXPECT_EQ(widget->numChildren(), 1) << "a wheel turns again";
+  EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel is shown again";
   settle(*widget);
-  EXPECT_THAT(heard, ElementsAre(30)) << "the callback that waited for the first picture";
+  EXPECT_THAT(heard, ElementsAre(30)) << "callbacks that waited for the first picture get the second";
   EXPECT_FALSE(static_cast<runtime::Image&>(widget->childAt(0)).smoothing);
   widget->load(
       std::make_shared<RemotePicture>(application, client, std::make_shared<runtime::Picture>(7, 7)));
   widget->stop();
-  ASSERT_EQ(widget->numChildren(), 1) << "it had been loaded already";
+  ASSERT_EQ(widget->numChildren(), 1) << "the picture had already loaded";
   EXPECT_EQ(static_cast<runtime::Image&>(widget->childAt(0)).texture->width(), 7);
 }
 
-TEST_F(RemotePictures, cacheHoldsThirtyOnePictures) {
+TEST_F(RemotePictures, cacheKeepsTheLastThirtyOneRemotePictures) {
   const auto shown = get("/0");
   settle(*shown);
   for (int i = 1; i < 31; ++i) settle(*get("/" + std::to_string(i)));
@@ -125,7 +125,8 @@ TEST_F(RemotePictures, cacheHoldsThirtyOnePictures) {
   EXPECT_EQ(requests.size(), 33u);
 }
 
-// Other players choose them, and thirty may be visible at a time.
+// Other players choose these pictures, and up to thirty are visible at a time, so large ones would use too
+// much memory.
 TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
   for (const auto& [width, height, shownWidth, shownHeight] :
        {std::array{2048, 1024, 512, 256}, std::array{1, 2000, 1, 512}}) {
@@ -144,7 +145,7 @@ TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
   EXPECT_EQ(widget->numChildren(), 0);
 }
 
-TEST_F(RemotePictures, picturesFitTheirArea) {
+TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   struct Case {
     int width, height;
     runtime::Point area;

@@ -8,7 +8,7 @@ namespace {
 using runtime::Point;
 using testing::ElementsAre;
 
-// A window of 200 by 200 on a list of twenty rows, each 50 high, at (100, 50) of the stage.
+// A list of twenty rows, each 50 high, in a viewport of 200 by 200 at (100, 50) on the stage.
 class Scroll : public GuiFixture {
  protected:
   explicit Scroll(const std::string& system = "Linux") : GuiFixture(system) {
@@ -34,7 +34,7 @@ class Scroll : public GuiFixture {
     application.turn();
   }
   double scrolled() const { return controller.scrollPosition().y; }
-  // Presses, moves by these distances, one per frame, and releases.
+  // Presses, moves the finger by these distances, one in each frame, and releases it.
   void drag(const std::vector<double>& ways, bool letsGo = true, double from = 240) {
     Point finger{200, from};
     application.stage.press(finger);
@@ -46,7 +46,7 @@ class Scroll : public GuiFixture {
     }
     if (letsGo) application.stage.release(finger);
   }
-  // Returns the position in each frame until it rests.
+  // Returns the position in each frame until the list is at rest.
   std::vector<double> coast() {
     std::vector<double> places;
     do {
@@ -89,7 +89,7 @@ TEST_F(ScrollOnAPhone, listStaysUntilTheFingerHasClearlyMoved) {
   EXPECT_EQ(scrolled(), 0);
   application.stage.move({200, 208});
   frame();
-  EXPECT_EQ(scrolled(), 20) << "without a jump";
+  EXPECT_EQ(scrolled(), 20) << "the list doesn't jump";
   application.stage.move({200, 238});
   frame();
   EXPECT_EQ(scrolled(), -10) << "the tolerance applies once per touch";
@@ -97,7 +97,7 @@ TEST_F(ScrollOnAPhone, listStaysUntilTheFingerHasClearlyMoved) {
 
 TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
   drag({-30, -40}, false);
-  EXPECT_EQ(clicked, 1) << "the press that began the drag";
+  EXPECT_EQ(clicked, 1) << "only the press that began the drag is a click";
   application.stage.release({200, 170});
   frame();
   drag({});
@@ -139,7 +139,7 @@ TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   EXPECT_EQ(scrolled(), 1300);
 }
 
-TEST_F(Scroll, wheelScrollsUnlessEverythingIsVisible) {
+TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
   const auto turnWheel = [&](double delta) {
     application.stage.move({200, 150});
     frame();

@@ -31,7 +31,7 @@ struct Stack : GuiFixture {
   std::string notes;
 };
 
-TEST_F(Stack, ChangesWithoutADurationAreImmediate) {
+TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
   stack.show(*one, {.on_open = note("shown"), .on_tick = note("tick1")});
   stack.show(*two, {.on_open = note("shown2"), .on_tick = note("tick2")});
@@ -47,7 +47,7 @@ TEST_F(Stack, ChangesWithoutADurationAreImmediate) {
   EXPECT_THROW(stack.hide(), runtime::AssertionError);
 }
 
-// The second tap of a double tap was meant for what the first one has closed.
+// Otherwise the second tap of a double tap would hit what is behind a dialog that the first one has closed.
 TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto screen = element();
@@ -72,8 +72,8 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   EXPECT_EQ(notes, "open dialog closed screen ");
 }
 
-// Players may know the way: only a second tap in the same place was meant for what has disappeared. Further
-// taps there do no more than the first one, however many they are.
+// Players who know the way tap the next control at once, so only a tap in the same place is ignored. Further
+// taps there are ignored, too, however many there are.
 TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   gui.displayList.insert(*one, LAYER::GUI);
   bool changesScreens = true;
@@ -93,7 +93,7 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   clock->advance(400);
   changesScreens = false;
   tap(10, 0);
-  gui.pauseTaps();  // for all taps
+  gui.pauseTaps();  // ignores all taps, not only repeated ones
   tap(200, 300);
   tap(10, 250);
   tap(200, 0);
@@ -102,7 +102,7 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   EXPECT_EQ(notes, "10 200 10 ") << "only repeated taps are still ignored";
 }
 
-// On a slow phone the second tap comes before the player has seen the effect of the first.
+// On a slow phone the player may tap again before the effect of the first tap is visible.
 TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
   gui.displayList.insert(*one, LAYER::GUI);
   const runtime::Listener listener = one->pointer().add([&](const runtime::PointerEvent& event) {
@@ -110,7 +110,7 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
     note("buys")();
     gui.pauseRepeatedTaps();
   });
-  const auto tap = [&](double pause) {  // a frame takes 200 ms
+  const auto tap = [&](double pause) {  // each frame takes 200 ms
     for (const bool down : {true, false}) {
       down ? application.stage.press({50, 50}) : application.stage.release({50, 50});
       clock->advance(180);
@@ -126,14 +126,14 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
   EXPECT_EQ(notes, "buys buys ");
 }
 
-// Tapping OK three times a second closes one dialog after another.
+// A player who taps OK three times a second closes one dialog after another.
 TEST_F(Stack, ImpatientTapsStillCloseDialogs) {
   const auto box = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
   gui.displayList.insert(*box, LAYER::GUI);
   gui::Button& close = box->child("btn_close");
   close.onClick([this] {
     note("closed")();
-    gui.pauseTaps();  // the next one looks the same
+    gui.pauseTaps();  // the next dialog looks the same
   });
   for (int i = 0; i < 6; ++i) {
     press(close.getBounds(nullptr).center());
@@ -142,8 +142,8 @@ TEST_F(Stack, ImpatientTapsStillCloseDialogs) {
   EXPECT_EQ(notes, "closed closed closed ");
 }
 
-// After standby the game clock runs fast, and so do transitions.
-TEST_F(Stack, SuddenChangesAreMeasuredInRealTime) {
+// After standby the game clock runs fast, so transitions may take only a moment of real time.
+TEST_F(Stack, TapsAreIgnoredAfterTransitionsThatTookLittleRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 0.7, layer, tintLayer);
   stack.show(*one, {});
   clock->advance(20);
@@ -153,10 +153,11 @@ TEST_F(Stack, SuddenChangesAreMeasuredInRealTime) {
   stack.hide();
   clock->advance(700);
   update(stack, 0.7);
-  EXPECT_FALSE(gui.ignoresTap({400, 300})) << "the player has seen it coming";
+  EXPECT_FALSE(gui.ignoresTap({400, 300}))
+      << "the transition was slow enough for the player to see it coming";
 }
 
-// The pointer leaves a dialog when it is covered, and listeners for that may ask what is on top.
+// The pointer leaves a dialog that gets covered, and listeners for that may ask what is on top.
 TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   std::vector<DisplayObjectStackController::Element*> seen;
@@ -216,7 +217,7 @@ TEST_F(Stack, DialogsZoomInAboveAShade) {
   EXPECT_FALSE(tint.visible);
 }
 
-TEST_F(Stack, ContentOfALargeStageIsHiddenBehindItsPicture) {
+TEST_F(Stack, DialogsOnALargeStageReplaceItsContentByAPicture) {
   application.stage.resize(1920, 1080);
   const auto content = element();
   gui.displayList.insert(*content, 5);
@@ -249,7 +250,7 @@ TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
 }
 
-TEST_F(Stack, ClickHandlersEndWhenTheElementBeginsToClose) {
+TEST_F(Stack, ClosingDialogsIgnoreClicks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});
@@ -263,7 +264,7 @@ TEST_F(Stack, ClickHandlersEndWhenTheElementBeginsToClose) {
   EXPECT_EQ(notes, "clicked clicked ");
 }
 
-TEST_F(Stack, EachShowingOfAnElementHasItsOwnCallbacks) {
+TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, 0, layer);
   const auto button = std::make_shared<runtime::Shape>();
   button->rectangle({0, 0, 400, 200});
@@ -294,7 +295,7 @@ TEST_F(Stack, EachShowingOfAnElementHasItsOwnCallbacks) {
   expect("end-first told-first ");
 }
 
-TEST_F(Stack, SecondChangeDuringATransitionThrows) {
+TEST_F(Stack, ShowingADialogDuringATransitionThrows) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer);
   stack.show(*one, {.on_open = note("shown")});
   EXPECT_THROW(stack.show(*two, {.on_open = note("second")}), runtime::AssertionError);
