@@ -21,7 +21,7 @@ struct AnimationTest : FileTest {
   const std::string model = R"(<MODEL><RIGIDMODEL>
     <MESH NAME="flag"><FACECHUNK><sheet across="2 0 0" down="0 -1 0" cells="4 1"/></FACECHUNK></MESH>
     <DUMMY NAME="hand"><INITTM POS="0 5 0"/></DUMMY><DUMMY NAME="foot"/></RIGIDMODEL></MODEL>)";
-  // Four keys, one second apart: the hand is 0, 3, 6 and 3 to the right.
+  // Four keys, one second apart: the x coordinate of the hand is 0, 3, 6 and 3.
   const std::string swing = R"(<ANIMATION KEYS="4" DURATION="3">
     <POSE AT="0"><NODE NAME="hand"/></POSE><POSE AT="0.25"><NODE NAME="hand" POS="3 0 0"/></POSE>
     <POSE AT="0.5"><NODE NAME="hand" POS="6 0 0"/></POSE><POSE AT="0.75"><NODE NAME="hand" POS="3 0 0" SCALE="2 1 1"/></POSE>
@@ -35,7 +35,7 @@ struct AnimationTest : FileTest {
   }
 };
 
-TEST_F(AnimationTest, tracksCanBeSampledAtAnyTime) {
+TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
   const AnimationSetPtr swinging = loadAnimation(swing);
   EXPECT_EQ(swinging->duration, 3);
   const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand")),
@@ -45,7 +45,7 @@ TEST_F(AnimationTest, tracksCanBeSampledAtAnyTime) {
   struct Case {
     double time, once, looped;  // the hand's position
   };
-  // A track ends at its last key. Played on a channel, it continues to the first one.
+  // `eval` stops at the last key of a track. Played on a channel, the track continues to its first key.
   for (const auto& [time, once, looped] :
        {Case{-1, 0, 0}, {0.5, 1.5, 2}, {1.5, 4.5, 6}, {2.25, 5.25, 3}, {9, 3, 0}}) {
     Pose pose;
@@ -65,7 +65,7 @@ TEST_F(AnimationTest, tracksCanBeSampledAtAnyTime) {
   EXPECT_THROW(hand->getKey(4, nothing), runtime::AssertionError);
 }
 
-TEST_F(AnimationTest, singleKeyAppliesAtAnyTime) {
+TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
   const AnimationSetPtr still =
       loadAnimation(R"(<ANIMATION><POSE><NODE NAME="hand" ANGLES="0 0 90"/></POSE></ANIMATION>)");
   const AnimTrackPtr hand = still->tracks.front();
@@ -78,7 +78,7 @@ TEST_F(AnimationTest, singleKeyAppliesAtAnyTime) {
   EXPECT_THAT(pose.pos, Near(0, 5, 0));
 }
 
-TEST_F(AnimationTest, vertexAnimationMovesTheVertices) {
+TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
   const auto flag = load(pack(model));
   const auto waving = [&](int frames) {
     return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
@@ -97,14 +97,15 @@ TEST_F(AnimationTest, vertexAnimationMovesTheVertices) {
   show(0, CYCLIC, 0, 1);
   show(1.6875, CYCLIC, 2, 0.75);
   show(2.8125, CYCLIC, 3, 0.25);
-  // Backwards, the frame that comes next is drawn, since its vertices lead to the current one.
+  // When played backwards, the frame that comes next is drawn, since its vertices also contain the positions
+  // of the current frame.
   show(0.1875, CYCLIC_REVERSE, 2, 0.25);
 
   const auto other = load(pack(model));
   other->allNodes.bindAnimation(*waving(4));
   other->update(0);
   show(1.6875, CYCLIC, 2, 0.75);
-  EXPECT_EQ(other->mesh("flag")->applied_vanim->frame_offset_index, 0u) << "each has its own time";
+  EXPECT_EQ(other->mesh("flag")->applied_vanim->frame_offset_index, 0u) << "each model has its own time";
 
   flag->allNodes.bindAnimation(*waving(1));
   show(5, CYCLIC, 0, 1);

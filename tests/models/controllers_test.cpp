@@ -10,7 +10,7 @@ namespace {
 using testing::ElementsAre;
 using enum ExternalTransform;
 
-// Moves along x with the time, from its own start position.
+// Moves along the x axis with the time, beginning at `start`.
 struct Walk : IControllerChannelEvaluator {
   explicit Walk(double start, std::vector<double>* asked = nullptr) : start(start), asked(asked) {}
   bool getValue(double t, unsigned, EvaluatedControllerData& value) const override {
@@ -45,8 +45,8 @@ struct ControllersTest : testing::Test {
   SingleChannelPRController one{clock};
 };
 
-TEST_F(ControllersTest, twoChannelsAreBlendedAndTheThirdIsAdded) {
-  EXPECT_EQ(at(two, 0), -1) << "nothing plays";
+TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheBlendOfTwo) {
+  EXPECT_EQ(at(two, 0), -1) << "no animation is playing";
   play(two, 2, 1000);
   EXPECT_EQ(at(two, 0), -1) << "nothing to add to";
   play(two, 0, 10);
@@ -62,7 +62,7 @@ TEST_F(ControllersTest, twoChannelsAreBlendedAndTheThirdIsAdded) {
   EXPECT_EQ(at(two, 3), 13);
 }
 
-TEST_F(ControllersTest, newAnimationIsCrossfaded) {
+TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
   play(fading, 0, 10);
   fading.resetEvaluator(0);
   fading.setEvaluator(0, std::make_unique<Walk>(20));
@@ -77,7 +77,7 @@ TEST_F(ControllersTest, newAnimationIsCrossfaded) {
   EXPECT_EQ(at(fading, 0.1), 30.1) << "an animation that was stopped isn't faded out";
 }
 
-TEST_F(ControllersTest, channelsContinueAfterPausesAndSpeedChanges) {
+TEST_F(ControllersTest, animationChannelsContinueAfterPausesAndSpeedChanges) {
   for (IMultichannelPlaybackController* controller :
        std::initializer_list<IMultichannelPlaybackController*>{&two, &one}) {
     clock.setGametime(0);
@@ -102,7 +102,7 @@ TEST_F(ControllersTest, channelsContinueAfterPausesAndSpeedChanges) {
   EXPECT_THROW(one.startChannelPlayback(1, 0, 0), runtime::AssertionError);
 }
 
-TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
+TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
   Vector3 pos{1, 0, 0};
   const Quaternion3D quarter = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));
   const Matrix4 matrix = Matrix4().setIdentity().appendScale(3, 1, 1);
@@ -123,7 +123,7 @@ TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
   EXPECT_FALSE(two.canBeLinearInterpolated());
   pos.x = 2;
   EXPECT_TRUE(sample(two));
-  EXPECT_EQ(outPos.x, 2) << "its current value counts";
+  EXPECT_EQ(outPos.x, 2) << "the current value of a bound transform is used";
 
   play(two, 0, 0);
   two.bindExternalTransform(POSITION_OFFSET, &pos);
@@ -131,7 +131,7 @@ TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
   two.bindExternalTransform(SCALE_OFFSET, &matrix);
   two.bindExternalTransform(SCALE_DSIGN, &mirrored);
   EXPECT_TRUE(sample(two));
-  EXPECT_THAT(outPos, Near(2, 10, 0)) << "turned before it is moved";
+  EXPECT_THAT(outPos, Near(2, 10, 0)) << "the position is rotated before it is moved";
   EXPECT_THAT(outRot, SameRotation(quarter));
   EXPECT_EQ(outScale.element(0, 0), 6);
   EXPECT_EQ(outSign, -1);
@@ -141,7 +141,7 @@ TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
   two.bindExternalTransform(WHOLE_TRANSFORM, &matrix);
   EXPECT_FALSE(sample(two));
   two.bindExternalTransform(POSITION, &pos);
-  EXPECT_TRUE(sample(two)) << "it replaces the whole transform";
+  EXPECT_TRUE(sample(two)) << "the position replaces the whole transform";
   two.bindExternalTransform(POSITION, nullptr);
   EXPECT_TRUE(two.canBeLinearInterpolated());
 
@@ -156,7 +156,7 @@ TEST_F(ControllersTest, boundTransformsOverrideTheAnimation) {
 
 // Nodes
 
-TEST_F(ControllersTest, controllersAreSampledAtIntervals) {
+TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
   std::vector<double> asked;
   Dummy3D node;
   auto controller = std::make_unique<BiChannelPRSController>(clock);
@@ -194,10 +194,10 @@ TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
   };
   EXPECT_EQ(place(), (Vector3{0, 2, 0}));
   node.ctrl = std::make_unique<BiChannelPRSController>(clock);
-  EXPECT_EQ(place(), (Vector3{0, 2, 0})) << "nothing plays";
+  EXPECT_EQ(place(), (Vector3{0, 2, 0})) << "no animation is playing";
   const Vector3 offset{5, 0, 0};
   node.ctrl->bindExternalTransform(POSITION_OFFSET, &offset);
-  EXPECT_EQ(place(), (Vector3{5, 2, 0})) << "from the default pose";
+  EXPECT_EQ(place(), (Vector3{5, 2, 0})) << "the offset applies to the default pose";
   play(dynamic_cast<BiChannelPRSController&>(*node.ctrl), 0, 0);
   EXPECT_EQ(place(), (Vector3{6, 1, 0}));
   EXPECT_NEAR(Matrix4::ExtractRow3(node.tm, 0).length(), 2, 1e-9);

@@ -5,7 +5,7 @@
 namespace models {
 namespace {
 
-TEST(RenderContext, contextDerivesItsMatrices) {
+TEST(RenderContext, renderContextDerivesItsMatricesFromViewAndWorld) {
   RenderContext context;
   const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0}),
                 projection = Matrix4::MakePerspectiveProjection(1, 10, 1, 1);

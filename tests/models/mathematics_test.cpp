@@ -17,7 +17,7 @@ Quaternion3D turned(double x, double y, double z, double angle) {
   return Quaternion3D().setFromAxisAngle(x, y, z, angle);
 }
 
-TEST(Matrix4, firstFactorIsAppliedFirst) {
+TEST(Matrix4, firstFactorOfAMatrixProductIsAppliedFirst) {
   const Matrix4 turn = Matrix4().setRotateZ(quarter), move = moved(5, 0, 0);
   EXPECT_THAT(Matrix4::TransformPoint(Matrix4::Multiply(turn, move), {1, 0, 0}), Near(5, 1, 0));
   EXPECT_THAT(Matrix4::TransformPoint(Matrix4(turn).premultiply(move), {1, 0, 0}), Near(0, 6, 0));
@@ -28,7 +28,7 @@ TEST(Matrix4, firstFactorIsAppliedFirst) {
   EXPECT_EQ(Matrix4(turn).transpose3x3(), Matrix4(turn).transpose());
 }
 
-TEST(Matrix4, viewIsAMirrorImageOfTheWorld) {
+TEST(Matrix4, viewMatrixMirrorsTheWorld) {
   const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0});
   EXPECT_THAT(Matrix4::TransformPoint(view, {1, 0, 0}), Near(1, 0, 5));
   EXPECT_THAT(Matrix4::TransformPoint(view, {0, 2, 1}), Near(0, 2, 4));
@@ -42,7 +42,7 @@ TEST(Matrix4, viewIsAMirrorImageOfTheWorld) {
   EXPECT_THAT(Matrix4::TransformPoint(flat, {0, 0, 2}), Near(0, 0, 0));
 }
 
-TEST(Matrix4, scaleIsSeparatedFromRotation) {
+TEST(Matrix4, scaleAndSkewAreRemovedFromAMatrix) {
   const Matrix4 turn = Matrix4().setRotateX(0.5).multiply(Matrix4().setRotateY(1));
   const Matrix4 scaled = Matrix4().setIdentity().appendScale(2, 3, 4).multiply(turn);
   EXPECT_THAT(Matrix4::RemoveScaling(scaled), SameMatrix(turn));
@@ -67,7 +67,7 @@ TEST(Quaternion3D, quaternionsRotateLikeMatrices) {
   EXPECT_THAT(Quaternion3D::MakeMatrix(turned(0, 0, 1, 0.3)), SameMatrix(Matrix4().setRotateZ(0.3)));
   EXPECT_THAT(Quaternion3D::Multiply(a, Quaternion3D(a).invert()), SameRotation(Quaternion3D()));
 
-  // One rotation for each component that may be the largest
+  // One rotation for each component of a quaternion that may be the largest
   for (const Quaternion3D& q : {a, turned(1, 0.1, 0, 3), turned(0, 1, 0.1, 3), turned(0.1, 0, 1, 3)})
     EXPECT_THAT(Quaternion3D().setFromMatrix(Quaternion3D::MakeMatrix(q)), SameRotation(q));
 }
@@ -78,7 +78,7 @@ TEST(Quaternion3D, quaternionIsMadeFromAnglesOrDirections) {
   EXPECT_THAT(euler(0, 0.4, 0), SameRotation(turned(0, 0, 1, 0.4)));
   EXPECT_THAT(euler(0, 0, 0.4), SameRotation(turned(1, 0, 0, 0.4)));
   EXPECT_THAT(Quaternion3D::RotatePoint(euler(quarter, 0, quarter), {0, 1, 0}), Near(1, 0, 0))
-      << "first around X";
+      << "the rotation about X is applied first";
 
   const auto between = [](Vector3 a, Vector3 b) { return Quaternion3D().setFromDeltaRotation(a, b); };
   EXPECT_THAT(between({1, 0, 0}, {0, 1, 0}), SameRotation(turned(0, 0, 1, quarter)));
@@ -94,7 +94,7 @@ TEST(Quaternion3D, slerpTakesTheShorterWay) {
   EXPECT_THAT(Quaternion3D::Slerp(a, b, 0.5), SameRotation(turned(0, 0, 1, quarter / 2)));
   EXPECT_THAT(Quaternion3D::Slerp(a, opposite, 0.25), SameRotation(turned(0, 0, 1, quarter / 4)));
   const Quaternion3D end = Quaternion3D::Slerp(b, opposite, 0.3);
-  EXPECT_NEAR(end.w, opposite.w, 1e-9) << "the second keeps its sign";
+  EXPECT_NEAR(end.w, opposite.w, 1e-9) << "the result has the sign of the second quaternion";
 }
 
 TEST(XForm3D, transformScalesThenRotatesThenMoves) {
@@ -108,7 +108,7 @@ TEST(XForm3D, transformScalesThenRotatesThenMoves) {
   EXPECT_THAT(Matrix4::TransformPoint(xform.evalMatrix(), {1, 0, 0}), Near(0, -2, 7));
 }
 
-TEST(BoundingVolumes, boundingVolumesFollowTheirMatrix) {
+TEST(BoundingVolumes, boundingVolumesAreTransformedByMatrices) {
   OBB3D box;
   box.extents = {1, 2, 0};
   const OBB3D grown = OBB3D::Transform(moved(1, 0, 0).appendScale(2, 2, 2), box);
@@ -134,7 +134,7 @@ TEST(BoundingVolumes, boundingVolumesFollowTheirMatrix) {
   EXPECT_EQ(sphere.center, (Vector3{1, 3, 0}));
 }
 
-TEST(BezierSpline3D, splinePassesItsKnotsAtAnEvenPace) {
+TEST(BezierSpline3D, splinePassesThroughItsKnotsAtConstantSpeed) {
   BezierSpline3D spline;
   EXPECT_THROW(spline.evalPosition(0), runtime::AssertionError);
   spline.setWithKnots(std::array<Vector3, 3>{{{0, 0, 0}, {1, 0, 0}, {3, 0, 0}}});
@@ -144,7 +144,7 @@ TEST(BezierSpline3D, splinePassesItsKnotsAtAnEvenPace) {
   EXPECT_EQ(spline.evalPosition(1), (Vector3{3, 0, 0})) << "the spline hasn't changed";
   EXPECT_THROW(spline.evalPosition(1.01), runtime::AssertionError);
 
-  // A circle of twelve pieces
+  // A circle that consists of twelve curves
   std::vector<Vector3> knots;
   for (int i = 0; i <= 12; ++i) knots.push_back({std::cos(i * quarter / 3), std::sin(i * quarter / 3), 0});
   spline.setWithKnots(knots);
@@ -154,7 +154,7 @@ TEST(BezierSpline3D, splinePassesItsKnotsAtAnEvenPace) {
   EXPECT_GT(DotProduct(spline.evalNormal(0.25), {0, -1, 0}), 0.7);
 }
 
-TEST(BezierFunction3D, lengthIncludesTheLastPartialStep) {
+TEST(BezierFunction3D, curveLengthIncludesTheLastPartialStep) {
   BezierFunction3D line;
   line.setFromEnds({}, {3, 0, 0}, {3, 0, 0}, {3, 0, 0});
   EXPECT_NEAR(line.computePartialLength(0, 1, 0.01), 3, 1e-9);

@@ -9,8 +9,9 @@ using testing::ElementsAre, testing::HasSubstr, testing::Pair;
 
 struct ModelLoaderTest : FileTest {};
 
-// The loader and pack_model share their tables, so this file is written by hand.
-TEST_F(ModelLoaderTest, fileWrittenByHandIsRead) {
+// This file is written byte by byte: the loader and pack_model share their tables, so a mistake there would
+// go unnoticed in the other tests.
+TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   std::string file;
   const auto bytes = [&file](std::initializer_list<int> values) {
     for (const int value : values) file += static_cast<char>(value);
@@ -74,7 +75,7 @@ std::string rigid(const std::string& content) {
   return "<MODEL><RIGIDMODEL>" + content + "</RIGIDMODEL></MODEL>";
 }
 
-TEST_F(ModelLoaderTest, meshesShareTheirBuffers) {
+TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
   const auto model = load(pack(rigid(R"(
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
     <MESH NAME="b" PARENT="a">)" + cube +
@@ -92,7 +93,7 @@ TEST_F(ModelLoaderTest, meshesShareTheirBuffers) {
   EXPECT_EQ(b.aabb_ws().maxs, (Vector3{1.5, 1.5, 0.5}));
   EXPECT_EQ(context.numResources(), 2u);
 
-  // 100 vertices and 50, of 32 bytes each
+  // 150 vertices in two meshes, with 32 bytes each
   const auto sheets = load(pack(rigid(R"(
     <MESH NAME="a"><FACECHUNK><sheet across="1 0 0" down="0 1 0" cells="9 9"/></FACECHUNK></MESH>
     <MESH NAME="b"><FACECHUNK><sheet corner="7 0 0" across="1 0 0" down="0 1 0" cells="9 4"/></FACECHUNK></MESH>)")));
@@ -113,7 +114,7 @@ const std::string worm = R"(<MODEL>
     <SPLINES><SPLINE NAME="gaze" PARENT="eye" KNOTS="0 0 0, 0 0 9"/></SPLINES>
   </SKINNEDMODEL></MODEL>)";
 
-TEST_F(ModelLoaderTest, nodesFollowTheirBones) {
+TEST_F(ModelLoaderTest, modelNodesFollowTheirBones) {
   const File file = pack(worm);
   const auto first = load<SkinnedModel3D>(file), second = load<SkinnedModel3D>(file);
   EXPECT_EQ(context.numResources(), 4u) << "vertices and indices, of the skin and of the others";
@@ -150,7 +151,7 @@ struct Technique : IRenderEffectSelector {
   void dispose() override {}
 };
 
-TEST_F(ModelLoaderTest, propertiesAndMaterialsAreRead) {
+TEST_F(ModelLoaderTest, modelPropertiesAndMaterialsAreRead) {
   const auto technique = std::make_shared<Technique>();
   cache.techniques.Register("gold", std::make_shared<Technique>());
   cache.techniques.Register("gold", technique);

@@ -42,7 +42,8 @@ struct PackageManagerTest : testing::Test {
   PackageManagerTest() {
     application.log.sink = [this](const std::string& line) { log += line + "\n"; };
   }
-  // Answers with an archive that contains the path, or as "/broken..." and "/late" say
+  // Answers with an archive that contains the requested path. "/broken/status" always fails, "/late" fails
+  // twice, and "/broken/archive" isn't an archive.
   HttpServer server{[this](const std::string& request) {
     const std::string path = request.substr(4, request.find(' ', 4) - 4);
     ++requests;
@@ -116,7 +117,7 @@ TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
 }
 
-TEST_F(PackageManagerTest, packagesAreDownloaded) {
+TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
   PackageManager packages(application,
                           {{"a", {Address{"a"}, {"b", "c", "d"}}},
                            {"b", {Address{"b"}}},
@@ -138,7 +139,7 @@ TEST_F(PackageManagerTest, packagesAreDownloaded) {
   EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d");
 }
 
-TEST_F(PackageManagerTest, failuresAreReportedOnceAndCanBeRetried) {
+TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) {
   const std::string good = archive({{"a", "a"}});
   PackageManager packages(application,
                           {{"lost", {Address{"broken/status"}}},
@@ -154,7 +155,7 @@ TEST_F(PackageManagerTest, failuresAreReportedOnceAndCanBeRetried) {
   EXPECT_THAT(await(2), ElementsAre("first no", "second no"));
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
-      << "it was requested together with the lost one";
+      << "the package was requested together with one that failed";
   EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE);
   EXPECT_THAT(log, HasSubstr("package lost: status 404"));
   EXPECT_GE(requests, 3);
@@ -170,7 +171,7 @@ TEST_F(PackageManagerTest, failuresAreReportedOnceAndCanBeRetried) {
   }
 }
 
-TEST_F(PackageManagerTest, downloadIsTriedThreeTimes) {
+TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
   PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
   packages.Require({"late"}, note("late"));
   EXPECT_THAT(await(1), ElementsAre("late yes"));

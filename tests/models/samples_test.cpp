@@ -44,7 +44,7 @@ struct KnightTest : SampleTest {
   std::shared_ptr<SkinnedModel3D> knight = loadSample<SkinnedModel3D>("knight");
   Vector3 bone(const std::string& name) const { return placeOf(knight->bone(name)); }
 
-  // The skin's vertices as the bones have moved them, triangle by triangle
+  // The positions to which the bones have moved the skin's vertices, triangle by triangle
   std::vector<Vector3> skin() const {
     std::vector<Vector3> corners;
     gpu::ManagedVertexBuffer& vertices = *knight->mesh->vbuff;
@@ -73,7 +73,7 @@ struct KnightTest : SampleTest {
   }
 };
 
-TEST_F(KnightTest, knightWalksOnTheGroundWithoutTearing) {
+TEST_F(KnightTest, knightModelWalksOnTheGroundWithoutTearing) {
   knight->update(0);
   const std::vector<Vector3> still = skin();
   knight->allNodes.bindAnimation(*animation("knight_walk"));
@@ -98,7 +98,7 @@ TEST_F(KnightTest, knightWalksOnTheGroundWithoutTearing) {
   EXPECT_LT(bone("foot_l").z, -0.1) << "half a cycle later";
 }
 
-TEST_F(KnightTest, knightGreetsWhileHeWalks) {
+TEST_F(KnightTest, knightModelGreetsWhileItWalks) {
   const auto alone = loadSample<SkinnedModel3D>("knight");
   for (const auto& model : {knight, alone}) {
     model->allNodes.bindAnimation(*animation("knight_walk"), AnimationQuality::MAX,
@@ -126,7 +126,7 @@ TEST_F(KnightTest, knightGreetsWhileHeWalks) {
   EXPECT_TRUE(material.albedo.valid()) << "from a package that the knight's own depends on";
 }
 
-TEST_F(SampleTest, chestOpens) {
+TEST_F(SampleTest, chestModelOpensItsLids) {
   struct Technique : IRenderEffectSelector {
     IRenderEffect& select(const Material&) override { throw std::logic_error("nothing is drawn"); }
     std::uint32_t flags() const override { return 0; }
@@ -150,7 +150,7 @@ TEST_F(SampleTest, chestOpens) {
   EXPECT_THAT(chest->spline("coin_way")->evalPosition(1, true), Near(0, 0.5, 0));
 }
 
-TEST_F(SampleTest, bannerWaves) {
+TEST_F(SampleTest, bannerModelWaves) {
   const auto banner = loadSample<RigidModel3D>("banner");
   TriMesh3D& mesh = *banner->mesh("banner");
   banner->allNodes.bindAnimation(*animation("banner_wave"));
