@@ -16,7 +16,7 @@ struct BayeuxClientTest : Peer {
                       (runtime::member(*message, "successful") == false ? " failed" : ""));
     }));
   }
-  // Answers the next request, which must be of that kind.
+  // Answers the next request, whose path has to end in this message type.
   Record answerNext(const char* path, const Record& answer) {
     const Exchange exchange = next();
     EXPECT_TRUE(exchange) << path;
@@ -50,7 +50,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   EXPECT_FALSE(held[1].contains("ext"));
   EXPECT_EQ(held[2]["subscription"], "/room");
 
-  // If the login fails for good, held messages fail, too.
+  // If the login fails for good, messages that were held back fail, too.
   session->handshake({});
   session->publish("/c", 1);
   listen("/meta/publish");
@@ -78,7 +78,7 @@ TEST_F(BayeuxClientTest, SendTogetherUsesOneRequestEvenIfItThrows) {
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
   EXPECT_EQ(answerNext("", answer).size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(answerNext("", answer).size(), 1u) << "nothing is held any more";
+  EXPECT_EQ(answerNext("", answer).size(), 1u) << "messages are no longer held back";
 }
 
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
@@ -239,7 +239,7 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   EXPECT_THAT(asked, IsEmpty()) << "neither a disconnect without a session nor held messages";
 }
 
-TEST_F(BayeuxClientTest, MessageTypeIsOnlyAppendedToFolderUrls) {
+TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
   const std::pair<const char*, const char*> cases[] = {{"/a/", "/a/handshake"},
                                                        {"", "/handshake"},
                                                        {"/v1.0/a", "/v1.0/a/handshake"},
@@ -254,7 +254,7 @@ TEST_F(BayeuxClientTest, MessageTypeIsOnlyAppendedToFolderUrls) {
   EXPECT_EQ(next()->parameter("key"), "b");
 }
 
-TEST_F(BayeuxClientTest, WaitingMessagesAreBatchedAndPassExtensions) {
+TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
   struct Stamp : net::MessageExtension {
     void registered(const std::string& name, net::BayeuxClient&) override { EXPECT_EQ(name, "stamp"); }
     void outgoing(Record& message) override { message["stamp"] = message["id"] = true; }
@@ -267,7 +267,7 @@ TEST_F(BayeuxClientTest, WaitingMessagesAreBatchedAndPassExtensions) {
   session->handshake({});
   const Record login = answerNext("handshake", handshaken())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
-  EXPECT_EQ(login["id"], "1") << "extensions can't change it";
+  EXPECT_EQ(login["id"], "1") << "extensions can't change the id";
   const Exchange poll = next();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});

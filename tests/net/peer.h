@@ -1,4 +1,4 @@
-// A web server that answers as a test wants, and a program with a client. Tests run the turns of both.
+// A web server whose answers the test chooses, and a program with a client. Tests run the main loops of both.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -32,7 +32,7 @@ struct Peer : testing::Test {
     server.turn(0);
     awaitWhatWasSent();
   }
-  // Lets the network work without advancing the clock.
+  // Runs both main loops without advancing the clock.
   bool turnUntil(const std::function<bool()>& done) {
     for (int i = 0; i < 2000; ++i) {
       if (done()) return true;

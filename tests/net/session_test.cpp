@@ -37,7 +37,7 @@ struct SessionTest : Peer {
     next()->answer("0({\"node_url\":\"" + url("") + "\"})");
   }
 
-  // The next request's messages; it stays open as `current`.
+  // Returns the next request's messages. The request stays open as `current`.
   Exchange current;
   Record receive(const std::string& path) {
     current = next();
@@ -74,7 +74,7 @@ struct SessionTest : Peer {
     answer(Record::array({connected(0)}));
     heard.clear();
   }
-  // Sends a request. Its answer, or "none", is added to `heard`.
+  // Sends a request. Its answer, or "none" for null, is added to `heard`.
   net::SentRequest request(const char* name) {
     return link->enqueueRequest(name, {}, [this, name](const runtime::RecordPtr& answer) {
       heard.push_back(name + std::string(" ") + (answer ? answer->dump() : "none"));
@@ -101,13 +101,13 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   pass(2000);
   const Exchange again = next();
   ASSERT_TRUE(again);
-  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "it asks the balancer again";
+  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
 }
 
-TEST_F(SessionTest, LoginIsFollowedByPollsWithAcknowledgements) {
+TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
   const Record handshake = receive("handshake")[0];
   EXPECT_EQ(handshake["id"], "1");
-  EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "whole numbers";
+  EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
   EXPECT_EQ(handshake["supportedConnectionTypes"], Record::array({"long-polling"}));
   EXPECT_EQ(handshake["ext"]["ack"], true);
   EXPECT_EQ(handshake["ext"]["authentication"],
@@ -141,7 +141,7 @@ TEST_F(SessionTest, LoginIsFollowedByPollsWithAcknowledgements) {
   EXPECT_THAT(heard, ElementsAre(R"(time.sync {"__cbid":1,"a":2})"));
 }
 
-TEST_F(SessionTest, RequestsRunOneAtATimeAndFailBehindALostOne) {
+TEST_F(SessionTest, RequestsWaitingBehindALostOneFail) {
   logIn();
   receive("connect");
   for (const char* name : {"a", "b", "c", "d"}) request(name);
@@ -206,7 +206,7 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   pass(10);
   EXPECT_FALSE(receive("handshake")[0].contains("clientId"));
   Record reply = handshaken();
-  reply.erase("advice");  // the old advice mustn't apply any more
+  reply.erase("advice");  // the advice of the lost session mustn't apply any more
   answer(Record::array({reply}));
   pass(10);
   EXPECT_EQ(receive("connect")[0]["ext"]["ack"], -1);
@@ -247,7 +247,7 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   EXPECT_THAT(heard, ElementsAre("refused: later", "refused: update_required"));
 }
 
-TEST_F(SessionTest, CriticalErrorEndsTheSession) {
+TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
   receive("connect");
   const Exchange poll = current;
@@ -281,13 +281,13 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   receive("disconnect");
 }
 
-// Otherwise it would take over the session after the battle.
+// Otherwise this device would take over the session after the battle.
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
   receive("connect");
   answer(Record::array(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}}));
-  // The first one may be the player's own session.
+  // A conflict alone is no reason to give up, since the other session may be the player's own old one.
   for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {
     EXPECT_THAT(heard, IsEmpty());
     receive("handshake");
@@ -303,7 +303,7 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   EXPECT_THAT(asked, IsEmpty());
 }
 
-TEST_F(SessionTest, PublishesAreAnsweredInOrderAndSubscriptionsEnd) {
+TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
   receive("connect");
   Exchange poll = current;
@@ -328,7 +328,7 @@ TEST_F(SessionTest, PublishesAreAnsweredInOrderAndSubscriptionsEnd) {
   EXPECT_EQ(receive("")[0]["channel"], "/meta/unsubscribe");
 }
 
-TEST_F(SessionTest, ConnectionReplacedInACallbackIsDisconnected) {
+TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   receive("connect");
   const Exchange poll = current;
