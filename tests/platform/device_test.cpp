@@ -31,7 +31,7 @@ struct DeviceTest : testing::Test {
   std::unique_ptr<LocalExtension> device;
   std::unique_ptr<NativeAppBackend> backend;
   NativeAppConfig config = NativeAppConfig::read(applicationFolder() / "assets/data/app_config.json");
-  Strings calls;  // with their arguments
+  Strings calls;  // calls to the device, with their arguments
 
   void play(const char* system, const Record& answers = Record::object()) {
     runtime::Device here;
@@ -63,7 +63,7 @@ struct DeviceTest : testing::Test {
   }
 };
 
-TEST_F(DeviceTest, platformAndSystemAreDetected) {
+TEST_F(DeviceTest, storeAndOperatingSystemAreDetected) {
   const struct {
     const char* system;
     Record platformId;
@@ -84,26 +84,26 @@ TEST_F(DeviceTest, platformAndSystemAreDetected) {
   EXPECT_THROW(play("Linux", {{"GetPlatformID", "xx"}}), runtime::AssertionError);
 }
 
-TEST_F(DeviceTest, startOnlyFailsIfTheDeviceAnswersFalse) {
+TEST_F(DeviceTest, gameStartOnlyFailsIfTheDeviceAnswersFalse) {
   play("Linux", {{"Initialize", nullptr}});
   device = std::make_unique<LocalExtension>(*application, Record{{"Initialize", false}});
   EXPECT_FALSE(NativeAppBackend(*application, *device, *http).init(config));
 }
 
-TEST_F(DeviceTest, questionsAndPurchasesAreAnsweredLater) {
+TEST_F(DeviceTest, alertsAndPurchasesAreAnsweredInTheNextLoopIteration) {
   play("Linux", {{"PurchaseItem", {{"receipt", 7}}}});
   int button = 99;
   const auto ask = [&] {
     backend->alertDialog([&](int pressed) { button = pressed; }, "Title", "Text", "OK");
   };
   ask();
-  EXPECT_EQ(button, -1) << "nothing can show it";
+  EXPECT_EQ(button, -1) << "nothing can show an alert";
   LocalExtension::Alert shown;
   device->alert = [&](const LocalExtension::Alert& alert) { shown = alert; };
   ask();
   EXPECT_EQ(shown.buttons, Strings{"OK"});
   shown.onButton(0);
-  EXPECT_EQ(button, -1) << "events are sent in the next turn";
+  EXPECT_EQ(button, -1) << "events are sent in the next loop iteration";
   turn();
   EXPECT_EQ(button, 0);
 
@@ -121,7 +121,7 @@ TEST_F(DeviceTest, questionsAndPurchasesAreAnsweredLater) {
   EXPECT_EQ(receipt, Record(false)) << "without a store the purchase counts as cancelled";
 }
 
-// Steam's answer alone isn't enough, and the gateway is never asked without encryption.
+// Steam's answer alone isn't enough, and the payment gateway is never asked over an unencrypted connection.
 TEST_F(DeviceTest, steamPurchasesNeedTheGatewaysConfirmation) {
   config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";
   play("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", ""}});
@@ -131,7 +131,7 @@ TEST_F(DeviceTest, steamPurchasesNeedTheGatewaysConfirmation) {
   EXPECT_EQ(receipt, Record(false));
 }
 
-TEST_F(DeviceTest, actionsAreOnlyReportedOnAndroid) {
+TEST_F(DeviceTest, analyticsActionsAreOnlyReportedOnAndroid) {
   for (const char* system : {"Linux", "Android"}) {
     play(system);
     backend->trackAnalyticsAction("POST_SCORE", {120, 2});
@@ -140,7 +140,7 @@ TEST_F(DeviceTest, actionsAreOnlyReportedOnAndroid) {
   }
 }
 
-TEST_F(DeviceTest, odnoklassnikiAnswersLoginsAndCalls) {
+TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginAndUnknownCalls) {
   play("Android", {{"OK_login", ""}, {"OK_request", {{"users.getInfo", {{"uid", 5}}}}}});
   Strings heard;
   for (int i = 0; i < 2; ++i) {
@@ -154,7 +154,7 @@ TEST_F(DeviceTest, odnoklassnikiAnswersLoginsAndCalls) {
 }
 
 // The device's identity is the player: it is created only once, and other users can't read it.
-TEST_F(DeviceTest, identityIsPrivateAndNeverReplaced) {
+TEST_F(DeviceTest, deviceIdentityIsPrivateAndNeverReplaced) {
   play("Linux");
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("identity" + std::to_string(getpid()));
@@ -167,7 +167,7 @@ TEST_F(DeviceTest, identityIsPrivateAndNeverReplaced) {
   EXPECT_EQ(uid(), first);
   EXPECT_EQ(std::filesystem::status(folder / "identity").permissions() & std::filesystem::perms(077),
             std::filesystem::perms::none);
-  std::ofstream(folder / "identity").close();  // emptied
+  std::ofstream(folder / "identity").close();  // the file is empty
   EXPECT_THROW(uid(), std::runtime_error);
   std::ofstream(folder / "device.json") << R"({"GetUIDSourc": "typo"})";
   try {
@@ -195,7 +195,7 @@ std::optional<SocialNetworkUser> loggedInUser(ISocialNetworkAPI& network) {
   return user;
 }
 
-TEST_F(DeviceTest, googleLoginProvidesTheProfile) {
+TEST_F(DeviceTest, googleLoginProvidesThePlayersProfile) {
   play("Android");
   GooglePlayGamesAPI refused(*backend);
   std::optional<bool> in;
@@ -211,7 +211,7 @@ TEST_F(DeviceTest, googleLoginProvidesTheProfile) {
   EXPECT_TRUE(loggedInUser(google)->pic_big_url.starts_with("default://avatar_"));
 }
 
-TEST_F(DeviceTest, facebookRequestsAreReadBeforeTheLogin) {
+TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
   play("Android",
        {{"FB_startuprequestids", "5"},
         {"FB_api",
