@@ -25,7 +25,7 @@ class Task {
 
   Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
 
-  // Called immediately, and after the delay once a frame until it returns false.
+  // Called immediately, and after the delay once in each frame, until it returns false.
   std::string thread(Job job, double delay = 0);
   void namedThread(std::string name, Job job, double delay = 0);
 

@@ -16,8 +16,8 @@ namespace gpu {
 // BGRA4444 and BGR565 take half the memory: one has fewer colours, the other no alpha.
 enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
-// The header of a texture file. After its 15 bytes follow all rows, or ETC2 blocks, in zlib streams of half a
-// megabyte each. A cube has six sides, one after another.
+// The header of a texture file. Its 15 bytes are followed by all rows, or ETC2 blocks, in zlib streams that
+// contain half a megabyte each. A cube map has six sides, one after another.
 struct TextureHeader {
   explicit TextureHeader(std::string_view container);  // throws std::runtime_error
 

@@ -45,8 +45,8 @@ class DisplayPriorityList {
 
   bool has(const Object& object) const { return getZOrder(object) >= 0; }
   int getZOrder(const Object& object) const;      // -1 if it isn't listed
-  Object* getAtZOrder(int zorder) const;          // the lowest one there, or null
-  Object* hitTest(runtime::Point onStage) const;  // the topmost visible one there
+  Object* getAtZOrder(int zorder) const;          // the lowest object with this z-order, or null
+  Object* hitTest(runtime::Point onStage) const;  // the topmost visible object at this point
   std::vector<Object*> getForeigns() const;       // children that were added in another way
   void checkIntegrity() const;                    // throws if children and list differ
   runtime::Container& container() const { return *container_; }

@@ -35,7 +35,7 @@ class Gui {
   const runtime::PointerEvent::Kind click;  // the event that clicks: a press of the mouse, or a finger's tap
 
   SoundManager sounds;
-  Tweener tween;            // tween(object).alpha(0)
+  Tweener tween;            // usage: tween(object).alpha(0)
   ImageLoaderCache images;  // pictures from the net
   BackedObjectsCache baked_objects;
 

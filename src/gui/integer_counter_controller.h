@@ -1,4 +1,4 @@
-// A whole number that runs to its new value in one second whenever it changes.
+// A whole number that counts up or down to each new value within one second.
 #pragma once
 
 #include <cstdint>

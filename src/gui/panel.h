@@ -16,7 +16,7 @@ class Panel : public runtime::DisplayObject {
 
   void resize(runtime::Point size) { size_ = size; }
   runtime::Point size() const { return size_; }
-  runtime::Point border() const;  // as drawn: smaller if there is no room for it
+  runtime::Point border() const;  // the drawn border, which is smaller if there is no room for it
 
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
   void draw(runtime::Canvas& canvas) const override;

@@ -287,7 +287,7 @@ void ScrollController::move(Point position) {
     const double rest = gui_.application.stage.tapTolerance();
     if (way.length() <= rest) return;
     mayTap_ = false;
-    lastFinger_ = finger_ + way * (rest / way.length());  // otherwise the list would jump
+    lastFinger_ = finger_ + way * (rest / way.length());  // so that the list doesn't jump by the tolerance
   }
   pendingTouch_ = true;
   finger_ = position;

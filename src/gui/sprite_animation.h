@@ -1,4 +1,5 @@
-// A short animation, whose frames are all on one picture or each on its own. Only `update` moves it.
+// A short animation, whose frames are all on one picture or each on its own. It only changes when `update` is
+// called.
 #pragma once
 
 #include <memory>

@@ -66,7 +66,7 @@ class Symbol : public runtime::Container {
 
   // As in the layout, in its own space
   const runtime::Rectangle& bounds() const { return bounds_; }
-  void growTo(double height) { bounds_.height = height; }  // if its text needs more lines
+  void growTo(double height) { bounds_.height = height; }  // for texts that need more lines
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
   Gui& gui;

@@ -23,7 +23,7 @@ class TapHandler {
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  std::optional<const Button*> pressed_;  // null: no button; not set: there was no press here
+  std::optional<const Button*> pressed_;  // the pressed button; null: something else; not set: no press
   runtime::Listener pointer_;
 };
 
