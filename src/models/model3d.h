@@ -25,8 +25,9 @@ class AnimatableNodeSet {
   void seal() { sealed = true; }  // no nodes can be added after that
   std::span<Node3D* const> nodeList() const { return nodes; }
 
-  // Gives each node that the animation moves a controller for it. The others lose theirs, unless
-  // reset_unaffected is false. Nothing moves before startPlayback, which starts now if no time is given.
+  // Creates a controller for each node that the animation moves. Removes the controllers of all other nodes,
+  // unless `reset_unaffected` is false. The animation begins with startPlayback: immediately if no time is
+  // passed.
   void bindAnimation(const AnimationSet& anim, AnimationQuality quality = AnimationQuality::MAX,
                      AnimationController controller_class = AnimationController::BICHANNEL,
                      bool reset_unaffected = true, int channel_idx = 0);

@@ -78,7 +78,7 @@ class TriMesh3D final : public Node3D {
   explicit TriMesh3D(const core::GameClock& clock) : clock_(clock) {}
   TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);  // shares the buffers and triangles
 
-  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // all meshes of a file may share it, even with a cache
+  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // may be shared by all meshes of a file
   std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
   bool has_cache = false;  // uses the vertices and indices of an earlier mesh
 

@@ -1,4 +1,4 @@
-// Follows a new player through the first steps of the game, each reported once per device and in order.
+// Reports the first steps of a new player to analytics, each once per device and in order.
 #pragma once
 
 #include <string>

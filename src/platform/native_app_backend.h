@@ -44,8 +44,7 @@ class NativeAppBackend {
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // For the player
-  // Called with the button's index, or with -1 if the alert can't be shown.
-  using AlertCallback = std::function<void(int button)>;
+  using AlertCallback = std::function<void(int button)>;  // button's index; -1 if the alert can't be shown
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);

@@ -95,8 +95,7 @@ class ISocialNetworkAPI {
   virtual std::optional<std::string> userLoggedIn() = 0;
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
-  // Other players
-  // Includes friends who can be invited.
+  // Other players. The friend list includes friends who can be invited.
   virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);
   // Only friends who play the game
   virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);

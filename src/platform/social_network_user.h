@@ -1,4 +1,4 @@
-// A player's profile as a social network gives it.
+// A player's profile as a social network returns it.
 #pragma once
 
 #include <cstdint>

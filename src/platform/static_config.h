@@ -33,7 +33,7 @@ inline constexpr double LOBBY_FRAMERATE = 30, GAMEPLAY_FRAMERATE = 60;
 // Limits
 inline constexpr int MAX_CHAT_HISTORY_SIZE = 15;
 inline constexpr int MINERS_PER_TIER = 5;
-inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // extra levels, which only sacrifices give
+inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // extra levels that can only be gained by sacrifices
 inline constexpr int MAX_TROPHY_CHEST_SLOTS = 12;
 inline constexpr unsigned FREE_TROPHY_CHEST_SLOTS = 2;  // the others are bought
 inline constexpr unsigned PORTAL_SEAL_SHARDS = 4;       // for each of the three seals

@@ -13,7 +13,7 @@
 namespace platform {
 
 // Events contain the player's level, so events and screen views are held back until the player is known. Each
-// event is sent twice: to everybody's stream and to that of the player's cohort.
+// event is sent twice: without a category, and with the player's cohort as category if it is A or B.
 class Track {
  public:
   explicit Track(NativeAppBackend& backend) : backend_(backend) {}
