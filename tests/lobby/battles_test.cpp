@@ -394,7 +394,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
   EXPECT_GT(pauses, 0);
   EXPECT_LT(pauses, 100);
   awaitResults();
-  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+  for (const char* fault : {"took too long", "boards differ", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
@@ -471,7 +471,7 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   EXPECT_GT(restarts, 0);
   EXPECT_LT(restarts, 100);
   awaitResults();
-  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+  for (const char* fault : {"took too long", "boards differ", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   const User &one = client.session->user, &two = other.client->session->user;
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
@@ -509,7 +509,7 @@ TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   server::Database((folder / "server.db").string()).save(Table::runningDuels, first, known);
   startServer();
   for (int i = 0; i < 300 && (client.battles.running() || other.client->battles.running()); ++i) play(1000);
-  for (const char* fault : {"lasts too long", "see different boards", "GONE"})
+  for (const char* fault : {"took too long", "boards differ", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
   for (const Device* player : {&device, &other}) EXPECT_FALSE(player->client->battles.running());
 }
