@@ -17,7 +17,7 @@ static constexpr char between = ';';
 static std::string numberIn(const Record& number) {
   const std::string text = toText(number);
   demand(number.is_string() && text.size() <= longestNumber && text.find(between) == text.npos,
-         "not a number");
+         "invalid request number");
   return text;
 }
 
@@ -56,7 +56,7 @@ static void keep(Player& player, Record answer) {
 }
 
 static void giveUp(Player& player, const Record& numbers) {
-  demand(numbers.is_array() && numbers.size() <= mostAnswers, "not a list of numbers");
+  demand(numbers.is_array() && numbers.size() <= mostAnswers, "invalid list of request numbers");
   for (const Record& given : numbers) {
     const std::string number = numberIn(given);
     Record& answers = answersTo(player);

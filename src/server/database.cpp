@@ -123,7 +123,7 @@ Database::Database(const std::string& file, const std::function<void(const std::
     run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
     if (run("SELECT count(*) FROM pragma_table_info('" + std::string(nameOf(table)) +
             "') WHERE name IN ('id', 'record')") != "2") {
-      throw std::runtime_error(file + " is no database of a game server: its table \"" + nameOf(table) +
+      throw std::runtime_error(file + " isn't a database of a game server: its table \"" + nameOf(table) +
                                "\" has other columns");
     }
   }

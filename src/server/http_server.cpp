@@ -155,7 +155,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
   place.sin_family = AF_INET;
   place.sin_port = htons(port);
   if (inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) {
-    throw std::runtime_error(address + " isn't an address of this machine");
+    throw std::runtime_error(address + " isn't an IPv4 address");
   }
   const auto access = [](void* self, MHD_Connection* connection, const char* url, const char* method,
                          const char*, const char* part, std::size_t* size, void** slot) {

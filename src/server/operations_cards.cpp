@@ -122,7 +122,7 @@ static Record upgradeUnit(const Request& request) {
 
 static Record upgradeSupport(const Request& request) {
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "id");
-  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units have an upgrade of their own");
+  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units are upgraded by unit_card.upgrade");
   return upgrade(request, card, "scrolls");
 }
 

@@ -28,7 +28,7 @@ static constexpr double secondsInDay = 86400;
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static Record& itemOf(Player& player, const std::string& id) {
-  demand(player.itemNumber(id) > 0, "the player doesn't own this building");
+  demand(player.itemNumber(id) > 0, "the player doesn't own this item");
   return player.user()[UserKey::INV_ITEMS]["items"][id];
 }
 
@@ -227,7 +227,7 @@ static Record blackenCard(const Request& request) {
   for (const std::string& card : player.rules.items.special_cards) {
     if (!player.hasBlack(card)) cards.push_back(card);
   }
-  demand(!cards.empty(), "all golden cards are black");
+  demand(!cards.empty(), "all golden cards are already black");
   const std::string& card = cards[request.game.pick(cards.size())];
   Record answer{{"card_id", card}};
   player.blacken(card, answer);

@@ -141,7 +141,8 @@ static Record banInChat(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   Record& user = request.player().user();
   std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
-  demand(id != request.sender && request.game.database.find(Database::Table::players, id), "whom?");
+  demand(id != request.sender && request.game.database.find(Database::Table::players, id),
+         "no other player has this id");
   demand(banned.size() < most, "the list is full");
   runtime::addOnce(banned, id);
   user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");

@@ -82,7 +82,7 @@ static Record sellRating(const Request& request, const std::string&) {
   Player& player = request.player();
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
   const std::int32_t rating = runtime::toInteger(member(player.user(), UserKey::RATING));
-  demand(rating < top, "he stands as high already");
+  demand(rating < top, "the player's rating is already as high");
   player.changeRating(top - rating);
   return {{"rating", top}, {"league", player.league()}};
 }
@@ -99,7 +99,7 @@ static Record sellFusedCards(const Request& request, const std::string& item) {
     }
     player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }
-  demand(isMissing, "he has all of them");
+  demand(isMissing, "the player already has all of these cards");
   return Record::object();
 }
 

@@ -187,7 +187,7 @@ static double shareOf(const lobby::Find& find) {  // the share of cells that hav
 static void countFinds(Player& player, const Found& found, std::uint32_t explored) {
   static constexpr double lucky = 6, luckyWithBosses = 3;  // standard deviations
   const auto demandLuck = [](std::uint32_t sum, double expected, double luck) {
-    demand(sum <= expected + luck * std::sqrt(expected) + 5, "nobody finds so much");
+    demand(sum <= expected + luck * std::sqrt(expected) + 5, "more finds than luck explains");
   };
   Record& all = player.record["finds"];
   const double fields = raise(all["fields"], explored);
@@ -220,7 +220,7 @@ static void checkExplored(const Cell& known, const Cell& cell, std::uint32_t bef
   } else {
     demand(cell.content == known.content && cell.encounter == known.encounter &&
                cell.encounter_value == known.encounter_value,
-           "something else is there");
+           "explored cells can't change");
   }
 }
 
@@ -232,11 +232,11 @@ static void changeField(World& world, std::uint32_t word, Changes& changes) {
   const bool isPast = known.state == Cell::STATE_DISCOVERED || cell.state < Cell::STATE_DISCOVERABLE;
   if (isPast && cell.state < known.state) return;
   if (known.state == Cell::STATE_DISCOVERED) {
-    demand(cell.state == known.state, "it has been explored");
+    demand(cell.state == known.state, "the cell is already explored");
     checkExplored(known, cell, world.wordOf(place), changes);
   } else {
     demand(cell.state != Cell::STATE_FOGOFWAR && cell.state <= Cell::STATE_DISCOVERED, "no such state");
-    demand(cell.state == known.state || world.isWithinReach(place, cell.state), "nobody has been near it");
+    demand(cell.state == known.state || world.isWithinReach(place, cell.state), "the cell is out of reach");
     if (cell.state == Cell::STATE_DISCOVERED) ++changes.explored;
     if (cell.content != Cell::CONTENT_WILDERNESS) {
       demand(cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER,
@@ -274,7 +274,7 @@ static Record commitWorldMap(const Request& request) {
   if (changes.revived == 0) {
     demand(!isPaid || hasRisen(player, queue), "there is no dead boss");
   } else {
-    demand(isPaid, "nobody rises for nothing");
+    demand(isPaid, "a revival costs a revival point");
     const lobby::RegeneratingPool::Rate revivals = revivalRate(player);
     demand(player.points("respts", revivals) > 0, "no revival points");
     player.spend("respts", 1, revivals, player.now);
@@ -303,7 +303,7 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   std::string reward = toText(request["reward"]);
   if (cell.bossReward() < Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD) {
-    demand(reward == findOf(cell).name, "another reward");
+    demand(reward == findOf(cell).name, "the boss guards another reward");
   } else if (reward != ResourceType::CHESTKEYS) {  // players who have the card already get keys instead
     const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(reward);
     demand(card && card->subtier == lobby::CardSubtierType::SUBTIER_BOSS && !player.ownsCard(reward),
@@ -324,7 +324,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
   Player& player = request.player();
   Game& game = request.game;
   const char* kind = findOf(cell).name;
-  demand(request["resource_type"] == kind, "another resource");
+  demand(request["resource_type"] == kind, "the cell contains another resource");
   const Record& range = game.rules.of(std::string("rules.resources.") + kind);
   const std::uint32_t least = toUnsigned(range[0]),
                       gain = player.earn(kind, least + game.pick(toUnsigned(range[1]) - least + 1));
@@ -340,7 +340,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
 // Without a free place in the warehouse the chest stays on the map.
 static Record takeChest(const Request& request, const Cell& cell, bool& taken) {
   const char* size = findOf(cell).name;
-  demand(request["chest_type"] == size, "another chest");
+  demand(request["chest_type"] == size, "the cell contains another chest");
   Record answer = {{"worldmap_chest", true}};
   taken = giveTrophyChest(request.game, request.player(), size, answer);
   return answer;
@@ -367,7 +367,7 @@ static Record consumeEncounter(const Request& request) {
   } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE && type == "resource") {
     answer = takeResource(request, cell);
   } else {
-    demand(cell.encounter == Cell::ENCOUNTER_CHEST && type == "chest", "something else is there");
+    demand(cell.encounter == Cell::ENCOUNTER_CHEST && type == "chest", "the cell contains something else");
     taken = false;
     answer = takeChest(request, cell, taken);
   }

@@ -24,7 +24,7 @@ double PatientClock::unixTime() const {
   const double now = passed(), leap = system_.unixTime() - (now + ahead_);
   const bool isSlight = std::abs(leap) <= slight;
   const auto tell = [&](const char* consequence) {
-    log_.write("The system's clock has leapt by " + std::to_string(std::lround(leap / 1000)) + " s" +
+    log_.write("The system's clock has jumped by " + std::to_string(std::lround(leap / 1000)) + " s" +
                consequence);
   };
   if (!isSlight && std::abs(leap - leap_) > slight) {

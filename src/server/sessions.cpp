@@ -42,7 +42,7 @@ struct Sessions::Session {
 
 static Record messagesOf(const HttpServer::Exchange& exchange) {
   Record messages = exchange.json();
-  if (!messages.is_array() || messages.empty()) throw std::runtime_error("it is no list of messages");
+  if (!messages.is_array() || messages.empty()) throw std::runtime_error("not a list of messages");
   return messages;
 }
 
@@ -134,10 +134,11 @@ bool Sessions::handleNext(Request& request) {
 void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
   const bool comesIn = member(message, "channel") == "/meta/handshake";
   try {
-    if (comesIn && !isAlone) throw std::runtime_error("a login comes alone");  // logins are expensive
+    if (comesIn && !isAlone)
+      throw std::runtime_error("a login must be the only message of its request");  // logins are expensive
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
-    log_.write("Refused a message of " + request.asker + ": " + faultOf(error));
+    log_.write("Rejected a message from " + request.asker + ": " + faultOf(error));
     request.replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
     // Clients that can't log in now retry, and wait longer each time.
     if (comesIn) request.replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
@@ -228,13 +229,13 @@ void Sessions::subscribe(Session& session, const std::string& channel, bool list
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
-  if (!game_.mayHear(session.player, channel)) throw std::runtime_error("that channel isn't for him");
+  if (!game_.mayHear(session.player, channel)) throw std::runtime_error("the player isn't in this channel");
   session.subscriptions.insert(channel);
 }
 
 void Sessions::receive(Session& session, const std::string& channel, const Record& message) {
   const Record& data = member(message, "data");
-  if (!data.is_object()) throw std::runtime_error("a request is no record");
+  if (!data.is_object()) throw std::runtime_error("a request has to be a JSON object");
   if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
     log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
   }
@@ -370,7 +371,7 @@ void Sessions::flush(bool isBusy) {
   for (const SessionPtr& session : std::exchange(addressed_, {})) {
     if (!sessions_.contains(session->id)) continue;
     if (session->bytes > mostWaiting) {
-      log_.write(session->player + " doesn't fetch what he has asked for");
+      log_.write(session->player + " is disconnected: too much data waits for the next poll");
       end(session);
     } else if (session->poll && !session->waiting.empty()) {
       respond(session);
@@ -380,7 +381,7 @@ void Sessions::flush(bool isBusy) {
     const SessionPtr fullest = std::ranges::max_element(sessions_, {}, [](const auto& entry) {
                                  return entry.second->bytes;
                                })->second;
-    log_.write(fullest->player + " fetches the least of all, and there is no room for more");
+    log_.write(fullest->player + " is disconnected to free memory: the most data waits for this player");
     end(fullest);
   }
 }

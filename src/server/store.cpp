@@ -68,7 +68,7 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
 // The player who has paid, by the payload of the purchase
 static Player& payerOf(Game& game, const Record& told) {
   const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
-  demand(payload.size() == 4, "a payment of nobody");
+  demand(payload.size() == 4, "the payment names no player");
   return game.player(payload[0] + "@" + payload[1]);
 }
 

@@ -375,7 +375,7 @@ TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
   const std::pair<const char*, const char*> changes[] = {
       {"PRAGMA user_version = 99", "newer game server"},
       {"PRAGMA user_version = 0; DROP TABLE players; CREATE TABLE players (name TEXT)",
-       "no database of a game server"}};
+       "isn't a database of a game server"}};
   for (const auto& [change, fault] : changes) {
     server::Database{file};
     sqlite3* other = nullptr;
