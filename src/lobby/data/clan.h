@@ -20,14 +20,14 @@ class Clan : public ClanRecord {
  public:
   explicit Clan(const GameSession& session) : session_(session) {}
 
-  // Reads {"tag", "snapshot", "realtime"}. Values that are missing there stay as they are. A broken record
-  // throws and changes nothing.
+  // Reads a record {"tag", "snapshot", "realtime"}. Values that it doesn't contain stay unchanged. If the
+  // record is broken, throws and changes nothing.
   void init(const runtime::Record& raw);
   double update_time = 0;  // when the last record was read, in Unix milliseconds
 
   bool hasFullData() const { return members.has_value(); }
   ClanMember* findMember(std::string_view qvuid);
-  bool leaderAbsentTooLong() const;  // if so, another member can become the leader
+  bool leaderAbsentTooLong() const;  // if true, another member can take over as leader
   std::uint32_t membersCapacity() const;
   void adjustSoftCurrency(std::uint32_t total) { softcurrency = total; }
 

@@ -17,7 +17,7 @@ using runtime::member;
 using runtime::Record;
 
 static constexpr core::Field<ClanWarPlayerState> stateFields[] = {
-    // in the order in which the history lists their values
+    // The history stores each state as a list of values in this order.
     {"hp", &ClanWarPlayerState::hp},         {"x", &ClanWarPlayerState::x},
     {"y", &ClanWarPlayerState::y},           {"nx", &ClanWarPlayerState::nx},
     {"ny", &ClanWarPlayerState::ny},         {"buff", &ClanWarPlayerState::buff},
@@ -57,7 +57,7 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
 
 void ClanWarPlayer::setTime(double t) {
   const double latest = static_cast<double>(states_.size() - 1);
-  t = t > 0 ? std::min(t, latest) : 0;  // also replaces NaN by 0
+  t = t > 0 ? std::min(t, latest) : 0;  // NaN fails the comparison and becomes 0, too
   step_ = static_cast<std::size_t>(t);
   share_ = t - std::floor(t);
 }
@@ -95,7 +95,7 @@ static void check(bool fine, const std::string& fault) {
   if (!fine) throw std::runtime_error("clan war, " + fault);
 }
 
-// Throws if the state's cell can't be on any map, since calculations rely on it.
+// Throws if the state's cell is outside of the largest possible map, since calculations rely on valid cells.
 static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const std::string& place) {
   constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
   check(state.x < size && state.y < size, place + ": no cell of the map");

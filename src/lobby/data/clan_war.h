@@ -28,8 +28,8 @@ struct ClanWarPlayerRecord {
   std::uint32_t team = 0;  // 0 blue, 1 red
   std::string qvuid, name, avatar;
   std::int32_t army = 0, spells = 0,
-               weapons = 0;  // powers; `spells` weaken an enemy, `weapons` strengthen a friend
-  std::uint32_t act = 0;     // bits of the actions done in this turn
+               weapons = 0;  // the player's powers: `spells` weaken an enemy, `weapons` strengthen a friend
+  std::uint32_t act = 0;     // the actions that the player has taken in this turn, one bit for each
   std::int32_t dmg = 0;
   std::uint32_t history_turn_mark = 0;  // the turn from which the war is played back for this player
 };
@@ -49,10 +49,11 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   std::uint32_t debuff() const;
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
-  const ClanWarPlayerState& state() const { return from(); }  // the last state reached, not interpolated
+  // The last state at or before the selected time, not interpolated
+  const ClanWarPlayerState& state() const { return from(); }
   core::FractionalHex position() const;
 
-  // For actions that the server has accepted: shows them at once.
+  // Called when the server has accepted an action. Adds it to the state, so that it is shown at once.
   void setMovementIntent(std::int32_t x, std::int32_t y);
   bool hasMovementIntent() const;
   void addBuffIntent(std::int32_t weapons);
@@ -94,7 +95,8 @@ struct ClanWarRecord {
 
 class ClanWar : public ClanWarRecord {
  public:
-  enum State : std::uint32_t {  // what the war's screen shows; the state for an action is its number + 2
+  // The modes of the war's screen. The mode for an action is the action's number plus 2.
+  enum State : std::uint32_t {
     CLANWAR_STATE_NONE,
     CLANWAR_STATE_HISTORY,
     CLANWAR_STATE_MOVE,
@@ -111,8 +113,9 @@ class ClanWar : public ClanWarRecord {
   std::optional<ClanWarResults> final_results;  // not set while the war lasts
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);
-  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player shown there, or null
-  // Milliseconds until the next turn; not set if none follows. `unixTime` is the server's.
+  ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player in this cell, or null
+  // Returns the milliseconds until the next turn; not set if this is the last one. `unixTime` is the server's
+  // time.
   std::optional<double> nextTurnIsMs(double unixTime) const;
 };
 

@@ -18,7 +18,7 @@ struct DuelResults {
   std::int32_t rating_gain = 0, softcurrency_gain = 0;
   bool vip_used = false;
   std::uint32_t first_victory_emeralds = 0;  // reward for the first victory of the day
-  bool fights_too_often = false;             // if so, this duel brings no reward
+  bool fights_too_often = false;             // if true, the duel brings no reward
   std::int32_t new_mmr = 0, mmr_gain = 0;
   double duration_sec = 0;
   std::uint32_t total_turns = 0;

@@ -113,8 +113,8 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   }
 }
 
-// Doesn't use User::inventoryBuilding, which completes upgrades and loads that are due: the clock isn't set
-// yet.
+// Reads who works in each mine. Doesn't call User::inventoryBuilding, which would complete any upgrade that
+// is due: the clock that decides this isn't set yet.
 void GameSession::readMines(const Record& session) {
   for (const std::string& id : items.mines) {
     const auto owned = user.inventory().find(id);

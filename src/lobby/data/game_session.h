@@ -1,6 +1,6 @@
 // Everything that the lobby knows about the account that is logged in. Each login creates a new session and
-// destroys the last one, so callbacks and jobs only hold weak pointers to it. Times are seconds of the game
-// clock; optional ones may not be set.
+// destroys the previous one, so callbacks and jobs only hold weak pointers to it. Times are in seconds of the
+// game clock unless noted otherwise.
 #pragma once
 
 #include <cstdint>
@@ -43,9 +43,9 @@ class GameSession {
   // Reads a login's record: player, prices, clan, quests. If anything is missing or broken, throws one error
   // that lists all of it, and the session can't be used. Doesn't set the clock or contact the server.
   void init(const runtime::Record& bootstrap);
-  // Reads such a record again, after an answer was lost or some time has passed. If this throws, nothing has
-  // changed. `login` is replaced completely; player and clan are updated in place, since views point to their
-  // items. Returns true if a new day has begun, with its own daily bonus.
+  // Updates the session from a newer login record, for example after a response was lost. If this throws,
+  // nothing has changed. `login` is replaced completely. Player and clan are updated in place, since views
+  // point to their items. Returns true if a new day has begun, which has its own daily bonus.
   bool renew(const runtime::Record& bootstrap);
 
   // Dependencies
@@ -67,7 +67,7 @@ class GameSession {
   std::uint32_t latest_server_achmask = 0;
   std::deque<std::uint32_t> achievement_popup_queue;  // bits of achievements that haven't been shown yet
 
-  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // what one load brings, with bonuses
+  std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // yield of one load, including bonuses
 
   // Shown once after the login
   struct Ban {
@@ -81,7 +81,8 @@ class GameSession {
   runtime::RecordPtr inapp_txn;  // a paid purchase that hasn't been delivered yet; null if there is none
 
   // Quests and events
-  // Takes [quest, progress, next day, ...] for any number of quests. Returns false if all are unknown.
+  // Updates the quests from a flat list. It contains three values for each quest: its id, the progress, and
+  // the time when the next day begins. Returns false if all ids are unknown.
   bool updateQuest(const runtime::Record& quest_update);
   void beginNewDay();                       // resets the quests; called when the next day begins
   const WeeklyEvent* active_weeklyevent();  // null if there is none; removes an event that is over
@@ -100,7 +101,7 @@ class GameSession {
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
       socialuser_map;                                      // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
-  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // null: nothing fills it yet
+  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // always null: nothing fills it yet
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);
 
@@ -114,11 +115,11 @@ class GameSession {
 
   double day_end_ = 0;  // as last sent by the server
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
-  std::deque<ServerVariables> former_vars_;  // replaced by `renew`; views may still point to their prices
+  std::deque<ServerVariables> former_vars_;  // old values, kept since views may still point to them
 };
 
-// Like the functions in card_rules.h, but for a card of the player, with the player's workshops and VIP
-// account
+// These apply the functions of card_rules.h to a card that the player owns, and take the player's workshops
+// and VIP account into account.
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card);
 CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card);
 

@@ -38,7 +38,7 @@ struct LoginData {
   // The player
   std::string app_version_available;           // the newest version of the game, "1.2.10"
   double login_time = 0;                       // the server's game time when it sent the data
-  bool is_first = false;                       // nobody has played this account before
+  bool is_first = false;                       // true at the first login to this account
   std::optional<std::string> superuser_level;  // only set for developers
   std::optional<double> last_pdata_set_time;   // when the player chose a name
   std::optional<double> last_donation_time, last_support_ticket_sent;
@@ -46,14 +46,16 @@ struct LoginData {
 
   // Battles
   std::array<std::uint32_t, 5> duel_hp_tab{};  // health in duels, by league
-  std::uint32_t turn_timeout = 0;              // for duels, in seconds; 0: the duel's default
+  std::uint32_t turn_timeout = 0;              // seconds for a turn in duels; 0: the duel's default
   std::optional<std::string> last_duel_uuid;   // a duel whose results haven't been shown yet
   bool dungeon_is_paid = false;                // the player paid for a run that never began
   std::optional<double> next_firstvictoryreward_time;
   std::map<std::string, TopRankTabCategoryInfo, std::less<>> toprank_tab_info;  // by score table
 
   // Offers and events
-  double next_day_time = 0;  // when quests are renewed; then infinity until the server sends the next time
+  // When the daily quests are renewed. Once that time has come, this is infinite until the server sends the
+  // next one.
+  double next_day_time = 0;
   std::map<std::string, QuestTracker, std::less<>> daily_quests_tracker;
   std::optional<WeeklyEvent> weeklyevent;  // may be over; use GameSession::active_weeklyevent
   std::optional<std::string> specialact_type;
@@ -63,7 +65,7 @@ struct LoginData {
 
   void readSession(const runtime::Record& session, Faults& faults);
   void readUser(const runtime::Record& user);
-  bool operator==(const LoginData&) const = default;  // compares the records by pointer
+  bool operator==(const LoginData&) const = default;  // the original records are only compared by pointer
 };
 
 }  // namespace lobby

@@ -12,7 +12,7 @@ namespace lobby {
 
 // The server counts the progress and sends it with its answers.
 struct QuestTracker : DailyQuest {
-  QuestTracker(std::string id, const runtime::Record& entry);  // as in the session record
+  QuestTracker(std::string id, const runtime::Record& entry);  // from its entry in the session record
 
   std::string id;
   std::int32_t progress = 0;  // CONSUMED once its reward has been collected
@@ -28,7 +28,7 @@ struct QuestTracker : DailyQuest {
 
   bool operator==(const QuestTracker&) const = default;
 
-  // The reward that is shown: emeralds, otherwise coins, otherwise catalysts
+  // Only one reward is shown: emeralds if there are any, otherwise coins, otherwise catalysts.
   std::string rewardResourceType() const;  // a ResourceType
   std::uint32_t rewardAmount() const;
 };

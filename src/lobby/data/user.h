@@ -38,7 +38,7 @@ class User {
   template <class Item>
   using ById = std::map<std::string, std::unique_ptr<Item>, std::less<>>;
 
-  // A player's id: the code of the login platform, "@", and the player's id there
+  // A player's id (qvuid) consists of the login platform's code, "@", and the player's id on that platform.
   static bool ValidQVUID(std::string_view qvuid);
   static std::uint32_t LoginPlatformFromQVUID(std::string_view qvuid);
   static std::string UIDFromQVUID(std::string_view qvuid);
@@ -48,8 +48,8 @@ class User {
   void extractFlags(const runtime::Record& data);  // only for the player who is logged in
   void init(std::string qvuid, const runtime::Record& data, Faults& faults);
   void initPersonalData(const runtime::Record& personal_data);
-  // Takes over the server's current values. Items stay at their addresses, since views point to them. Unsaved
-  // decks and the achievements mask aren't replaced.
+  // Replaces this player's values by newer ones from the server. Items stay at their addresses, since views
+  // point to them. Unsaved decks and the achievements mask aren't replaced.
   void renew(User&& now);
 
   // Identity
@@ -71,12 +71,13 @@ class User {
   void banChatUser(const std::string& qvuid);
   void unbanChatUser(const std::string& qvuid);
 
-  // Resources, by Resource::name. `increase`, and `adjust` to a higher total, count the difference as earned.
-  // The free part is spent before the part bought with money.
+  // Resources, by Resource::name. `increase` counts the amount as earned. `adjust` sets a new total, and
+  // counts the difference as earned if the total has grown. Spending uses up the free part before the part
+  // bought with money.
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
   void adjust(std::string_view resource, std::uint32_t total);
-  // The amount plus the player's bonuses: for coins, those of rank and VIP
+  // Returns the amount including the player's bonuses. Only coins have any: those of rank and VIP.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount) const;
 
   // Shortcuts for the lobby
@@ -150,24 +151,26 @@ class User {
 
   // The portal. Its first seal consists of four white shards, which regenerate with time.
   std::uint32_t regeneratedPortalShards() const;
-  double whitePortalShardRegenTimer() const;  // seconds until the next one, even if all four are there
+  double whitePortalShardRegenTimer() const;  // seconds until the next one; also runs if the seal is complete
   bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
   std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // number of shards of seal 0, 1 or 2
   void increasePortalSealProgress(const std::string& seal_sku_id);
   void consumeWhitePortalSeal();
   void speedupWhitePortalSeal();
 
-  // VIP. Once the account has expired, vipEndsTime() extends it by the bonus days and uses them up.
+  // VIP. If the account has expired and the player has bonus days, vipEndsTime() adds them to the end time
+  // and resets them to 0.
   std::optional<double> vipEndsTime();
   bool vipAccountActive() const;
   std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
   void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
 
   // Raids
-  std::uint32_t raidTrials() const { return raid_trials_; }  // doesn't renew them, unlike raidRenewalEndTime
+  std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left; never renews them
   bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
   std::uint32_t raidTrialsCap();
-  double raidRenewalEndTime();       // 0 if no renewal is pending; renews the trials if they are due
+  // Renews the attempts if that is due. Returns when the next renewal is due, or 0 if none is pending.
+  double raidRenewalEndTime();
   std::uint32_t raidRenewalPrice();  // emeralds for skipping the rest of the wait
   void renewRaidTrials();
   void consumeRaidTrial();
@@ -185,9 +188,9 @@ class User {
   InventoryUnitCard& putInventoryUnitCard(const InventoryUnitCardSKU& sku);
   InventoryUnitCard& putInventoryConquestUnitCard(const InventoryUnitCardSKU& sku);  // with an unlocked skill
   InventorySpecialCard& putInventorySpecialCard(const InventorySpecialCardSKU& sku, bool is_black = false);
-  bool decreaseCardAmount(const std::string& id);  // returns false if that was the last one
-  // Adds shards of a tierless unit, and returns them. If they are enough for the card, adds the card and
-  // returns null.
+  bool decreaseCardAmount(const std::string& id);  // returns false if no copy is left
+  // Adds shards of a tierless unit. If the player now has enough for the card, adds the card and returns
+  // null. Otherwise returns all shards that the player owns.
   InventoryItem* appendConquestCardShards(const std::string& card_id, std::uint32_t amount);
   std::vector<std::string> inventorySpecialCardIds() const;
   bool hasAnyUpgradedUnits() const;
@@ -222,8 +225,8 @@ class User {
   const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }
   void appendFuse2Recipe(const std::string& id) { fuse2_recipes_.push_back(id); }
   struct FuseRecipe {
-    std::string base, special;                 // ids of the cards that it takes
-    std::uint32_t base_level, special_amount;  // required minimum
+    std::string base, special;                 // ids of the two cards that are fused
+    std::uint32_t base_level, special_amount;  // required minimum of each
     std::uint32_t lab_level;
     std::optional<std::uint32_t> specials_owned;  // not set for a black card, which isn't used up
     bool has_base = false, has_special = false, has_lab = false;
@@ -286,7 +289,7 @@ class User {
 
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
-  std::vector<std::unique_ptr<InventoryItem>> former_;  // removed by `renew`; views may still point to them
+  std::vector<std::unique_ptr<InventoryItem>> former_;  // removed items, kept since views may point to them
   std::array<DeckPreset, numDecks> deck_presets_;
   std::uint32_t curr_deck_index_ = 0;
   std::optional<std::uint32_t> saved_deck_index_;  // not set until the login's deck index has been read

@@ -14,7 +14,7 @@
 
 namespace lobby {
 
-// Adds without overflow: larger sums are limited to the highest number.
+// Adds without overflow: returns the highest number if the sum is too large.
 static std::uint32_t sum(std::uint32_t a, std::uint32_t b) {
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{a} + b, ~std::uint32_t{0}));
 }

@@ -237,7 +237,7 @@ runtime::Record User::serializeDeckPresetsDelta() const {
 }
 
 void User::markDecksSaved(const runtime::Record& sent) {
-  // Decks that were changed after the request was sent stay unsaved.
+  // A deck that has changed since the request was sent still counts as unsaved.
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     if (runtime::member(sent, deckKey(i)) == deck_presets_[i].serialize()) deck_presets_[i].markSaved();
   }
@@ -268,7 +268,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   recipe.has_lab = lab && allows(lab->level());
   const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
   while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
-  // If no level is high enough, returns the laboratory's current one.
+  // If even the laboratory's highest level isn't enough, returns its current level.
   if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();
   return recipe;
 }
