@@ -27,7 +27,7 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
      "asset_enchant_0",
      "ACH_ENCHANTER_"},
     {{},
-     {},  // the mines' level, which has its own caption
+     {},  // nothing is counted: the caption shows the mines' level
      {{{"Вымпел Строителя", "Miner Pennant"},
        {"Флаг Строителя", "Miner Flag"},
        {"Знамя Строителя", "Miner Banner"}}},

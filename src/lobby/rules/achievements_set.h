@@ -11,7 +11,7 @@
 namespace lobby {
 
 struct AchievementCategory {
-  core::Plural ru, en;  // what is counted; empty for the mines' level, which has its own caption
+  core::Plural ru, en;  // what is counted; empty for BUILDER, whose caption shows the mines' level
   std::array<core::Text, 3> tier_titles;
   std::string_view picture;  // start of the picture's name; the tier follows, as in "asset_chest_01_png"
   std::string_view service;  // start of the platform's id; the tier follows, as in "ACH_GATHERER_1"
@@ -39,7 +39,8 @@ struct AchievementsSet {
     return all_categories.at(bit_index / 3);
   }
   static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % 3; }
-  static std::string rewardID(std::uint32_t row, std::uint32_t column);  // the item id of a collected reward
+  // Once the rewards of an achievement have been collected, the player owns an item with this id.
+  static std::string rewardID(std::uint32_t row, std::uint32_t column);
   static std::string rewardOf(std::uint32_t bit_index);
 };
 

@@ -28,7 +28,7 @@ static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 constexpr struct {
   const char* id;
   std::uint32_t subtier;
-  ItemIds AllItemsDatabase::*event = nullptr;  // the list of the event in which it can be won
+  ItemIds AllItemsDatabase::*event = nullptr;  // the list of prizes of the event in which it can be won
 } tierlessUnits[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},

@@ -17,7 +17,7 @@ struct BuildingKind {
   enum Trait : std::uint32_t {
     CLAN = 1,        // a clan's building, which only its leader can build
     FOR_SALE = 2,    // can be built; the other buildings exist from the start
-    UPGRADABLE = 4,  // BUILDINGS_UPGRADE_... has the prices, BUILDINGS_CONFIG_... the values
+    UPGRADABLE = 4,  // the server's BUILDINGS_UPGRADE_... lists the prices, BUILDINGS_CONFIG_... the effects
     HAS_SCREEN = 8,
     NEEDED_FOR_CITADEL = 16,  // must reach the citadel's level before the citadel can be upgraded
   };
@@ -31,7 +31,7 @@ struct BuildingKind {
 
   struct Mine {
     const char* resource = nullptr;  // a ResourceType
-    const char* picture = nullptr;   // on its screen
+    const char* picture = nullptr;   // shown on the mine's screen
     core::Text found{};              // the message when the player collects the resource
     std::optional<platform::Metric::Id> collect_metric{};
   };
@@ -41,7 +41,7 @@ struct BuildingKind {
   core::Text tagline;  // shown to players who don't own it yet
   core::Text effect;   // shown to its owners; for a mine, the name of its resource
   Value value = NUMBER;
-  std::string_view place;   // on its board: "smith" is shown by wg_smith and built with btn_selector_smith
+  std::string_view place;   // name of its place on the board: "smith" for wg_smith and btn_selector_smith
   std::string_view symbol;  // the layout that shows it
   std::uint32_t traits = 0;
   Mine mine{};  // only set for mines

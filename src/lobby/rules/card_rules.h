@@ -25,8 +25,9 @@ bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& 
 struct CardUpgrade {
   std::uint32_t price = 0;   // coins for units, scrolls for other cards; 0 if no upgrade is possible
   std::uint32_t chance = 0;  // percent
-  std::uint32_t downgrade_chance = 0;  // percent of failures that cost a level, without VIP and catalysts
-  std::uint32_t catalysts = 1;         // needed for an attempt with catalysts
+  // Percentage of failures that lower the card's level. With VIP or catalysts, no failure does.
+  std::uint32_t downgrade_chance = 0;
+  std::uint32_t catalysts = 1;  // needed for an attempt with catalysts
 };
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                         std::optional<std::uint32_t> building);

@@ -31,11 +31,11 @@ struct ChatMessage {
   std::string date;  // local time, "09:05"
 
   // Only set for some types
-  std::string text;                                       // talk
-  std::optional<std::string> replied_to;                  // talk
-  std::string card_id;                                    // cards won
-  std::uint32_t card_level = 0;                           // card upgrades
-  std::string opponent_qvuid, opponent_name, arena_uuid;  // arena victories
+  std::string text;                                       // for TYPE_TALK
+  std::optional<std::string> replied_to;                  // for TYPE_TALK: name of the player it replies to
+  std::string card_id;                                    // for upgraded and won cards
+  std::uint32_t card_level = 0;                           // for TYPE_CARDUPGRADE
+  std::string opponent_qvuid, opponent_name, arena_uuid;  // for TYPE_ARENAVICTORY
   std::int32_t arena_gameplay_version = 0;
 };
 

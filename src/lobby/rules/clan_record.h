@@ -19,7 +19,7 @@ struct ClanFactionType {
   static_assert(!names.back().en.empty());
 };
 
-// The comments say what the first value of a building's configuration means.
+// The ids of the clan's buildings. Each comment explains the first value that is configured for the building.
 struct ClanBuildingType {
   static constexpr char CITADEL[] = "bld_clancitadel",  // highest number of members
       FOUNTAIN[] = "bld_clanfountain",                  // highest number of revival points

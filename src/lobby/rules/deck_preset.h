@@ -43,14 +43,15 @@ class DeckPreset {
   std::vector<std::string> allSupportCardIds() const { return ids(Kind::support); }
   std::vector<std::string> allSpecialCardIds() const { return ids(Kind::special); }
 
-  // As the server reads and writes it, with the number of copies: "c_red_monk:2;d_red_arrow:1"
+  // The format in which the server stores decks: each card's id and number of copies, as in
+  // "c_red_monk:2;d_red_arrow:1"
   std::string serialize() const;
-  void deserialize(std::string_view source);  // adds to the deck; throws if an entry is malformed
+  void deserialize(std::string_view source);  // adds the cards to the deck; throws if an entry is malformed
   void reinit(std::string_view source);       // replaces the deck, which then counts as saved
-  bool altered() const { return altered_; }   // since it was saved
+  bool altered() const { return altered_; }   // true if it has unsaved changes
   void markSaved() { altered_ = false; }
 
-  // As the battle module reads it: the cards, and their upgrades by card id
+  // The format that battles use: the cards with their numbers of copies, and the upgrades by card id
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
 
  private:

@@ -17,7 +17,7 @@ struct CardElementType {
       {{"огонь", "fire"}, {"вода", "water"}, {"земля", "earth"}, {"воздух", "air"}}};
   static constexpr std::array<runtime::Rgb, MAX_ELEMENTS> hex_colors{0xFF7A66, 0x7CC4FF, 0x9BE07A, 0xFFC066};
   static_assert(!names.back().en.empty() && hex_colors.back());
-  static std::uint32_t CounterElement(std::uint32_t id);  // fire and water, earth and air
+  static std::uint32_t CounterElement(std::uint32_t id);  // the opposite one: fire and water, earth and air
 };
 
 struct CardTierType {
@@ -41,7 +41,7 @@ struct CardSubtierType {
     SUBTIER_FUSE1,
     SUBTIER_FUSE2,
     UNIT_SUBTIERS_NUM = 2,
-    // Tierless ones
+    // Families of tierless units
     SUBTIER_BOSS = 100,
     SUBTIER_PORTAL,
     SUBTIER_FACTION,
@@ -62,8 +62,8 @@ enum class DeckCategory : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIA
 
 // Battles
 struct DuelResultType {
-  // Translates the server's code to one of bridge::result for the player with this index in the duel. "" for
-  // unknown codes
+  // Converts the server's result code to one of bridge::result, as seen by the first (0) or second (1) player
+  // of the duel. Returns "" for unknown codes.
   static std::string_view fromServer(std::string_view code, std::uint32_t my_index);
   static bool isVictory(std::string_view result);
 };

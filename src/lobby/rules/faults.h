@@ -23,7 +23,7 @@ class Faults {
       add(place, error.what());
     }
   }
-  void throwIfAny() const {  // one error that names all faults
+  void throwIfAny() const {  // throws a single error that lists all faults
     if (!text_.empty()) throw std::runtime_error(text_);
   }
 

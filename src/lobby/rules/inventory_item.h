@@ -37,10 +37,10 @@ class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
  public:
   using ItemOf::ItemOf;
   virtual void setLevel(std::uint32_t level) { this->level = level; }
-  virtual double rankValue() const { return static_cast<double>(level) * level; }  // to find the best cards
+  virtual double rankValue() const { return static_cast<double>(level) * level; }  // higher for better cards
 
   std::uint32_t level = 0;        // read-only; use setLevel to change it
-  std::uint32_t limit_bonus = 0;  // copies in one deck beyond the kind's limit
+  std::uint32_t limit_bonus = 0;  // additional copies allowed in a deck, beyond the kind's limit
 };
 
 class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
@@ -96,7 +96,8 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   // The content is EMPTY, MINER or a friend's user id.
   void assignSlot(std::size_t index, std::string content);
-  // Reads the slots from "m;-;12345;". Entries beyond the last slot are dropped.
+  // Reads the slots from a text such as "m;-;12345;", in which "-" is an empty slot. Entries beyond the last
+  // slot are dropped.
   void deserialize(std::string_view serialized_slots);
   unsigned assigned_miners() const;
   unsigned occupied_slots() const;
@@ -120,7 +121,7 @@ class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {
   std::string chest_type;  // a TrophyChestType
   std::string content_type;
   std::uint32_t content_amount = 0;
-  std::optional<double> timer_end_time;  // on the game clock; not set: ready to open
+  std::optional<double> timer_end_time;  // on the game clock; not set if the chest can be opened
 };
 
 }  // namespace lobby

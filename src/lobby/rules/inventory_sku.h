@@ -26,7 +26,7 @@ struct InventoryCardSKU : InventorySKU {
   using InventorySKU::InventorySKU;
   bool tierless() const { return tier == 0; }
 
-  std::uint32_t tier = 0;     // 1 to 5
+  std::uint32_t tier = 0;     // 1 to 5; 0 for tierless cards
   std::uint32_t subtier = 0;  // a CardSubtierType
   std::uint32_t limit = 0;    // copies in one deck
   bool fused = false;         // true for all units except the base ones
@@ -39,7 +39,7 @@ struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
 
 struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
-  std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; 0 never changes
+  std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; upgrades don't change a 0
   std::string fused_skill_name, fused_skill_desc;
   std::string fused_skill_icon() const { return id + "_skill"; }
   std::string card_shard_id;  // only set for tierless units

@@ -11,9 +11,9 @@ struct LoginKey {
   static constexpr char G_TIME_MS[] = "g_time_ms";                // when the server sent the login's records
   static constexpr char NEXT_DAY_TIME_MS[] = "next_day_time_ms";  // when the daily quests are renewed
   static constexpr char DAILY_QUESTS[] = "daily_quests";          // a DailyQuest for each quest id
-  static constexpr char DAILYBONUS_SLOT[] = "dailybonus_slot";    // today's bonus; missing once it is taken
+  static constexpr char DAILYBONUS_SLOT[] = "dailybonus_slot";    // today's bonus; missing after it was taken
   static constexpr char HP_TAB[] = "hp_tab";                      // health in duels, by league
-  static constexpr char TURN_TIMEOUT[] = "turn_timeout";          // of duels, in seconds
+  static constexpr char TURN_TIMEOUT[] = "turn_timeout";          // seconds for a turn in duels
   static constexpr char LAST_DUEL_UUID[] = "last_duel_uuid";    // a duel whose results haven't been shown yet
   static constexpr char DUNGEON_IS_PAID[] = "dungeon_is_paid";  // the player paid for a run that never began
   static constexpr char SEASONS[] = "seasons";                  // by score table

@@ -26,7 +26,7 @@ struct Facts {
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
   std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
-  // The player's own clan, or the enemy's
+  // The name of the player's own clan (`own`) or of the enemy's clan
   std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
   std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
 };
@@ -151,7 +151,8 @@ struct Subject {
   std::string_view id;
   std::uint32_t flags;
   Text subject, body;
-  std::string (*make_body)(const Facts&) = nullptr;  // writes the text from the attachment, if there is one
+  // Creates the text from the mail's attachment. If there is none, `body` is shown.
+  std::string (*make_body)(const Facts&) = nullptr;
 };
 
 constexpr std::uint32_t ACCEPT = Mailbox::FLAG_ACCEPT_ALLOWED, DECLINE = Mailbox::FLAG_DECLINE_ALLOWED,

@@ -7,7 +7,7 @@
 namespace lobby {
 
 struct UserPersonalData {
-  static constexpr char EMPTY[] = "?";  // replaces missing texts
+  static constexpr char EMPTY[] = "?";  // used instead of missing texts
 
   std::string name = EMPTY;
   std::uint32_t age = 0;

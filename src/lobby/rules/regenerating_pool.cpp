@@ -28,9 +28,11 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
   extra = 0;
   if (taken == 0) return;
   if (ready >= rate.cap) {
-    regen_start_time = now - (ready - taken) * rate.period;  // the next point takes a full period
+    // The pool was full, so the next point takes a full period.
+    regen_start_time = now - (ready - taken) * rate.period;
   } else {
-    *regen_start_time += taken * rate.period;  // the time that has passed towards the next point still counts
+    // Keeps the time that has already passed towards the next point.
+    *regen_start_time += taken * rate.period;
   }
 }
 

@@ -17,7 +17,7 @@ struct RegeneratingPool {
   std::optional<double> secondsToNext(double now, Rate rate) const;  // not set if the pool is full
   void consume(std::uint32_t amount, double now, Rate rate);         // uses extra points first; stops at 0
 
-  std::optional<double> regen_start_time;  // on the game clock; not set: full
+  std::optional<double> regen_start_time;  // on the game clock; not set if the pool is full
   std::uint32_t extra = 0;
 };
 

@@ -14,13 +14,13 @@
 namespace lobby {
 
 struct Resource {
-  std::string_view name;  // in rewards and gifts: "emeralds"
+  std::string_view name;  // as used in rewards and gifts: "emeralds"
   const char* icon;
 
   // Keys of the player's balance
-  const char* total_key;             // in the server's answers: "hardcurrency"
-  const char* free_key = total_key;  // in the player's record
-  const char* paid_key = nullptr;    // the same for the part bought with money; null: no such part
+  const char* total_key;             // for the total, in the server's answers: "hardcurrency"
+  const char* free_key = total_key;  // for the part that wasn't bought, in the player's record
+  const char* paid_key = nullptr;    // the same for the part bought with money; null if there is none
   struct Statistic {
     const char* name;
     std::uint32_t PlayerStats::*value;
@@ -28,7 +28,7 @@ struct Resource {
   std::optional<Statistic> earned = {};  // the total ever earned; not set if it isn't counted
 
   // Texts
-  core::Plural ru, en;      // after "You lack"
+  core::Plural ru, en;      // the forms that follow "You lack"
   core::Text caption = {};  // on the player info screen; empty if other views show the amount
   core::Text help = {};     // what it is for
 
@@ -43,7 +43,7 @@ struct Resource {
 };
 
 extern const std::span<const Resource> resources;
-// By name or total_key
+// Find a resource by its `name` or `total_key`.
 const Resource* findResource(std::string_view name);  // null if unknown
 const Resource& resourceOf(std::string_view name);    // throws if unknown
 

@@ -151,8 +151,8 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
     honor_pricelist[i] = toAmount(honorPrices[i]);
   if (std::array<std::int32_t, 4> vip; reader.list("VIP_PARAMS", vip)) {
     vip_params = {vip[0], vip[1], vip[2], vip[3]};
-    // The shop's description of VIP shows only one percentage, and says that raids and exploration are
-    // doubled.
+    // Other values would contradict the shop's description of VIP: it shows a single percentage for rating
+    // and coins, and says that raids and exploration are doubled.
     if (vip[0] != vip[2] || vip[3] != 2) reader.fault("VIP_PARAMS", "not N;any;N;2");
   }
 

@@ -1,5 +1,5 @@
-// The server's tunable values: prices, timings, rewards and tables. Every login brings new ones; afterwards
-// they are only read.
+// The server's tunable values: prices, timings, rewards and tables. Each login replaces all of them; in
+// between, they don't change.
 #pragma once
 
 #include <array>
@@ -78,10 +78,11 @@ struct ServerVariables {
   std::uint32_t UnitCardUpgradeChance(unsigned level, bool fused) const;
   std::uint32_t SupportCardUpgradePrice(unsigned tier, unsigned level) const;
   std::uint32_t SupportCardUpgradeChance(unsigned level) const;
-  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // after a failure, without VIP
+  std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // if an upgrade fails without VIP
   std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const;
 
-  // Buildings. Beyond the last row of a table, there is no upgrade, and all values are 0.
+  // Buildings. For levels beyond the last row of a building's table, buildingUpgrade returns null and
+  // buildingValue returns 0.
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;

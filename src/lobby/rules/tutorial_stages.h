@@ -10,7 +10,7 @@ struct TutorialStages {
                         STAGE_COMPLEX[] = "tut_complex";
   struct Stage {
     const char* id;
-    int steps;  // each step is rewarded
+    int steps;  // number of steps; each one has its own reward
   };
   static constexpr Stage ALL_STAGES[] = {{STAGE_FIRST_DUEL, 15}, {STAGE_BUILD_MINE, 8}, {STAGE_COMPLEX, 46}};
 

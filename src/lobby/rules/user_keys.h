@@ -10,7 +10,7 @@ struct UserKey {
   static constexpr char VIP_ENDS_MS[] = "vip_ends_ms";
 
   // In "user": the player
-  static constexpr char REG_DATE[] = "reg_date";  // Unix time; the player's game clock starts there
+  static constexpr char REG_DATE[] = "reg_date";  // Unix time, at which the player's game clock starts
   static constexpr char LAST_LOGIN_MS[] = "last_login_ms";
   static constexpr char FLAGS[] = "flags";
   static constexpr char RATING[] = "rating";
