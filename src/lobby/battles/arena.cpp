@@ -103,7 +103,7 @@ void Arena::pledge(const Bet& bet) {
                                        {"maps_list", Record::array({"mode_arena"})},
                                        {bet.field, bet.value}},
                                       agreed, [this, bet](const RecordPtr& answer) {
-                                        if (!answer) {  // the server may have stored the bet all the same
+                                        if (!answer) {  // the server may still have stored the bet
                                           client_.requests.giveUp();
                                           return withdraw();
                                         }

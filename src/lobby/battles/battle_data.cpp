@@ -115,7 +115,7 @@ BattleData readDuel(const runtime::Record& push) {
   return data;
 }
 
-// For the launchers
+// Functions that all launchers of battles share
 
 static BattleData::Player playerForBattle(const GameSession& session) {
   const User& user = session.user;

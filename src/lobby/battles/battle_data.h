@@ -23,11 +23,11 @@ using bridge::BattleKind;
 
 struct BattleData {
   struct Player {
-    std::string id;  // player id, unique across platforms; the computer has a word such as "ai"
+    std::string id;  // player id, unique across platforms; for the computer a word such as "ai"
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
     std::string deck = {};          // how many of each card: "c_red_monk:2;d_red_arrow:1"
-    DeckPreset::Cards grinds = {};  // levels; a card that is absent has 0
+    DeckPreset::Cards grinds = {};  // card levels; 0 for cards that aren't listed
     std::vector<std::string> hand = {}, skilled_units = {};
   };
 
@@ -35,13 +35,13 @@ struct BattleData {
   std::array<Player, 2> players;
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // board and setting, if the kind of battle doesn't determine them
-  std::uint32_t turn_timeout = 0;    // seconds; 0: the default of the kind or the login
+  std::uint32_t turn_timeout = 0;    // seconds; 0 for the default of the battle's kind or of the login data
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
-  std::string session_uuid, salt;  // of a duel that the server referees
+  std::string session_uuid, salt;  // only set for duels that the server referees
   runtime::RecordPtr replay_content, dungeon_config;
 
-  const char* mode() const;  // as the battle module names it
+  const char* mode() const;  // the battle module's name for the kind
   // Index of the player's own side. Throws runtime::AssertionError if the player isn't in this battle.
   unsigned myIndex(const std::string& qvuid) const;
 
@@ -52,14 +52,15 @@ struct BattleData {
 // Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
 BattleData readDuel(const runtime::Record& push);
 
-// Shared by the launchers
+// Functions that all launchers of battles share
 
 // Returns a battle of the player against the computer with the values of its kind, but without cards.
 BattleData battleOf(BattleKind kind, const GameSession& session);
 // Adds the player's deck with the levels and skills of its cards, and draws a hand.
 void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // card levels
-std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);  // removes it from `from`
+// Removes a random card from `from` and returns it.
+std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);
 constexpr std::size_t handSize = 6;
 // Three or four units, the rest spells and weapons, no card twice while the deck has others
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);

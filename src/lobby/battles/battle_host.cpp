@@ -39,7 +39,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
                    client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    // These battles follow a dialog or a map. With a transition, the screen below would be visible.
+    // These battles are started from a dialog or a map. A transition would briefly show the screen below it.
     const bool instantly = isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
     client_.frame.showModalDialog(dialog_, {}, instantly);
     client_.track.GameplayModeChosen(data_.mode());
@@ -100,7 +100,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (console_) takeConsoleBack();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
-    // Destroyed after this loop iteration, since the module still needs its session.
+    // The battle is destroyed after this loop iteration, since the module still needs its session.
     client_.application.release(self);
     client_.application.release(host_.assets_);
     client_.frame.closeModalDialog(
@@ -190,13 +190,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool isEmulation() const override { return false; }
 
  private:
-  // The battle waits for both avatars, but not for long.
+  // The battle waits for both avatars, but only for a few seconds.
   void loadAvatars() {
     constexpr double patience = 4000;
     const std::string own = client_.session->user.qvuid();
     const unsigned me = data_.myIndex(own);
     const auto load = [&](runtime::PicturePtr bridge::Session::*avatar, const BattleData::Player& player) {
-      const bool isKnown = player.id.find('@') != std::string::npos;  // otherwise a computer opponent
+      const bool isKnown = player.id.find('@') != std::string::npos;  // false for the computer
       avatars_.push_back(createTriangleAvatarWidget(
           client_.gui, player.avatar, User::LoginPlatformFromQVUID(isKnown ? player.id : own),
           avatar == &bridge::Session::enemy_avatar,
@@ -251,7 +251,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   CloseCallback on_close_;
   Dialog_MapLoading& dialog_;
   const std::shared_ptr<gui::DeveloperConsole> console_;  // null if the player isn't a developer
-  std::vector<std::string> commands_;                     // added to the console by the battle
+  std::vector<std::string> commands_;                     // console commands that the battle has added
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
   bridge::Session session_;
   std::shared_ptr<runtime::Container> display_;

@@ -39,8 +39,7 @@ Record DuelRelay::command(const char* name, const Fields& fields, const Fields& 
 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
-// Without an answer, the server may still have executed the command. It does so only once, however often the
-// command is sent.
+// A command without an answer is sent again. The server executes it only once, however often it arrives.
 void DuelRelay::sendUntilAnswered(Record command, AnswerCallback heard) {
   pending_.push_back({std::move(command), std::move(heard)});
   if (pending_.size() == 1) sendFirstPending();
@@ -176,7 +175,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
   sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
-    if (!given->contains("__gameplay_error")) answer(true);  // otherwise the battle module gets no answer
+    if (!given->contains("__gameplay_error")) answer(true);  // after an error, the module gets no answer
     if (!alive.expired() && given->contains("result")) handleEnd(toText(member(*given, "result")));
   });
 }
@@ -204,7 +203,7 @@ void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer ans
   sendUntilAnswered(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
                     [this, answer](const runtime::RecordPtr& given) {
                       if (given && toText(member(*given, "error")) == "limit_exceeded")
-                        return;  // the turn will time out
+                        return;  // without an answer, the turn times out
                       if (given && given->contains("quest_update"))
                         client_.session->updateQuest((*given)["quest_update"]);
                       answer(given != nullptr);

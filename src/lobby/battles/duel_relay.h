@@ -46,10 +46,11 @@ class DuelRelay {
   void reportPending();
 
  private:
-  using Fields = std::vector<std::pair<const char*, runtime::Record>>;  // in signing order
+  // Fields of a command, in the order in which they are signed
+  using Fields = std::vector<std::pair<const char*, runtime::Record>>;
   runtime::Record command(const char* name, const Fields& fields = {},
                           const Fields& unsignedFields = {}) const;
-  void send(runtime::Record command);  // without retrying
+  void send(runtime::Record command);  // sends the command once, without retrying
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the
   // server rejects the command.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
@@ -68,17 +69,17 @@ class DuelRelay {
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
   unsigned received_moves_ = 0;  // from the opponent
-  unsigned skips_ = 0;           // numbers the skips, so that the server counts a repeated one only once
+  unsigned skips_ = 0;  // number of the last skipped turn; prevents the server from counting it twice
   struct PendingCommand {
     runtime::Record command;
     AnswerCallback heard;
   };
-  std::deque<PendingCommand> pending_;  // in order; the first one has been sent
+  std::deque<PendingCommand> pending_;  // unanswered commands; only the first one has been sent
   net::SentRequest asked_;
   runtime::DelayedCall next_attempt_;
   bridge::LobbyConnection::EventCallback events_;
-  std::vector<bridge::Event> waiting_;                      // until the battle has loaded
-  std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay: answers may come later
+  std::vector<bridge::Event> waiting_;  // events that arrived before the battle had loaded
+  std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay; callbacks check it
 };
 
 }  // namespace lobby

@@ -33,10 +33,11 @@ class Duels {
   };
   void fetch(Fetch what, std::function<void()> on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
-  // Applies what the answer has no totals for, such as bonuses and victories.
+  // Updates the values for which the answer contains no totals, such as bonuses and victories.
   void applyChanges(const DuelResults& results);
   void show(const runtime::RecordPtr& answer, const DuelResults& results, std::function<void()> on_close);
-  // `next` is called when the player closes the results, `on_close` after a detour to the shop.
+  // `next` is called when the player closes the results. If the player opens the shop instead, `on_close` is
+  // called after that.
   void showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close);
   void showResults(const DuelResults& results, std::function<void()> next, std::function<void()> on_close);
 

@@ -86,16 +86,16 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 
 // Entering
 
-// State of the last run, stored on the device. If the game is closed during a run, the player may enter again
-// for free, once.
-enum LastRun { hasEnded, runs, wasLost };  // wasLost: the player knows about the free entry
+// State of the last run, stored on the device. If the game is closed during a run, the player may enter once
+// more for free.
+enum LastRun { hasEnded, runs, wasLost };  // wasLost: interrupted; the player knows about the free entry
 
 DungeonRuns::DungeonRuns(Client& client)
     : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
   client.navigator.enterDungeon = [this] { enterDungeon(); };
 }
 
-// Notifies the player of the free entry after a lost run, as soon as the server knows about it, too.
+// After an interrupted run, notifies the player of the free entry as soon as the server grants it.
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
   if (client_.options.dungeon_run != runs || !client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
@@ -162,7 +162,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
       });
 }
 
-// Leaving. The battle reports a victory even if the hero has fallen; only the run's record counts.
+// Leaving. The battle reports a victory even if the hero has died, so only the run's record is used.
 
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
@@ -197,7 +197,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record&
   }
   if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
   SpecialCards cards;
-  if (chest == ResourceType::SPECIALCARDS) {  // owned even if the player doesn't open the chest
+  if (chest == ResourceType::SPECIALCARDS) {  // the player gets these even without opening the chest
     for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
       if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) {
         user.putInventorySpecialCard(*card);

@@ -19,7 +19,7 @@ struct InventorySpecialCardSKU;
 struct DungeonEntry {
   explicit DungeonEntry(const runtime::Record& answer);
 
-  int boss_encounter_room = -1, chest_encounter_room = -1;  // -1: there is none
+  int boss_encounter_room = -1, chest_encounter_room = -1;  // -1 if there is none
   std::string boss_reward, target_recipe;  // target_recipe: the boss's card, whose recipe can be won
   double difficulty = 1;
 };
@@ -30,7 +30,7 @@ class DungeonRuns {
   explicit DungeonRuns(Client& client);
 
  private:
-  void enterDungeon();  // for members of a clan, at a price
+  void enterDungeon();  // sells an entry to members of a clan
   void buyEntry(const Requests::Price& price);
   void launchDungeon(const DungeonEntry& entry);
   void tellOfLostRun();
@@ -40,7 +40,7 @@ class DungeonRuns {
   using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
   void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
                 const SpecialCards& cards);
-  void showCards(SpecialCards cards);  // one after another
+  void showCards(SpecialCards cards);  // shows them one after another
 
   Client& client_;
   double loot_shown_at_ = 0;  // milliseconds of the device's clock

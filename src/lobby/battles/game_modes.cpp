@@ -47,11 +47,11 @@ void GameModes::fill() {
 void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   if (const int stage = client_.local_battles.campaign_stage(); stage != shown_mission_) {
-    screen.fillupTutorialCampaignStage(shown_mission_ = stage);  // skipping the lesson here ends the missions
+    screen.fillupTutorialCampaignStage(shown_mission_ = stage);  // changes if the lesson is skipped here
   }
   User& user = client_.session->user;
   const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
-  if (is_rewarded && !screen.wg_reward.visible) fill();  // became available while the screen is open
+  if (is_rewarded && !screen.wg_reward.visible) fill();  // the reward appeared while the screen was open
   screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = is_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;

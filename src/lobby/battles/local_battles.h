@@ -12,11 +12,11 @@ class LocalBattles {
   explicit LocalBattles(Client& client);
 
   void launchTutorialDuel();
-  void launchPractice();  // against the player's own deck, if it is complete
+  void launchPractice();  // a battle against the player's own deck, if it is complete
 
   // Missions, which exist only during the long lesson. A defeat counts like a victory.
   void launchMission();
-  int campaign_stage() const;  // the next mission; -1: there is none now
+  int campaign_stage() const;  // index of the next mission; -1 if there is none
 
  private:
   void showPracticeVictory(const runtime::Record& answer);

@@ -115,7 +115,7 @@ void Matchmaking::enqueue() {
   client_.requests.modalServerRequest(
       "matchmaker.enqueue", requestParams(false), [this](const runtime::RecordPtr& answer) {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
-        if (!answer) {  // the server may have queued the player all the same
+        if (!answer) {  // the server may still have queued the player
           client_.requests.giveUp();
           leave();
         }
@@ -131,7 +131,8 @@ void Matchmaking::enqueue() {
 void Matchmaking::leave() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
 void Matchmaking::wait() {
-  static constexpr double untilAskedAgain = 10;  // seconds, in case the request got lost
+  // Seconds until a bot is requested again, in case the request got lost
+  static constexpr double untilAskedAgain = 10;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const bool novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();

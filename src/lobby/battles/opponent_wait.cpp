@@ -20,7 +20,7 @@ void OpponentWait::begin(Kind kind) {
   auto& transport = *client_.server.transport;
   pushes_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
   again_ = transport.reconnections.add([this] {
-    // If the server no longer knows the duel, it reports the duel's end.
+    // If the server no longer knows the duel, it answers `sendReady` with the duel's end.
     found_ ? sendReady() : std::shared_ptr(kind_)->on_reconnected();
   });
   leaveIfPutAway();
@@ -36,7 +36,8 @@ void OpponentWait::begin(Kind kind) {
 }
 
 void OpponentWait::leaveIfPutAway() {
-  // Players who leave the game can't be opponents. On a desktop, the search continues behind other windows.
+  // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
+  // other windows.
   const auto leave = [this, must_stay = kind_->must_stay] {
     cancel();
     client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(must_stay));
@@ -92,7 +93,7 @@ void OpponentWait::sendReady() {
   const auto again = [this] {
     next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendReady(); });
   };
-  ready_request_.withdraw();  // sent for an earlier opponent, who didn't join
+  ready_request_.withdraw();  // may be for an earlier opponent, who didn't join
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
                                           [this, again](const runtime::RecordPtr& answer) {
                                             if (found_ && !answer && !ready_request_.refused()) again();

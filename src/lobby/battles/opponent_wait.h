@@ -21,11 +21,11 @@ class OpponentWait {
   struct Kind {
     Dialog_LFGProgress& dialog;
     core::Text must_stay;                  // shown if the wait ends because the player has left the game
-    std::function<void()> give_up;         // tells the server that the player no longer waits
-    std::function<void()> on_reconnected;  // the server may no longer know that the player is waiting
+    std::function<void()> give_up;         // tells the server that the player is no longer waiting
+    std::function<void()> on_reconnected;  // has to tell the server again that the player is waiting
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
-    std::function<void()> on_end = {};  // after the wait, whatever has ended it
+    std::function<void()> on_end = {};  // called after the wait, however it has ended
     bool instantly = false;             // shows and hides the dialog without a transition
   };
 

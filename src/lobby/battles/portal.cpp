@@ -115,13 +115,13 @@ void Portal::completeWhiteSeal() {
 }
 
 void Portal::launch(std::uint32_t trial) {
-  if (client_.requests.catchUp()) return;  // the last trial may have used up this seal
+  if (client_.requests.catchUp()) return;  // an unanswered report may have used up this seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
                                           [this, trial](const BattleEnd& end) {
                                             if (end.was_seen)
-                                              report(trial, end);  // otherwise it doesn't use up the seal
+                                              report(trial, end);  // only then is the seal used up
                                           });
 }
 
@@ -202,7 +202,7 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
                               "These shards are required to collect a Portal Card."));
     });
     std::function<void()> showCard;
-    if (!shards) {  // the player owns the card: it was complete, or these were the last shards
+    if (!shards) {  // the player owns the complete card
       showCard = [this, card] {
         client_.gui.sounds.Play("prize_mystery");
         client_.navigator.showCardInfo({.sku = card,

@@ -16,7 +16,7 @@ class Portal {
   void showPortal();
 
  private:
-  void completeWhiteSeal();  // for emeralds
+  void completeWhiteSeal();  // sells the missing pieces for emeralds
   void launch(std::uint32_t trial);
   void report(std::uint32_t trial, const BattleEnd& end);
   void useSeal(std::uint32_t trial);

@@ -19,7 +19,7 @@ struct Unit {
 
 }  // namespace
 
-// As many copies of each unit as a deck may hold
+// Returns a deck with all units that this side can use, each as often as a deck may contain it.
 static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::uint32_t league,
                                           const RaidForces& forces, runtime::PRNG& chance) {
   DeckPreset deck(items);

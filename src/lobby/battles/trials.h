@@ -7,6 +7,6 @@ namespace lobby {
 
 BattleData titanTrial(GameSession& session, runtime::PRNG& chance);   // nothing but titans
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance);  // spells against a full board
-BattleData powerTrial(GameSession& session, runtime::PRNG& chance);   // the player's units against twenty
+BattleData powerTrial(GameSession& session, runtime::PRNG& chance);   // against twenty units of the computer
 
 }  // namespace lobby

@@ -19,7 +19,7 @@ struct BossBonus;
 struct Encounter {
   core::Cell cell;
   int x = 0, y = 0;
-  std::uint32_t slot = 0;         // in the server's storage
+  std::uint32_t slot = 0;         // index of the cell in the server's storage
   std::shared_ptr<WorldMap> map;  // outlives its view, which is destroyed when a fight begins
 };
 
@@ -28,7 +28,7 @@ class WorldMapEncounters {
   WorldMapEncounters(Client& client, WorldMapVisit& visit) : client_(client), visit_(visit) {}
 
   void touched(const Encounter& encounter);
-  void ressurectBoss(const Encounter& dead);  // after a confirmation, for a revival point
+  void ressurectBoss(const Encounter& dead);  // asks for confirmation; costs a revival point
   // Cells of dead bosses whose revival the player has paid for, but who haven't been fought yet
   std::vector<std::uint32_t> revived;
 
@@ -45,7 +45,7 @@ class WorldMapEncounters {
   void ressurectedBossBeaten(const Encounter& encounter);
   void bossBeaten(const Encounter& encounter, double power);
   struct Reward {                                // only one of these is set
-    const InventoryUnitCardSKU* card = nullptr;  // the player gets a shard of it
+    const InventoryUnitCardSKU* card = nullptr;  // the player gets a shard of this card
     const BossBonus* bonus = nullptr;
   };
   Reward rewardFor(const Encounter& encounter) const;

@@ -38,8 +38,8 @@ void WorldMapVisit::showWorldMap(bool reenter) {
   if (reenter) return load(true);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // Loads the map now, and again each time the player returns from another view, once no dialog is open and
-  // no answer is awaited.
+  // The callback loads the map now, and again each time the player returns from another view. It waits until
+  // no dialog is open and no answer is awaited.
   showMapLoading(client_, [this, isBack = false]() mutable {
     const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
     if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
@@ -62,7 +62,7 @@ void WorldMapVisit::load(bool reenter) {
           encounters_.revived.clear();
           for (const Record& boss : runtime::member(*answer, "revived"))
             encounters_.revived.push_back(runtime::toUnsigned(boss));
-        } catch (const std::runtime_error& error) {  // an empty map would overwrite the player's
+        } catch (const std::runtime_error& error) {  // don't save an empty map over the player's own
           client_.application.log.write(std::string("invalid world map: ") + error.what());
           return closeMapLoading(client_);
         }
@@ -206,7 +206,9 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
   if (map != worldmap_ || is_old_) return;
   const auto again = [this, map, next] {
-    may_be_old_ &= client_.requests.isRenewalScheduled();  // no renewal scheduled: no other device was used
+    // No renewal is scheduled if the session has survived standby. Then no other device was used, and the map
+    // is up to date.
+    may_be_old_ &= client_.requests.isRenewalScheduled();
     if (may_be_old_) client_.requests.renew();
     catchUp(map, next);
   };
@@ -226,7 +228,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
 
 void WorldMapVisit::putAway() {
   wg_map_->removeFromParent();
-  // Destroyed later, since it may be calling back right now.
+  // The widget is destroyed later, because one of its callbacks may be running.
   client_.application.release(std::exchange(wg_map_, nullptr));
   worldmap_.reset();
 }

@@ -28,10 +28,12 @@ class WorldMapVisit {
   // Sends all changes since the last time to the server. `done` is false if there is no answer; then they are
   // sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
-  void report_queue(WorldMap& map);  // the same in the background
+  void report_queue(WorldMap& map);  // like `commit_queue`, but in the background
   // Calls `next` as soon as the server has received all changes, but not if the map turns out to be outdated.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
-  void deductUnsentPoints();  // to be called after each update of the player's record from the server
+  // Deducts exploration points that were used since the last report to the server. To be called after each
+  // update of the player's record from the server.
+  void deductUnsentPoints();
 
   // A figure that may be on the map when a visit begins, until the player touches it.
   struct Guest {
@@ -48,13 +50,13 @@ class WorldMapVisit {
   void putAway();
 
   Client& client_;
-  runtime::Listener deactivated_;  // saves the changes, since a phone may end the game then
+  runtime::Listener deactivated_;  // saves the changes, since a phone may end the game in the background
   runtime::Listener resumed_, renewed_;
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   std::shared_ptr<WorldMap> worldmap_;
-  double explored_at_ = 0;  // milliseconds
-  // The server may have another map: the player may have used another device while this one was in standby,
-  // or the server has rejected changes.
+  double explored_at_ = 0;  // when the player last explored a cell, in ms
+  // `may_be_old_`: the server may have a different map, because it has rejected changes or because the player
+  // has used another device while this one was in standby. `is_old_`: the map has to be loaded again.
   bool may_be_old_ = false, is_old_ = false;
   WorldMapEncounters encounters_{client_, *this};
 };
