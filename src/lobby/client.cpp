@@ -49,7 +49,7 @@ static platform::NativeAppConfig read(runtime::Application& application, const C
                                "\" is no server: https:// is needed, or http:// on this machine");
   }
   if (!config.BALANCER_BASE.ends_with('/')) config.BALANCER_BASE += '/';
-  // Addresses that the build doesn't set are on the game server.
+  // Addresses that the build doesn't set default to paths on the game server.
   if (config.IMAGE_CACHE_BASE.empty()) config.IMAGE_CACHE_BASE = config.BALANCER_BASE + "images/";
   if (config.PAYMENT_GATEWAY.empty()) config.PAYMENT_GATEWAY = config.BALANCER_BASE + "payments/gp.php";
   return config;
@@ -135,7 +135,7 @@ Client::Client(runtime::Application& application, Options options)
   listeners_.push_back(application.stage.pointerFilter.add([this](const runtime::PointerEvent& event) {
     using Event = runtime::PointerEvent;
     if (event.kind == Event::over || event.kind == Event::out)
-      return;  // also sent when objects appear or move below the pointer
+      return;  // not an interaction: also sent when objects appear or move below the pointer
     loop.lastUserInteractionTime = loop.clock.now();
   }));
 
@@ -153,14 +153,14 @@ Client::Client(runtime::Application& application, Options options)
 Client::~Client() {
   closes_ = true;
   if (controller_ && !preloader) {
-    // Saves what a phone saves when the game goes to the background.
+    // Saves everything that is saved on a phone when the game goes to the background.
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
   }
   completions_->alive = false;
   application.errors.handler = {};
   if (server.transport) server.transport->stop();
-  application.stage.removeChildren();  // while the objects that listen for the removal still exist
+  application.stage.removeChildren();  // before the objects that listen for the removal are destroyed
 }
 
 // A login
@@ -231,13 +231,14 @@ void Client::reportError(const std::string& message) {
     const std::string text = application.readText("assets/revision"), revision(runtime::trimmed(text));
     std::string trace = message;
     for (const std::string& call : runtime::split(runtime::traceOfCurrentError(), "\n")) {
-      if (call.find("Bayeux") != call.npos) break;  // frames from here on are the same in every trace
+      if (call.find("Bayeux") != call.npos) break;  // the remaining frames are the same in every trace
       trace += "\n" + call;
     }
     server.transport->enqueueRequest("misc.commands", {{"command", "client.uncaught_error"},
                                                        {"stacktrace", trace},
                                                        {"master_rev", revision},
-                                                       {"gameplay_rev", revision}});  // always the same build
+                                                       // Lobby and battles always have the same revision.
+                                                       {"gameplay_rev", revision}});
   }
   track.CustomEvent(Metric::UNCAUGHT_EXCEPTION);
 }

@@ -47,12 +47,12 @@ class RewardedVideos;
 class Tutorial;
 
 class Client : public PlayerNews, public net::AnswerNews {
-  // Constructed first, since the others query the device.
+  // Constructed before the other members, because they query the device.
   std::unique_ptr<platform::LocalExtension> extension_;
 
  public:
   struct Options {
-    std::string server;  // URL at which clients are assigned a game server; "": the build's own
+    std::string server;  // URL at which clients are assigned a game server; "" for the build's default
     std::filesystem::path analytics = {};  // log of analytics reports, one JSON line each; "": none
     std::filesystem::path replay = {};     // a recorded duel that developers can watch; "": none
     bool test_adverts = false, test_subscriptions = false;  // to simulate advertisements and subscriptions
@@ -68,7 +68,7 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // The device
   platform::NativeAppBackend device;
-  const bool started;  // false if the device rejects the game; nothing else starts then
+  const bool started;  // false if the device has rejected the game; then nothing else is started
   const core::Language language;
   platform::OptionsManager options;
   platform::Track track;
@@ -93,21 +93,21 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // Operations that the parts of the lobby offer each other
   Navigator navigator;
-  // A completion that runs at most once, and never after this login has ended. It must be called or dropped
-  // with `drop()`; forgetting it is reported as an error.
+  // Wraps `call` so that it runs at most once, and never after this login has ended. The result must be
+  // called, or dropped with `drop()`. If it is destroyed without either, an error is reported.
   runtime::Done done(std::function<void()> call) { return {completions_, std::move(call)}; }
 
   // Logins. Each one replaces the session, so code that waits for something holds only a weak_ptr to it.
   AllItemsDatabase items;
   std::shared_ptr<GameSession> session;  // null before the first login
   void replaceSession(std::shared_ptr<GameSession> next);
-  runtime::RecordPtr store_prices;  // the store's price list; JSON null: the server's applies
+  runtime::RecordPtr store_prices;  // the store's price list; JSON null if the server's prices apply
   std::unique_ptr<platform::HardCurrencySKUTab> prices;  // what this player can buy for money
   Launcher launcher;
 
   // Advertisements; both are null on devices without them
   std::unique_ptr<platform::IAdsManagerAPI> adverts;
-  std::unique_ptr<RewardedVideos> videos;  // of this login
+  std::unique_ptr<RewardedVideos> videos;  // replaced at each login
 
  private:
   struct Parts;
@@ -127,11 +127,11 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // Updates the session from the server's data, for instance after a lost answer or when a new day begins.
   void renew(const runtime::Record& data);
-  runtime::Signal<> renewed;    // after `renew` has updated the session
-  void stopPlaying();           // ends the current lesson and battle when the session is over
-  bool isInForeground() const;  // also false while the game is closing
+  runtime::Signal<> renewed;    // dispatched after `renew` has updated the session
+  void stopPlaying();           // ends the current lesson and battle
+  bool isInForeground() const;  // false in the background, and while the game is closing
 
-  void setSoundOn(bool on);  // turns effects and music on or off, also in the settings
+  void setSoundOn(bool on);  // turns effects and music on or off, and changes the settings accordingly
   // Quits the program if the system allows that.
   void exit();
   bool canExit() const { return device.os() != platform::OS::IOS; }
@@ -148,7 +148,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   void reportError(const std::string& message);
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
 
-  std::shared_ptr<runtime::Done::Guard> completions_;  // of this login
+  std::shared_ptr<runtime::Done::Guard> completions_;  // shared by all completions of this login
   std::unique_ptr<Preparation> preparation_;           // null after the first login
   std::unique_ptr<Controller> controller_;             // null before the first login
   int errors_to_report_ = 2;

@@ -61,7 +61,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
-  // Sends both in one request, because the player's first request has to wait for them.
+  // Sends both subscriptions in one request, because the player's first request has to wait for them.
   client_.server.transport->sendTogether([&] {
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(true);
@@ -71,7 +71,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
-    checklist_.dealWithStartupParams();  // after a switch of accounts, `account_` calls this
+    checklist_.dealWithStartupParams();  // if the player switches accounts, `account_` calls this
   }
 }
 
@@ -119,7 +119,7 @@ void Controller::tick() {
   if (!client_.session) return;
   if (client_.loop.clock.now() >= client_.session->login->next_day_time) {
     client_.session->beginNewDay();
-    client_.requests.renewWhenFree(60);  // at a random time, since the day ends for all players at once
+    client_.requests.renewWhenFree(60);  // after a random delay, since the day ends for all players at once
   }
   renewAfterVip();
   achievements_.checkAndPopupLatestAchievements();
@@ -127,8 +127,8 @@ void Controller::tick() {
   client_.frame.update();
 }
 
-// When VIP expires, asks the server whether a subscription has extended it. The server's clock may be a
-// second behind.
+// When VIP has expired, asks the server whether a subscription has extended it. Waits for a second first,
+// because the server's clock may be behind.
 void Controller::renewAfterVip() {
   const double now = client_.loop.clock.now();
   if (client_.session->user.vipAccountActive()) {
@@ -139,7 +139,7 @@ void Controller::renewAfterVip() {
   }
 }
 
-// Waits for the server for a second at most.
+// Saves everything before the game closes, but waits for the server for a second at most.
 void Controller::quit() {
   const Frame& frame = client_.frame;
   bool isAsked = false;
@@ -148,7 +148,7 @@ void Controller::quit() {
       isAsked = true;
       client_.frame.backTo(client_.screens.get<Screen_Lobby>());
     }
-    // Doesn't wait for the lobby screen, since a screen that can't be saved stays open.
+    // Doesn't wait until the lobby screen is on top, because a screen that can't be saved stays open.
     if (isAsked && !frame.locked && client_.requests.trySettle()) break;
     client_.application.network.wait(10);
     client_.application.turn();

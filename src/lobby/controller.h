@@ -58,7 +58,7 @@ class Controller {
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void renew(const runtime::Record& data);  // updates the current session from the server's data
   void tick();
-  void quit();  // saves what isn't saved yet, when the player closes the game
+  void quit();  // when the player closes the game: saves everything that isn't saved yet
 
  private:
   void offerUpdate();

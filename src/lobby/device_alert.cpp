@@ -12,7 +12,7 @@ DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
   if (alert_.buttons.size() > 1) {
     const auto box = std::make_shared<Dialog_ConfirmationMsgBox>(gui);
     box->fillup(alert_.title, alert_.text);
-    listen(box->btn_no, 0);  // the first of the two buttons always changes nothing
+    listen(box->btn_no, 0);  // of two buttons, the first one always means "no"
     listen(box->btn_yes, 1);
     box_ = box;
   } else {

@@ -76,7 +76,7 @@ void Frame::initGUI() {
 }
 
 void Frame::update() {
-  if (needs_refill_) refill();  // first, since it may close a view that is updated below
+  if (needs_refill_) refill();  // before the updates, since it may close a view
   dialogs_stack_->update();
   runChanges();
   screen_stack_->update();
@@ -134,7 +134,8 @@ void Frame::onBackKey() {
   const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
   if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) {
-    // Milliseconds. One press too many while closing several views doesn't quit the game.
+    // The back key quits the game only if it wasn't pressed during the last second (in ms). Otherwise one
+    // press too many while closing several views would quit it.
     constexpr double oneTooMany = 1000;
     if (!tutorialRuns() && now - last >= oneTooMany) return client_.exit();
     client_.gui.sounds.Play("gui_cancel");
@@ -310,7 +311,7 @@ void Frame::endScreens() {
 runtime::Done Frame::takeWaiting(const Screen& screen) {
   struct Waiting {
     std::vector<runtime::Done> all;
-    ~Waiting() {  // no effect on completions that have been called
+    ~Waiting() {  // drops the completions that haven't been called
       for (const runtime::Done& done : all) done.drop();
     }
   };

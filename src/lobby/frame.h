@@ -34,10 +34,10 @@ class Frame {
 
   explicit Frame(Client& client);
   ~Frame();
-  void initGUI();  // after the first login, and again if building the rest of the lobby fails
+  void initGUI();  // called after the first login, and again if building the rest of the lobby has failed
   void update();   // once a frame
 
-  // What belongs to one showing of a screen or a dialog:
+  // Callbacks for a screen or a dialog, used from its opening until it closes:
   //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
   // `fill` is called each time the view becomes the top one, and after the player's data have been updated
   // from the server. So it must not send requests, must keep what the player has typed or chosen, and has to
@@ -50,30 +50,30 @@ class Frame {
   void showModalDialog(gui::Symbol& dialog, Showing showing = {}, bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
-  // For messages that mustn't replace each other: calls `show`, which fills and shows the dialog, at once or
-  // as soon as the dialog has been closed.
+  // Calls `show`, which has to fill and show the dialog. If the dialog is already in use, waits until it has
+  // been closed, so that messages don't replace each other.
   void showInTurn(gui::Symbol& dialog, Callback show);
-  bool isIdle() const;               // no battle, dialog or transition, and no answer is awaited
-  gui::Symbol* modalDialog() const;  // the top one, or null
-  // Whether a dialog or a screen is open, on top or covered. Screens are also found by the name of their
-  // layout.
+  bool isIdle() const;               // true without a battle, dialog, transition or pending request
+  gui::Symbol* modalDialog() const;  // the top dialog, or null
+  // Whether a dialog or a screen is open, on top or covered. The second overload finds a screen by the name
+  // of its layout.
   bool isOpen(const gui::Symbol& view) const;
   bool isOpen(std::string_view screen) const;
 
   // Screens. There is one instance of each. `fill` may also set the click handlers, except for BACK, which
-  // calls leaveScreen. Opening the screen that is already on top replaces its showing, but keeps the
-  // completions that wait for it to close. The lowest screen, the kingdom, is never closed.
+  // calls leaveScreen. Opening the screen that is already on top replaces its callbacks, except for those
+  // that wait until it closes. The lowest screen, the kingdom, is never closed.
   void showScreen(Screen& screen, Showing showing);
-  void leaveScreen(Callback then = {});  // closes the top one after its `leave` step, such as saving
-  void closeScreen(Screen& screen, Callback then = {});  // at once, even if others cover it
-  // Closes all screens above this one, from the top, each as its BACK button does. Completions that wait for
-  // them are dropped. A screen that can't be saved stays open, and so do those below it.
+  void leaveScreen(Callback then = {});  // closes the top screen after its `leave` step, such as saving
+  void closeScreen(Screen& screen, Callback then = {});  // closes it at once, even if other screens cover it
+  // Closes all screens above this one, from the top, each as its BACK button does. Their `waiting` callbacks
+  // are dropped. A screen that can't be saved stays open, and so do those below it.
   void backTo(Screen& screen, Callback then = {});
-  void endScreens();  // for the end of the session: closes all but the lowest, without their `leave` steps
-  // For a screen that replaces this one: returns a completion that calls all completions waiting for this
-  // screen to close.
+  void endScreens();  // closes all but the lowest screen, without their `leave` steps, when the session ends
+  // Returns a completion that calls all `waiting` callbacks of this screen. It is for a screen that replaces
+  // this one; closing this one no longer calls them.
   runtime::Done takeWaiting(const Screen& screen);
-  Screen* screen() const;  // the top one, or null
+  Screen* screen() const;  // the top screen, or null
 
   // Sets what a click on this control does until its view is hidden. Must be called again before each
   // showing.
@@ -89,12 +89,12 @@ class Frame {
   void turnFullscreenOn();
   std::shared_ptr<gui::DeveloperConsole> dev_console;  // null on phones, and if the player isn't a developer
 
-  // The lobby's music, muted while a battle, a clan war or a video is heard
+  // To be called before and after a battle, a clan war or a video, since these have sounds of their own.
   void muteLobbyJukebox();
   void unmuteLobbyJukebox();
 
-  // For lessons: announces what has just happened and which control comes next, whether a lesson is running
-  // or not.
+  // Announcements for lessons: what has just happened, and which control the player needs next. They are sent
+  // even if no lesson is running.
   //   frame.announce("the notice is open", box.btn_close);
   using Moments = runtime::Signal<std::string_view, runtime::DisplayObject&>;
   Moments moments;
@@ -102,7 +102,8 @@ class Frame {
   std::string tutorial;  // the current lesson's stage ("tut_fd"); "": none
   bool tutorialRuns() const { return !tutorial.empty(); }
 
-  // The player is waiting for an answer, or being told that there is none. The back key does nothing then.
+  // True while the player waits for the server's answer, or reads that there is none. The back key is ignored
+  // then.
   bool locked = false;
 
  private:
@@ -125,12 +126,12 @@ class Frame {
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
   std::deque<Callback> changes_;  // queued changes of dialogs
-  std::vector<Close> covered_;    // dialogs to be closed once they are on top, one entry each
+  std::vector<Close> covered_;    // covered dialogs, to be closed once they are on top
   // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;
   bool fills_dialog_ = false;  // a dialog's `fill` is running; changes wait until it returns
   bool needs_refill_ = false;
-  double last_back_ = -std::numeric_limits<double>::infinity();  // milliseconds
+  double last_back_ = -std::numeric_limits<double>::infinity();  // when the back key was last pressed, in ms
   std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks collected_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;

@@ -18,7 +18,7 @@ using runtime::Record;
 // All in milliseconds
 static constexpr double nextAttempt = 50, nextRequest = 1000, nextLogin = 10000, untilPushId = 10000,
                         patience = 5000;
-static constexpr int mostAttempts = 10;  // to get the player's profile from a network
+static constexpr int mostAttempts = 10;  // to fetch the player's profile from a social network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
     : client_(client), enter_lobby_(std::move(entered)), later_(client.application.timers) {}
@@ -105,7 +105,7 @@ std::vector<const UserAccountBundle*> Launcher::candidates() const {
 void Launcher::nextLoginAttempt() {
   later_.after(nextAttempt, [this] {
     const UserAccountBundle& account = *candidates_.front();
-    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last one is retried for ever
+    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last account is always retried
     tryToLogin(account, [this, &account](const std::optional<User>& user) {
       if (!user) return nextLoginAttempt();
       client_.device.setFallbackPayload(
@@ -176,7 +176,7 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
 
   auto& transport = client_.server.transport;
   if (transport) transport->stop();
-  // Destroyed later, since it may be calling back right now.
+  // The connection is destroyed later, because one of its callbacks may be running.
   client_.application.release(std::move(transport));
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
@@ -214,10 +214,11 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
       });
 }
 
-// At the start, the device's own account is retried until the server accepts it; so is every account if the
-// rejection is temporary. After a switch of the account, the previous one is logged in again.
+// When the game starts, the device's own account is retried until the server accepts it. Other accounts are
+// only retried if the rejection is temporary. If a switch to another account fails, the previous one is
+// logged in again.
 void Launcher::handleRejection(const std::string& error, const Login& former, const LoginCallback& answer) {
-  const bool isForNow = error == "later";  // the connection retries by itself
+  const bool isForNow = error == "later";  // temporary; the connection retries by itself
   if (!former.account && (isForNow || login_.account == &accounts_.front())) {
     explain(isForNow ? core::Text{"Сервер пока не может вас впустить. Игра спросит его снова.",
                                   "The server can't let you in right now. The game will ask again."}
@@ -279,7 +280,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   if (client_.preloader) {
-    client_.server.transport->stop();  // otherwise it might still log in
+    client_.server.transport->stop();  // otherwise the connection might still log in
     return insist(title, text, [this](bool isTold) {
       if (isTold) client_.exit();
     });

@@ -49,7 +49,8 @@ class Launcher {
   void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
 
  private:
-  using LoginCallback = std::function<void(const std::optional<User>&)>;  // not set: rejected
+  // Called with the player's profile, or with std::nullopt if the login was rejected.
+  using LoginCallback = std::function<void(const std::optional<User>&)>;
   void makeAccounts();
   std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
   std::vector<const UserAccountBundle*> candidates() const;

@@ -8,7 +8,7 @@ namespace lobby {
 
 class Client;
 
-// `on_tick` runs while no map covers the screen.
+// `on_tick` is called in each frame in which no map covers the loading screen.
 void showMapLoading(Client& client, std::function<void()> on_tick = {});
 void closeMapLoading(Client& client);
 

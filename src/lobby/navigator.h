@@ -32,7 +32,8 @@ struct Navigator {
   using Done = runtime::Done;
   template <class... Arguments>
   using Operation = std::function<void(Arguments...)>;
-  // They are called like functions, and named like them: NOLINTBEGIN(readability-identifier-naming)
+  // The members are called like functions, so they are named like functions:
+  // NOLINTBEGIN(readability-identifier-naming)
 
   // Cards
   Operation<DeckCategory, Done /*on_close*/> showDeck;

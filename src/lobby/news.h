@@ -26,7 +26,7 @@ class News {
   void onActiveClanWarFinished(const std::string& raw_clan_json);
   void onVipAccountStatusFetched(const runtime::Record& answer);
 
-  // Loads these profiles into the session, unless it has them. `on_end` gets false if the network didn't
+  // Loads those profiles that the session doesn't contain yet. `on_end` gets false if the network didn't
   // answer.
   void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
 

@@ -38,9 +38,10 @@ void Preparation::collect() {
   std::ranges::sort(pictures_, {}, sizeOf);
 }
 
-// This hardly delays a fast login, because the same pictures would have to be loaded after it.
+// Loads some pictures in each frame. This hardly delays a fast login, because the same pictures would have to
+// be loaded after it.
 void Preparation::goOn() {
-  constexpr double atOnce = 4;  // milliseconds a frame
+  constexpr double atOnce = 4;  // milliseconds per frame
   runtime::Application& application = client_.application;
   if (pictures_.empty()) collect();
   const double start = application.clock->milliseconds();

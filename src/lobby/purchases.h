@@ -15,12 +15,13 @@ class Purchases {
  public:
   explicit Purchases(Client& client) : client_(client) {}
 
-  // `agreed` is the price for the request that makes the purchase.
+  // `agreed` is the price that the player has accepted. It has to be passed to the request that makes the
+  // purchase.
   using Callback = std::function<void(bool may_go_on, const Requests::Price& agreed)>;
 
-  // Checks whether the player can pay this much of a CurrencyType. If not, offers a way to get coins or
-  // emeralds, and calls back when the player is done with that. For other currencies it only shows a notice
-  // and never calls back, so nothing may depend on the callback.
+  // Checks whether the player can pay this much of a CurrencyType. If coins or emeralds are missing, first
+  // offers a way to get them, and calls back after that. If another currency is missing, only explains how to
+  // get it and never calls back, so nothing may depend on the callback.
   void showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                 BankEvents events = {});
 

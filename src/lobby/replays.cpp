@@ -70,7 +70,8 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
   const auto fail = [](const std::string& key) {
     throw std::runtime_error("replay: \"" + key + "\" is missing or wrong");
   };
-  // These decks only list all cards that occur. The battle module reads the real ones from the record.
+  // The decks built here only list all cards that occur in the replay. The battle module reads the real decks
+  // from the record.
   std::set<std::string> logged;
   const auto note = [&](std::set<std::string>& cards, const std::string& card, const std::string& key) {
     if (card.empty()) return;  // no card was left to draw

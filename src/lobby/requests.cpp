@@ -72,7 +72,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     unanswered_.sendPending();
     if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
     const bool has_waited = renewals_at_start_ != unanswered_.renewals();
-    // The updated session may show that this was done already. If not, the lesson asks for the click again.
+    // If the session was updated during a lesson, the request isn't sent, because the update may show that it
+    // was executed already. If not, the lesson asks for the click again.
     if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);
     runtime::Record sent = press_->numbered();
     if (has_waited || unanswered_.isRenewalScheduled()) sent["__price"] = price_;
@@ -85,7 +86,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         return end(nullptr);
       }
       if (!answer && !refused) {
-        request_ = {};  // no longer sent(), so `watch` sends it again
+        request_ = {};  // resets sent(), so that `watch` sends the request again
         return;
       }
       unanswered_.markFound();
@@ -93,9 +94,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       hear(answer, refused);
     });
     if (request_.sent()) {
-      unanswered_.markMissed(*press_);  // now, in case the game is closed before the answer
+      unanswered_.markMissed(*press_);  // already now, since the game may be closed before the answer
     } else {
-      request_.withdraw();  // the next frame tries again
+      request_.withdraw();  // the next frame sends it again
       client_.server.transport->retryNow();
     }
   }
@@ -110,7 +111,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     }
   }
 
-  // Counts a second per frame at most, so that standby isn't taken for waiting.
+  // Called in every frame. Adds at most a second per frame to the waiting time, so that standby doesn't
+  // count.
   void watch() {
     const double now = client_.application.clock->milliseconds();
     waited_ += std::min(now - std::exchange(watched_at_, now), 1000.) / 1000;
@@ -130,7 +132,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     frames_.remove();
     again_.remove();
     block_.reset();
-    if (dialog_) dialog_->touchableChildren = false;  // a transition may have changed it
+    if (dialog_) dialog_->touchableChildren = false;  // set again, since a transition may have changed it
     box_.onFailure(refused);
     shade();
     show();
@@ -139,9 +141,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       const auto holds = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      const Symbol* dialog = client_.frame.modalDialog();  // stays usable if it was opened later
+      const Symbol* dialog = client_.frame.modalDialog();  // usable if it was opened after the request
       if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
-      if (dialog == dialog_ || !holds(dialog)) event.stop();  // blocks all others, even above the notice
+      if (dialog == dialog_ || !holds(dialog)) event.stop();  // blocks all other views, even above the notice
     });
     resized_ = stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
@@ -175,7 +177,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     client_.frame.locked = false;
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
-    // The updated session will show the lesson whether the request was executed.
+    // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
     if (failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
       unanswered_.markStale();
@@ -214,7 +216,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Price price_;                               // what the player has agreed to pay
   const int renewals_at_start_ = unanswered_.renewals();
   net::SentRequest request_;
-  // The answer, if it arrived while the player was being told that there is none
+  // The answer, if it arrived after the player was notified that there is none
   runtime::RecordPtr late_;
   bool failed_ = false, is_grey_ = false;
   double watched_at_ = client_.application.clock->milliseconds();

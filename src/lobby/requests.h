@@ -53,22 +53,23 @@ class Requests {
                     const Price& price, AnswerCallback callback);
 
   // For reporting what has already happened, such as the end of a battle: the request is repeated until the
-  // server answers. If that takes long, the callback is called with null first, and again with the answer.
+  // server answers. If the first attempts fail, the callback is called with null first, and again with the
+  // answer.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                    AnswerCallback callback);
-  // The same in the background.
+  // Reports in the background: repeats the request until the server answers, without making the player wait.
   void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
-  runtime::Record storedReports(const std::string& cmd) const;  // parameters of reports without an answer
-  // Returns false if all reports have been answered and the session is up to date. Otherwise the player waits
-  // for that, and `next` is called; without `next` the player has to click again. `anyway` sends a request in
-  // any case, which also renews an expired session.
+  runtime::Record storedReports(const std::string& cmd) const;  // parameters of the unanswered reports
+  // Makes the player wait until all reports have been answered and the session is up to date, and then calls
+  // `next`. Without `next`, the player has to click again. Returns false, without calling `next`, if there is
+  // nothing to wait for. `anyway` sends a request even then, which also renews an expired session.
   bool catchUp(Callback next = {}, bool anyway = false);
   bool trySettle();  // sends what is pending; true if all is answered and the session up to date
-  bool isRenewalScheduled() const;  // by renewWhenFree
+  bool isRenewalScheduled() const;  // whether `renewWhenFree` has scheduled one
   void giveUp();  // drops the unanswered decision; if the player repeats it, it is a new request
   void renew();   // fetches the player's data again, because the session is outdated
-  // The same after changes that come with time, such as a new day: at a random moment within this number of
-  // seconds, and once no request, battle or lesson is running
+  // Fetches the player's data after changes that come with time, such as a new day. This happens at a random
+  // moment within this number of seconds, but not during a request, a battle or a lesson.
   void renewWhenFree(double within = 0);
   // To be called in the callback of a request that has paid for a battle. If the game is closed before
   // `markBattleEnded`, the server returns what the player paid.

@@ -19,7 +19,8 @@ class RewardedVideos {
   // Whether a video may be offered now. Only players who haven't paid for a while and have points left may
   // watch one.
   bool ready() const;
-  std::optional<double> nextPointRegenTime() const;  // seconds; not set if the points are full
+  // Returns the seconds until the player gets the next point; not set if no points are missing.
+  std::optional<double> nextPointRegenTime() const;
   void consumePoints(std::uint32_t amount);
 
   // Offers the player a video and plays it. `type` is a RewardedVideoType; the offer shows `amount` and

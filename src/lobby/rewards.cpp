@@ -68,7 +68,7 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
   const Record& chest = member(answer, "trophy_chest");
   const std::string place = toText(member(answer, "trophy_sku_id"));
   if (!chest.is_object() || place.empty()) return;
-  if (client.session->user.inventoryTrophy(place)) return;  // duel results are sent again at login
+  if (client.session->user.inventoryTrophy(place)) return;  // stored already; login repeats duel results
   const auto* kind = client.items.find<InventoryTrophySKU>(place);
   ASSERT(kind, place.c_str());
   auto trophy = std::make_unique<InventoryTrophy>(*kind);

@@ -36,7 +36,8 @@ void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_vie
 // Puts the "trophy_chest" of an answer into the warehouse. `Requests` does this with every answer before it
 // calls back.
 void storeNewTrophyChest(Client& client, const runtime::Record& answer);
-// The same, but also shows the chest. Returns false if there is none or no room for it.
+// Puts the "trophy_chest" of an answer into the warehouse and shows it. Returns false if the answer contains
+// no chest, or if there is no room for it.
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
@@ -45,10 +46,11 @@ bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
                        std::function<void()> on_close = {});
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
-const InventoryItem* shardsOf(const Client& client, const std::string& card_id);  // null for owned cards
+// Returns the player's shards of this card; null if the player owns the complete card.
+const InventoryItem* shardsOf(const Client& client, const std::string& card_id);
 
-// Golden cards by their ids; other ids are skipped. With a `booster`, the cards turn over on its screen,
-// otherwise they are shown one after another.
+// Adds the golden cards with these ids and shows them; other ids are skipped. With a `booster`, the cards
+// turn over on its screen, otherwise they are shown one after another.
 void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                             const std::vector<std::string>& cards, std::function<void()> on_close = {});
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);

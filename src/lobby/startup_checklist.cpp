@@ -188,7 +188,8 @@ void StartupChecklist::checkStoreTransaction() {
   store_.applyAndShowInappTransactionResult(txn, [this] { next(); });
 }
 
-// Lessons wait for the last run's reports, which may contain the end of a lesson or a purchase for it.
+// Lessons don't begin before the reports of the program's last run have been answered. These may contain the
+// end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
   const auto launch = [this] {
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);

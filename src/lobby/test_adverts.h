@@ -29,11 +29,11 @@ class TestAdverts : public platform::IAdsManagerAPI {
   void end(bool watched);
 
   Client& client_;
-  // Reports watched videos to the server, as it reports payments.
+  // Used to report watched videos to the server, in the same way as payments.
   platform::TestStore& store_;
   std::shared_ptr<runtime::Container> video_;
   std::shared_ptr<gui::Symbol> screen_, banner_;
-  double end_ = 0;  // of the video; milliseconds on the device's clock
+  double end_ = 0;  // when the video ends, in milliseconds of the device's clock
   std::function<void(bool)> callback_;
   runtime::Listener frames_, resized_, close_;
 };

@@ -13,7 +13,7 @@
 namespace lobby {
 
 void TopPanel::wireButtons() {
-  listeners_.clear();  // the lobby is built again after an error
+  listeners_.clear();  // not empty if the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& go = client_.navigator;
   // A screen that is already open, even below others, isn't opened again.

@@ -14,9 +14,9 @@ class TopPanel {
  public:
   explicit TopPanel(Client& client) : client_(client) {}
 
-  void wireButtons();  // when the GUI is built
-  void refill();       // name and picture, after a login
-  void update();       // once a frame
+  void wireButtons();  // called when the GUI is built
+  void refill();       // shows the player's name and picture after a login
+  void update();       // called once a frame
 
  private:
   void showChangeName();

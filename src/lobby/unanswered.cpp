@@ -68,13 +68,14 @@ void Unanswered::enterSession() {
       reports_.push_back({{request.at(0), request.at(1), request.at(2)}, {}, 0});
     }
   }
-  // The server accepts no more at a time.
+  // The server accepts no more numbers in one request.
   constexpr std::size_t most = 20;
   if (given_up_.size() > most) given_up_.erase(given_up_.begin(), given_up_.end() - most);
   if (!given_up_.empty()) markStale();
 }
 
-// Stores whole reports, but only the numbers of decisions, since the next run of the program gives these up.
+// Stores reports completely, because the next run of the program repeats them. It gives up decisions, so only
+// their numbers are stored.
 void Unanswered::save() {
   Record kept = given_up_;
   if (missed_) kept.push_back(missed_->number);
@@ -98,7 +99,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
       if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }
-  constexpr std::ptrdiff_t most = 800;  // field names, since the server rejects requests with a thousand
+  constexpr std::ptrdiff_t most = 800;  // number of field names; the server rejects requests with 1000
   std::ptrdiff_t names = 0;
   for (auto next = reports.end(); next != reports.begin();) {
     names += std::ranges::count((--next)->dump(), ':');
@@ -133,7 +134,7 @@ void Unanswered::markFound() {
   found_ = missed_->number;
   missed_.reset();
   save();
-  if (missed_renewals_ != renewals_) markStale();  // the session may already contain what the answer adds
+  if (missed_renewals_ != renewals_) markStale();  // otherwise gains in the answer might count twice
 }
 
 void Unanswered::markBattleStarted() {
@@ -175,8 +176,9 @@ bool Unanswered::isFree() const {
 
 // Reports
 
-// Commands that take effect only once. If one is repeated, it replaces the first instead of being reported
-// again. For instance, players may tap a chest on the map several times before the answer arrives.
+// Whether the report is for a command that takes effect only once. Such a report replaces an unanswered one
+// with the same content. For instance, players may tap a chest on the map several times before the answer
+// arrives.
 static bool isSameTwice(const Unanswered::Request& report) {
   static constexpr std::string_view kinds[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results",
                                                "consume_encounter"};
@@ -209,7 +211,8 @@ void Unanswered::reportNoAnswer() {
   answered(nullptr, false);
 }
 
-// Waits until the player is in the kingdom, where the dialogs cover nothing.
+// Shows rewards that the player hasn't seen. Waits until the player is in the kingdom, where the dialogs
+// cover nothing.
 void Unanswered::tellUnseen() {
   if (unseen_.empty() || !client_.isInForeground()) return;
   if (std::erase_if(unseen_, [](const Unseen& entry) { return !entry.answer; }) > 0) save();
@@ -234,8 +237,8 @@ void Unanswered::sendPending() {
   } else if (is_stale_ && !missed_) {
     fetchOwnData();
   } else if (now >= renew_at_ && isFree()) {
-    // The player may still repeat a decision without an answer. After a while, the same decision counts as a
-    // new one.
+    // An unanswered decision keeps its number for a while, so that the player can repeat it. After that, the
+    // same decision counts as a new one.
     if (client_.application.clock->unixTime() > missed_at_ + untilForgotten) giveUp();
     fetchOwnData();
   }
@@ -291,7 +294,7 @@ void Unanswered::fetchOwnData() {
   const bool was_stale = std::exchange(is_stale_, false);
   const auto again = [this, was_stale] { is_stale_ |= was_stale; };
   ask("users.fetch_own_data", Record::object(), [=, this](const RecordPtr& answer, bool refused) {
-    const bool isOld = !reports_.empty();  // these aren't in the data yet
+    const bool isOld = !reports_.empty();  // the answer doesn't include new reports yet
     if (isOld || (!answer && !refused)) return again();
     if (!was_stale && !isFree()) {
       renew_at_ = client_.application.clock->milliseconds() + betweenAttempts;

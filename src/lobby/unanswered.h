@@ -30,16 +30,17 @@ class Unanswered {
     std::string number;
 
     bool isLike(const Request& other) const { return cmd == other.cmd && params == other.params; }
-    runtime::Record numbered() const;  // the parameters with the number
+    runtime::Record numbered() const;  // returns the parameters with the number added
   };
 
-  // Decisions of the player. An unanswered one keeps its number if the player repeats it. It is given up if
-  // the player decides anything else or closes the game.
+  // Requests for decisions of the player. If the player repeats an unanswered one, it keeps its number. If
+  // the player decides anything else or closes the game, the request is given up: the server is told not to
+  // execute it any more.
   Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markMissed(Request press);  // when the request is sent; `markFound` follows with the answer
+  void markMissed(Request press);  // called when the request is sent, and `markFound` when it is answered
   void markFound();
-  // The answered request has paid for a battle. It is given up, too, if the game is closed before the
-  // battle's end.
+  // To be called if the last answered request has paid for a battle. This request is also given up if the
+  // game is closed before the battle ends.
   void markBattleStarted();
   void markBattleEnded();
   void giveUp();
@@ -49,19 +50,19 @@ class Unanswered {
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   void report(const std::string& cmd, runtime::Record params, AnswerCallback answered);
 
-  // Parameters of unanswered reports: the newest, as many as fit into a request
+  // Returns the parameters of the newest unanswered reports of this command, as many as fit into a request.
   runtime::Record storedReports(const std::string& cmd) const;
 
   // Whether all reports are answered and the session is up to date. If not, `sendPending` sends requests.
   bool isSettled() const;
   bool isAsking() const { return asked_.sent(); }
-  bool isWaking() const;                  // after standby, when a broken connection is about to be restored
-  void markStale() { is_stale_ = true; }  // the session differs from the server's data
+  bool isWaking() const;                  // true shortly after standby, while the connection is restored
+  void markStale() { is_stale_ = true; }  // to be called if the session is out of date
   // For changes that come with time, such as a new day: updates the session after a random part of `within`
   // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
   void renewWhenFree(double within);
   bool isRenewalScheduled() const { return renew_at_ < never; }
-  void sendPending();  // in every frame, and when the player waits
+  void sendPending();  // called in every frame, and while the player waits
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
   // transport sends everything together.
   static constexpr int afterResentMessages = -1;
@@ -70,7 +71,7 @@ class Unanswered {
  private:
   struct Report {
     Request request;
-    AnswerCallback answered;  // empty: of an earlier run
+    AnswerCallback answered;  // empty if an earlier run of the program has made the report
     double since;             // milliseconds
     bool is_missed = false;   // the callback has been called with null
   };
@@ -92,8 +93,8 @@ class Unanswered {
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
   std::string found_, battle_number_;
   double missed_at_ = 0;               // Unix time
-  int missed_renewals_ = 0;            // `renewals_` when it was sent
-  std::vector<std::string> given_up_;  // numbers to be sent with the next request
+  int missed_renewals_ = 0;            // `renewals_` when that request was sent
+  std::vector<std::string> given_up_;  // numbers of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;
   double renew_at_ = never;  // milliseconds
@@ -102,12 +103,13 @@ class Unanswered {
   // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
   struct Unseen {
     Request request;
-    // Null: this run has sent the request, and its sender shows the reward.
+    // Null if this run of the program has sent the request, since its sender shows the reward.
     runtime::RecordPtr answer;
   };
   std::deque<Unseen> unseen_;
   net::SentRequest asked_;
-  double not_before_ = 0, woke_at_ = -never;  // milliseconds
+  // When the next request may be sent, and when the last standby ended; in milliseconds
+  double not_before_ = 0, woke_at_ = -never;
   runtime::Listener frames_, wakes_, again_;
 };
 
