@@ -24,7 +24,8 @@ const CardInfo* Cards::find(const std::string& id) const {
 }
 
 void Cards::FillCardsList(const bridge::CardDatabase& database, unsigned language) {
-  const std::size_t text = language == 0 ? 1 : 0;  // in the database, Russian comes first
+  // In the database, each text is stored in Russian and English, in this order.
+  const std::size_t text = language == 0 ? 1 : 0;
   records_.clear();
   CARDS_LIST.clear();
   records_.reserve(database.units.size() + database.spells.size() + database.specials.size() +

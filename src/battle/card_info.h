@@ -28,7 +28,7 @@ struct CardInfo {
   static constexpr const char* TYPE_WEAPON = "weapon";
 
   std::string name;     // the card's id, such as "c_red_pirate"; players read the title
-  Corners params{};     // a unit's corners; for spells and weapons, the first value is their power
+  Corners params{};     // a unit's four corner values; for spells and weapons, the first value is their power
   std::string element;  // empty for specials
   int limit = 0;
   std::string title, description, skillName, skillText;
@@ -53,7 +53,8 @@ class Cards {
   std::vector<CardInfo> records_;
 };
 
-// Changes the corners of all units of an element, or of all others. No card creates one yet.
+// Changes the corners of all units of one element, or of all units of the other elements. No card uses this
+// yet.
 struct GlobalEffect {
   std::string element;
   int value = 0;

@@ -1,4 +1,4 @@
-// The completion callback that rules wait for.
+// The callback for the completion of an animation or another step.
 #pragma once
 
 #include "runtime/done.h"

@@ -21,8 +21,8 @@ class Game;
 class IRecycle;
 class UnitFigure;
 
-// One use of a pooled effect. Calling `end` does nothing if the effect has already ended by itself, even if
-// its object is in use again.
+// A handle for one use of a pooled effect. `end` only ends this use: it does nothing if the effect has
+// already ended, even if its object is being reused by then.
 class EffectUse {
  public:
   EffectUse() = default;
@@ -39,12 +39,12 @@ class EffectUse {
 
 using runtime::Point;
 
-// Destruction. Elements are "fire", "water", "earth" and "air". The ball moves with its card until the card
-// is removed.
+// Destruction of a card. `element` is "fire", "water", "earth" or "air". The ball follows its card until the
+// card is removed.
 EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done = {});
 EffectUse EffectElementBall(const std::string& element, CardObject& card);
 
-// Changes of the corners. EffectParamsChange calls back after a little over a second.
+// Changes of a unit's corner values. EffectParamsChange calls `done` after a little over a second.
 EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done = {});
 EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive);
 EffectUse EffectDebuff(Game& game, Point at);
@@ -55,18 +55,18 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 EffectUse EffectCompareHit(Game& game, Point at);
 struct Blow {
   Point start = {}, end = {};
-  std::string element = {};  // of a spell; empty for others
+  std::string element = {};  // the element of a spell; empty for other attacks
   bool isCrit = false;
   double speedMult = 1;
-  runtime::Rgb glow = 0;  // of an arrow; 0: no glow
-  // Only one of these is set. It is called at the impact, except that `callback` waits until the blade of a
-  // melee hit has been drawn back.
-  Done saveCallback{};  // set if the hit is blocked: no burst is shown
+  runtime::Rgb glow = 0;  // the colour of an arrow's glow; 0 for no glow
+  // Only one of these two callbacks is set. It is called at the impact. For a melee hit, `callback` is called
+  // later, when the blade has been drawn back.
+  Done saveCallback{};  // for a blocked hit, which is shown without a burst
   Done callback{};
 };
 EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectUse EffectDungeonBowAtttack(Game& game, Blow blow);
-EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // between neighbouring cells
+EffectUse EffectDungeonMeleeHit(Game& game, Blow blow);  // for attacks on a neighbouring cell
 // Calls `onStep` with the arrow's position at each step of its flight.
 EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                  Done done);
@@ -78,12 +78,12 @@ enum class HitResult { hit, block, miss, crit, kill, pass };
 EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage = 0);
 EffectUse EffectDungeonHeal(Game& game, Point at);
 
-// Dungeon skills. `move`, `change` and `rise` are called when the light is brightest.
+// Dungeon skills. The callbacks `move`, `change` and `rise` are called when the light is brightest.
 EffectUse EffectDungeonCleave(Game& game, Point at, Done done = {});
 EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done = {});
 EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done);
 EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
-EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // lasts until it is ended
+EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell);  // lasts until `EffectUse::end`
 EffectUse EffectDungeonTeleport(CardObject& owner, Done move);
 EffectUse EffectDungeonTransformation(Game& game, Point at, Done change);
 EffectUse EffectDungeonRessurection(UnitFigure& boss, Done rise);
@@ -92,11 +92,13 @@ EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int elem
 EffectUse EffectDungeonRedFlash(Game& game, Point at);
 EffectUse EffectDungeonAngelFlash(Game& game, Point at);
 
-// The arrow flies on past its target. `onStep` is called with its position after every 50 units.
+// The arrow flies on past its target. `onStep` is called with the arrow's position after every 50 units of
+// its flight.
 EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> onStep,
                                  Done done);
 
-// Lasting effects on a unit of the dungeon. They stay until they are ended or the unit falls.
+// Lasting effects on a unit of the dungeon. They stay until `EffectUse::end` is called or the unit is
+// defeated.
 EffectUse EffectDungeonStealth(UnitFigure& owner);
 EffectUse EffectDungeonHypothermia(UnitFigure& owner);
 EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner);
@@ -111,7 +113,7 @@ EffectUse EffectDungeonStun(UnitFigure& owner);
 EffectUse EffectDungeonRootsStun(UnitFigure& owner);
 EffectUse EffectDungeonDebuffFear(UnitFigure& owner);
 EffectUse EffectDungeonBerserking(UnitFigure& owner);
-EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // while the boss's skill is active
+EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // shown while the boss's skill is active
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});
@@ -130,12 +132,13 @@ EffectUse EffectOgreRage(CardObject& owner, Done done = {});
 EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target);
 EffectUse EffectCardReturn(CardObject& owner, Done done = {});
 
-// Lasting effects on a unit. The skill that implements the rule ends the effect, unless the unit is removed
+// Lasting effects on a unit. The skill that starts such an effect also ends it, unless the unit is removed
 // first.
 EffectUse EffectCardRitual(CardObject& owner, Done done = {});
 EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
 EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int count);
-void DecreaseCount(const EffectUse& counter);  // for ritual, aiming and freezing; at 0 the ritual is complete
+// Reduces the number that a ritual, targeting or freezing effect shows. A ritual is complete at 0.
+void DecreaseCount(const EffectUse& counter);
 EffectUse EffectEnergyShield(CardObjectUnit& owner);  // lasts until the unit has no hit points left
 EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
 EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy fades in
@@ -143,7 +146,7 @@ EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the c
 // Marks on the covered cards that the titan targets
 EffectUse EffectTitanSelection(CardObjectUnit& owner);
 void SetVisibility(const EffectUse& titanSelection, bool visible);
-EffectUse EffectMine(Game& game, Point at);  // the mine's sign, drawn above beam and fire
+EffectUse EffectMine(Game& game, Point at);  // the mine's sign, drawn above the explosion
 
 // Rewards, which fly to the screen corner of the side `team`
 EffectUse EffectGoldCoin(Game& game, Point at, int num, int team);

@@ -15,9 +15,10 @@ namespace battle {
 class FMath {
  public:
   explicit FMath(runtime::Random& source) : source_(source) {}
-  std::optional<double> always;  // set by tests and tools: the result of every draw from [0, 1)
+  // If set, all random numbers from [0, 1) have this value. For tests and tools.
+  std::optional<double> always;
 
-  // Rounded; both ends are possible, but half as likely as the values between
+  // Returns a random integer from `min` to `max`. Both limits are half as likely as the values between them.
   int RandomInt(double max, double min = 0);
   double RandomNumber(double max, double min = 0);
   int RandomSign();
@@ -31,17 +32,19 @@ class FMath {
   static runtime::Rgb RGB2HEX(double r, double g, double b);    // fractions are truncated
   static int Dist(double x1, double y1, double x2, double y2);  // truncated to an integer
 
-  // Coordinates on grids, where halves are rounded up, and in the isometric view. The last value of a Space
-  // is the height.
+  // Conversion of coordinates to a grid, where halves are rounded up, and to the isometric view. The last
+  // value of a Space is the height.
   using Space = std::array<double, 3>;
   static double RoundTo(double value, double step);
   static runtime::Point Snap2Grid(double x, double y, double snapSizeX = 1, double snapSizeY = 1);
   static Space Snap2Iso(double x, double y, double z, double size);
   static runtime::Point Iso2Screen(double x, double y, double z);
   static Space Screen2Iso(double x, double y);  // the point on the ground, at height 0
-  static runtime::Point Closest(runtime::Point target, runtime::Point a, runtime::Point b);  // `a` on a tie
+  // Returns the point closer to `target`, or `a` if both are equally close.
+  static runtime::Point Closest(runtime::Point target, runtime::Point a, runtime::Point b);
 
-  // Chooses the form of a Russian noun after a number. The three forms are those after 1, 2 and 5.
+  // Returns the form of a Russian noun that follows the number `value`. The arguments are the forms that
+  // follow 1, 2 and 5.
   static std::string GetWordDecline(int value, const std::string& form1, const std::string& form2,
                                     const std::string& form3);
 
@@ -54,7 +57,8 @@ class AngleTable {
  public:
   AngleTable(int numDigits, double (*mathFunc)(double));
   double at(double radians) const;
-  // Faster versions: atPositive for angles from 0 up, atNormalized for less than one turn in either direction
+  // Faster versions of `at`. atPositive only accepts angles of 0 or more, and atNormalized only angles of
+  // less than one full turn, positive or negative.
   double atPositive(double radians) const;
   double atNormalized(double radians) const;
   double atNormalizedPositive(double radians) const { return entry(radians); }

@@ -240,7 +240,8 @@ void Game::Update() {
   const double now = application.clock->milliseconds();
   const auto last = std::exchange(lastUpdate_, now);
   if (last) {
-    constexpr double shortest = 0.001, longest = 0.25;  // limits the step after a pause, such as a standby
+    // In seconds. Limits the step after a pause, such as a standby.
+    constexpr double shortest = 0.001, longest = 0.25;
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
     scene.UpdateWind(seconds, parts_->rest.calmFor());
     scene.Update(seconds * gamespeed);
@@ -297,7 +298,7 @@ IRecycle* Game::takeIdle(std::string_view poolName) {
 }
 
 int Game::TakeRank(int team) {
-  constexpr int most = 1000;  // limit for the cards that are created for one hand before the battle begins
+  constexpr int most = 1000;  // maximum number of cards created for one hand before the battle begins
   if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
   int begins = session.first_turn_is_mine ? 0 : 1;
   if (traits().has(REPLAYED)) {

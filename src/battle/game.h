@@ -62,9 +62,10 @@ class Game : public runtime::Container {
   void Init();
   void Start(std::shared_ptr<runtime::Assets> assets);
   void ClearAll(bool restarting = false);
-  std::function<void()> restartFunction;  // reset by ClearAll
+  std::function<void()> restartFunction;  // restarts a replay; reset by ClearAll
 
-  // True during a teardown and after the final one. Nothing can be added to the scene then.
+  // True from the start of a teardown until the battle restarts, if it does. Nothing can be added to the
+  // scene then.
   bool isDestroying() const { return destroying_; }
   bool isDestroyed() const { return destroyed_; }  // true after any teardown, until the next Init
   bool isRestarted = false;
@@ -97,12 +98,13 @@ class Game : public runtime::Container {
   Taps& taps;
   SoundManager& sounds;
   std::unique_ptr<Mode> mode;
-  std::unique_ptr<runtime::PRNG> prng;  // same seed in both modules of a duel, so only rules may use it
-  FMath random;                         // random numbers for everything except rules
-  runtime::Events events;               // sends the EVENT_* below
+  // Random numbers for the rules only, because both players' games must draw the same ones.
+  std::unique_ptr<runtime::PRNG> prng;
+  FMath random;            // random numbers for everything except rules
+  runtime::Events events;  // sends the events whose names begin with EVENT_
 
   User& side(int team) { return team == 0 ? user : enemy; }
-  int TakeRank(int team);  // returns a new card's `rank`, which is the same in both modules of a duel
+  int TakeRank(int team);  // returns a new card's CardObject::rank
 
   // The mode
   std::string current;  // the running mode's name, such as bridge::mode::PVP
@@ -110,12 +112,14 @@ class Game : public runtime::Container {
   bool isDuel() const;
   bool isTutorial() const;
   bool versusAI() const;
-  runtime::RecordPtr dungeonConfig;  // from the session, or drawn at random; null outside the dungeon
-  std::string environmentID;         // the board's surroundings: "fire", "water", "earth", "air" or "dungeon"
+  // The configuration of the dungeon, from the session or random. Null in other modes.
+  runtime::RecordPtr dungeonConfig;
+  std::string environmentID;  // the board's surroundings: "fire", "water", "earth", "air" or "dungeon"
 
-  // The developers' harness, in which another module on this machine is the opponent
-  bool inConnectEmulationMode = false;  // also true in a restarted replay, without any harness
-  std::function<void(const std::string& message)> sendToPeer;  // null without a harness
+  // The developers' harness, in which two battles on this machine play against each other
+  bool inConnectEmulationMode = false;  // true in the harness, and in a restarted replay
+  // Sends a message to the opponent's battle. Null outside the harness.
+  std::function<void(const std::string& message)> sendToPeer;
 
   // Entities live until the battle is freed, so plain pointers to them stay safe.
   int entitiesMade = 0;
@@ -145,7 +149,7 @@ class Game : public runtime::Container {
   // Time. Pending calls are cancelled when the battle ends.
   double gamespeed = 1;  // speed of the scene; 1 is normal
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
-  // Calls in the next loop iteration
+  // Calls the function in the next iteration of the main loop
   void next(std::function<void()> call) { calls_.inNextTurn(std::move(call)); }
   Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
   const std::shared_ptr<Done::Guard>& guard() const { return guard_; }
@@ -158,11 +162,13 @@ class Game : public runtime::Container {
   // Chooses the player's language from "English;Russian" or, with `byComma`, "English,Russian". Falls back to
   // English.
   std::string SplitText(const std::string& text, bool byComma = false) const;
-  runtime::PicturePtr GetAssetClass(const std::string& name) const;  // from the lobby; throws if missing
-  runtime::TexturePtr GetBitmapData(const std::string& name) const;  // from the lobby, as a cached texture
+  // A picture from the lobby; throws if it is missing
+  runtime::PicturePtr GetAssetClass(const std::string& name) const;
+  // A picture from the lobby, as a cached texture
+  runtime::TexturePtr GetBitmapData(const std::string& name) const;
   std::shared_ptr<runtime::Image> GetBitmap(const std::string& name) const;
-  runtime::TexturePtr texture(const std::string& name) const;  // from the asset folders
-  // From the atlas for this kind of card; null in battles without card pictures
+  runtime::TexturePtr texture(const std::string& name) const;  // a picture from the asset folders
+  // A picture from the atlas for this kind of card; null in battles without card pictures
   runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
   runtime::Rgb colorOfElement(const std::string& element) const;
 
@@ -182,7 +188,7 @@ class Game : public runtime::Container {
   void setSoundsOn(bool on);
 
   static constexpr int MORV_SIZE = 360;  // distance between neighbouring cells
-  // Cells within this distance are neighbours, or within reach of a spell
+  // Maximum distance between neighbouring cells, and between a spell and the units that it weakens
   static constexpr int CARD_CARD_TEST_SIZE = 400;
   static constexpr int MAX_CARDS_IN_HAND = 6, MIN_UNITS_IN_HAND = 3, MAX_TURNS_FOR_PASS = 2;
   static constexpr double ZOOM_STEP = 1.5;
@@ -196,7 +202,7 @@ class Game : public runtime::Container {
   static constexpr const char* EVENT_WEAPON_USED = "weaponUsed";
   static constexpr const char* EVENT_SPECIAL_USED = "specialUsed";
   static constexpr const char* EVENT_SELECTION_CHANGED = "selectionChanged";
-  // Not sent yet
+  // Nothing sends these events yet
   static constexpr const char* EVENT_STAGE_CLICK = "stageClick";
   static constexpr const char* EVENT_START_CALCS = "startCalcs";
   static constexpr const char* EVENT_CARD_ATTACKED = "cardAttacked";
@@ -212,7 +218,8 @@ class Game : public runtime::Container {
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
-  // Number of cards created for the hand that moves first, for the other hand, and during the battle
+  // How many cards were created for the hand of the side that moves first, for the other hand, and since the
+  // battle began
   std::array<int, 3> ranks_{};
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;

@@ -1,5 +1,5 @@
-// Reads numbers and names from maps, sessions and replays. An invalid value throws an error that names it,
-// which ends the start of the battle.
+// Reads numbers and names from maps, sessions and replays. If a value is invalid, throws an error that names
+// it, and the battle doesn't start.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ class Intake {
   int whole(const std::string& key, const std::string& text, int least, int most) const;
   int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
   double real(const std::string& key, const std::string& text) const;
-  std::string text(const std::string& key, const runtime::Record& value) const;  // also accepts numbers
+  std::string text(const std::string& key, const runtime::Record& value) const;  // accepts texts and numbers
   [[noreturn]] void fail(const std::string& key, const std::string& fault) const;
 
  private:

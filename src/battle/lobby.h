@@ -26,7 +26,7 @@ class Lobby {
     const bool answer = isOpen_ && (commands_->*question)();
     return isOpen_ ? std::optional(answer) : std::nullopt;
   }
-  // For the commands that follow the teardown: a retreat, and those that close the battle.
+  // Sends a command after the teardown. This can be a retreat, or a command that closes the battle.
   template <class... Parameters, class... Arguments>
   void SendAfterTeardown(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     (exit_->*command)(std::forward<Arguments>(arguments)...);
@@ -45,9 +45,12 @@ class Lobby {
     isOpen_ = false;
     callbacks_.revoke();
   }
-  void Attach(Commands& harness) { commands_ = exit_ = &harness; }  // the harness replaces the lobby
-  void Detach() { commands_ = &nobody_; }          // a restarted replay only sends the commands that close it
-  void Forget() { commands_ = exit_ = &nobody_; }  // the lobby has destroyed the battle: sends nothing more
+  // Sends all commands to the developers' harness from now on.
+  void Attach(Commands& harness) { commands_ = exit_ = &harness; }
+  // From now on, sends only the commands that close the battle. Used for restarted replays.
+  void Detach() { commands_ = &nobody_; }
+  // Sends nothing from now on, because the lobby has closed the battle.
+  void Forget() { commands_ = exit_ = &nobody_; }
 
  private:
   bridge::DetachedLobby nobody_;

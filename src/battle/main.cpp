@@ -54,7 +54,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 Main::~Main() {
   End();
   game_->sendToPeer = nullptr;
-  game_->application.release(game_);  // not destroyed yet, because its code may be running
+  game_->application.release(game_);  // destroys the game later, because its code may still be running
 }
 
 void Main::End() {
@@ -91,7 +91,7 @@ void Main::LoadAssets() {
   }
   if (game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust")) {
     files_->enqueue(dungeonFolder);
-    assets_.files = nullptr;  // if the battle ends while it loads, the incomplete files are discarded
+    assets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
   }
   if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
   if (files_->queued() == 0) return ReadCards();
@@ -150,12 +150,14 @@ void Main::SetDecks() {
   CardPictures pictures(*game_);
   FillDeck(user, mine, "my_cards", pictures);
   FillDeck(enemy, others, "enemy_cards", pictures);
-  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {  // may contain cards not in the decks
+  // The hands may contain cards that aren't in the decks.
+  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& id : *hand) {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
-  if (game_->current == bridge::mode::REFEREE) return Start();  // never drawn, so it needs no card atlases
+  // The referee's battle is never drawn, so it needs no card atlases.
+  if (game_->current == bridge::mode::REFEREE) return Start();
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
   PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
   game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
@@ -179,7 +181,7 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
   }
 }
 
-// Keeps the atlas of an earlier battle if it contains all pictures that this one needs.
+// Packs the pictures into an atlas, unless the atlas of an earlier battle already contains them all.
 void Main::PackAtlas(const std::vector<std::string>& names,
                      std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
   const auto held = [&](const std::string& name) { return atlas->get(name) != nullptr; };
@@ -218,8 +220,8 @@ void Main::TakeDeal(const Deal& deal) {
     game_->side(team).playerID = deal.playerIDs[team];
     game_->side(team).hand = deal.cards[team].hand;
   }
-  game_->prng =
-      std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);  // same seed in both modules
+  // Both players' games calculate the same seed.
+  game_->prng = std::make_unique<runtime::PRNG>(deal.playerIDs[0] + deal.playerIDs[1]);
 }
 
 // Restart of a replay

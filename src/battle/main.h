@@ -19,7 +19,8 @@ struct Deal;
 
 class Main {
  public:
-  // Sends its first command in the next loop iteration. Stores loaded files in `assets` for later battles.
+  // Starts the battle in the next iteration of the main loop, not in the constructor. Stores loaded files in
+  // `assets` for later battles.
   Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
        const bridge::Session& session, bridge::BattleAssets& assets);
   ~Main();
@@ -28,7 +29,8 @@ class Main {
   Game& game() const { return *game_; }
 
  private:
-  // The steps of a start. If one throws, the error is logged and the battle ends.
+  // Runs one of the functions below, which start the battle. If it throws, the error is logged and the battle
+  // ends.
   void Step(void (Main::*step)());
   void Init();
   void LoadAssets();
@@ -49,9 +51,10 @@ class Main {
   bridge::LobbyConnection& lobby_;
   bridge::BattleAssets& assets_;
   std::shared_ptr<runtime::Assets> files_;  // only set while the battle loads
-  std::unique_ptr<Deal> deal_;              // from the developers' harness
+  std::unique_ptr<Deal> deal_;              // the cards that the developers' harness has dealt
   std::unique_ptr<ServerEmulator> emulator_;
-  std::unique_ptr<TCP> tcp_;  // outlives the teardown, so that the closing commands reach the other module
+  // Still connected after the teardown, so that the commands that close the battle reach the opponent's game.
+  std::unique_ptr<TCP> tcp_;
   std::vector<runtime::Listener> listeners_;
 };
 

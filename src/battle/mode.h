@@ -18,7 +18,7 @@ class Entity;
 class Skill;
 struct CardInfo;
 
-// Counts down at each start of the resolution, for effects such as a freeze.
+// An effect that lasts for several turns, such as a freeze. `left` decreases whenever the board is resolved.
 struct TurnCounter {
   int left;
   std::function<bool(int left)> NextTurn;  // returns false when the effect is over
@@ -39,9 +39,10 @@ class Mode {
   bool isStarted = false, isEnded = false;
   bool isPlayerTurn = true;
   bool opponentReady = false;
-  bool isSupportUsed = false;  // in this phase
-  int turnsTotal = 0;          // phases so far, of both sides
-  int turn = 0;                // number of times that the side has changed
+  // True after any card but a unit was played. Only units can be played in the next phase then.
+  bool isSupportUsed = false;
+  int turnsTotal = 0;  // number of phases so far, counting both sides
+  int turn = 0;        // number of times that the side has changed
   int phase = 1;
   int turnsForPass = 0;
   int extraPhases = 0;
@@ -49,12 +50,13 @@ class Mode {
 
   // Life cycle
   virtual void CreateField() = 0;  // adds the cells to the empty scene
-  virtual void Open() = 0;   // when the board is complete: starts, tosses a coin or waits for the opponent
+  // Called when the board is complete. Starts the battle, tosses a coin or waits for the opponent.
+  virtual void Open() = 0;
   virtual void Start() = 0;  // begins the first turn
   virtual void Clear() = 0;
   virtual void StageResized() {}
-  // True while no rule waits for an animation or callback. Waiting for a player or for the server's verdict
-  // counts as rest.
+  // False while the rules are waiting for an animation or a callback. Waiting for a player's move or for the
+  // server's verdict doesn't count.
   virtual bool isAtRest() const = 0;
 
   // Actions of the players. `entity` is what the player tapped; `enemy` is the opponent's move.
@@ -63,34 +65,38 @@ class Mode {
   virtual void Skip() = 0;
   virtual void NextTurn() = 0;
   virtual void EmoteSent(int /*emote*/) {}
-  virtual void GiveUp() {}                              // called for the computer opponent
-  virtual void NextStep() {}                            // only in replays
-  virtual void Exit() {}                                // leaves a replay, even after a restart
-  virtual bool posesAsPlayer() const { return false; }  // whether the opponent is a bot
+  virtual void GiveUp() {}    // ends the battle when the computer opponent has no move left
+  virtual void NextStep() {}  // plays the next move of a replay
+  virtual void Exit() {}      // closes a replay
+  // Whether the computer opponent is a bot, which imitates a human player.
+  virtual bool posesAsPlayer() const { return false; }
 
   // Events of the board
-  virtual void StartCalcs() = 0;  // resolves the board; if called during a resolution, another one follows
+  // Resolves the board: skills act and neighbouring units fight. During a resolution, requests another one.
+  virtual void StartCalcs() = 0;
   virtual void UpdateCells() = 0;
   virtual void RebuildHubs() = 0;
-  virtual void CheckComparingResults(
-      CardObjectUnit* card) = 0;                  // a defeated unit has been removed, or has survived the hit
-  virtual void UnitRemoved() = 0;                 // called after its removal from the scene's lists
-  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // hit on their last life, will be defeated
+  // Called when a unit that was hit has been destroyed or has survived.
+  virtual void CheckComparingResults(CardObjectUnit* card) = 0;
+  virtual void UnitRemoved() = 0;                 // called when a unit has been removed from the scene
+  std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // units that were hit and will be defeated
   std::vector<TurnCounter> EFFECTS_COUNTERS;
 
   // Skills and special cards
   virtual void GiveSkill(CardObjectUnit& unit) = 0;  // adds the skill for the unit's name, if there is one
-  virtual void EndSkill(CardObject& card) = 0;  // ends a leaving card's skill, unless it still has to act
+  // Called when a card leaves the board. Ends the card's skill, unless the skill still has to act.
+  virtual void EndSkill(CardObject& card) = 0;
   virtual void UseSpecial(CardObject& card, CardObject& target, const Done& done) = 0;
-  virtual void AddSavedSkill(Skill& skill) = 0;  // the skill acts in the end step, even if its card is gone
-  virtual void KeepAlive(
-      std::shared_ptr<Skill> skill) = 0;  // a skill that has left its card may still be called back
+  // Lets the skill act at the end of the resolution, even if its card has been removed by then.
+  virtual void AddSavedSkill(Skill& skill) = 0;
+  // Keeps a skill in memory after it has left its card, because callbacks may still use it.
+  virtual void KeepAlive(std::shared_ptr<Skill> skill) = 0;
 
   // Events from the lobby, and the end of the battle
   virtual void ServerNotify(const bridge::Event& event) = 0;
   virtual void Endgame(const std::string& type, runtime::RecordPtr extra = {},
                        const std::string& text = "") = 0;
-  // Extra data for the lobby when the battle ends outside the mode, such as by a retreat.
+  // Returns extra data for the lobby if the battle isn't ended by the mode, but for example by a retreat.
   virtual runtime::RecordPtr ResultRecord(const std::string& /*result*/) const { return nullptr; }
 };
 

@@ -29,7 +29,7 @@ std::string textOf(const Record& record, const std::string& key) {
   return value.get<std::string>();
 }
 
-// A unit has an upgrade for each corner, any other card has one.
+// Reads the upgrades of a player's cards. A unit has one for each corner, any other card has only one.
 bridge::Grinds grindsOf(const Record& record) {
   constexpr const char* sections[] = {"units", "spells", "special", "weapons"};
   bridge::Grinds grinds;

@@ -27,7 +27,7 @@ class ReplayData {
   struct Move {
     int turn = 0;
     int player = 0;
-    std::string event;   // "turn", "pass" or "skip"; others can't be played
+    std::string event;   // "turn", "pass" or "skip"; moves with another event can't be played
     std::string cardID;  // the card that left the hand
     int cardIndex = 0;
     int cellID = 0;

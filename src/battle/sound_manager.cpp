@@ -7,9 +7,11 @@
 
 namespace battle {
 
-static constexpr double together = 30;  // milliseconds in which a sound isn't started again
+// A sound isn't started again within this time after its last start (ms).
+static constexpr double together = 30;
 
-// Returns "card_fly", "card_fly.1", "card_fly.2" and so on in turn, so that frequent sounds vary.
+// Returns the next variant of a sound, so that frequent sounds differ: "card_fly", "card_fly.1", "card_fly.2"
+// and so on, then from the beginning.
 runtime::SoundPtr SoundManager::nextTake(const std::string& name, Played& played) const {
   const int take = played.take++;
   if (take > 0) {

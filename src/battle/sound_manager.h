@@ -16,15 +16,16 @@ class SoundManager {
   explicit SoundManager(Game& game) : game_(game) {}
   ~SoundManager() { Clear(); }
 
-  // While sounds are off, new ones play at volume 0, so that switching them on makes them audible. If the
-  // same sound starts several times at once, it is only played once, because more would only be louder.
+  // While sounds are off, new ones are played at volume 0, so that they become audible when sounds are
+  // switched on. If the same sound is started several times at once, it is only played once, because more
+  // would only be louder.
   void PlaySound(const std::string& name, double volume = 1);
   void SwitchSoundVolume(bool on);  // applies to all sounds that are playing
   void Clear();                     // stops all sounds
 
  private:
   struct Played {
-    double at = -1000;  // milliseconds
+    double at = -1000;  // its last start, in milliseconds
     int take = 0;
   };
   runtime::SoundPtr nextTake(const std::string& name, Played& played) const;

@@ -30,19 +30,21 @@ class User {
 
   int startHealth() const;
   void ResetHealth();
-  void ChangeHealth(int by);  // never below 0; notifies the HUD
-  void FillHand();            // from the session, the replay or the deck; removes its cards from the deck
-  const CardInfo* GetCardFromDeck();  // draws a random card into the hand; null if there is none
+  void ChangeHealth(int by);  // keeps the health at 0 or more; notifies the HUD
+  // Fills the hand from the session, the replay or the deck, and removes its cards from the deck.
+  void FillHand();
+  // Draws a random card into the hand. Returns null if the deck has no suitable card.
+  const CardInfo* GetCardFromDeck();
   void ReturnCardToDeck(const CardInfo& info);
-  void RemoveCardFromDeck(int kind, const std::string& id);  // one copy, if there is any
+  void RemoveCardFromDeck(int kind, const std::string& id);  // removes one copy, if there is any
   void Clear();
 
  private:
-  void DrawHand();  // a random one, for a duel in the developers' harness
+  void DrawHand();  // draws a random hand, for duels in the developers' harness
 
   Game& game_;
   const int team_;
-  std::optional<decltype(DECK)> DECK_BASE;  // the deck when the hand was first filled
+  std::optional<decltype(DECK)> DECK_BASE;  // the complete deck, before the hand was drawn from it
 };
 
 }  // namespace battle

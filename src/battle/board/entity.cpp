@@ -38,8 +38,9 @@ bool Entity::HitTest(int mx, int my) const {
   if (mx <= bounds.x || mx >= bounds.right() || my <= bounds.y || my >= bounds.bottom()) return false;
   if (!isMorvShape) return true;
 
-  // The point is in the diamond if the triangles between it and the four sides don't cover more than the
-  // diamond. Distances are truncated on purpose, since this determines the exact, ragged edge.
+  // The point is inside the diamond if the four triangles that it forms with the diamond's sides don't cover
+  // more than the diamond's area. Truncating the distances makes the edge slightly ragged; this is intended,
+  // because it decides which taps hit.
   constexpr int half = Game::MORV_SIZE / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
   constexpr std::int64_t side = 254;

@@ -16,8 +16,8 @@ class Entity : public runtime::Container {
   explicit Entity(Game& game, double x = 0, double y = 0);
 
   Game& game;
-  // Entities are numbered in order of creation, so ids differ between the two modules of a duel. A cell's id
-  // is its index in Grid::points.
+  // Entities are numbered in order of creation, so ids differ between the two players' games in a duel. A
+  // cell's id is its index in Grid::points.
   int id;
   std::string toString() const;  // such as "CardObjectUnit_17"
 
@@ -40,10 +40,13 @@ class Entity : public runtime::Container {
   virtual void StageResized() {}
 
   // Taps
-  virtual bool HitTest(int mx, int my) const;           // in stage coordinates
-  virtual bool isOfInterface() const { return false; }  // touching it neither pans the board nor plays a card
+  virtual bool HitTest(int mx, int my) const;  // in stage coordinates
+  // Whether this is part of the HUD. Touching the HUD neither pans the board nor plays a card.
+  virtual bool isOfInterface() const { return false; }
   virtual void Pressed() {}
-  virtual void LetGo(bool /*overIt*/) {}  // the press has ended; `overIt`: over this entity, without a drag
+  // Called when the press ends. `overIt`: the pointer is still over this entity, and hasn't dragged the
+  // board.
+  virtual void LetGo(bool /*overIt*/) {}
 
  protected:
   bool bRecycled = false;
@@ -55,7 +58,7 @@ class Entity : public runtime::Container {
       formerChildren_;
 };
 
-// An entity that returns to a pool after use. Game::CreateObject takes it from there.
+// A reusable entity. Game::CreateObject takes it from a pool, and Recycle returns it to the pool.
 class IRecycle : public Entity {
  public:
   using Entity::Entity;
@@ -64,7 +67,7 @@ class IRecycle : public Entity {
   unsigned uses = 0;  // how often it was taken from the pool, to distinguish its uses
 
   virtual void Setup() = 0;  // called for each use, after its fields were set
-  virtual void Recycle();    // hides it until its next use; does nothing if it is already in the pool
+  virtual void Recycle();    // hides it and returns it to its pool, unless it is already there
   bool isRecycled() const { return bRecycled; }
 };
 

@@ -79,7 +79,8 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
-// The map that the session or the replay names. Battles that aren't duels fall back to their mode's map.
+// Returns the name of the map that the session or the replay specifies. If a session specifies none, battles
+// that aren't duels use the map of their mode.
 std::string Grid::mapOfBattle() const {
   if (game_.traits().has(REPLAYED)) return game_.replay.map;
   const std::string& map = game_.session.map_filename;
@@ -134,7 +135,7 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
     if (text(cell, "dungeon") == "true" || text(cell, "type") != "1") return;
     points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 1, cells.team(cell), "", ""});
   });
-  // This also happens if the map's file is damaged.
+  // A damaged map file has no cells either.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
 }
 

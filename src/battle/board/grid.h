@@ -12,9 +12,9 @@ class Game;
 
 struct CellData {
   int x = 0, y = 0;
-  int type = 0;  // 0 a unit cell, 1 a support cell
+  int type = 0;  // 0 for a unit cell, 1 for a support cell
   int team = 0;
-  std::string element;     // required of a unit that is placed here; empty: any
+  std::string element;     // if set, only units of this element can be placed here
   std::string encounters;  // in a dungeon: one character for each enemy class that can appear here
 };
 
@@ -23,29 +23,30 @@ struct RoomObject {
   enum Kind { tile, chest, key, boss, trigger, trap };
   Kind kind = tile;
   int x = 0, y = 0;
-  int type = 0;  // for tiles: how the picture is aligned; 97: an exit
+  int type = 0;  // for a tile, how its picture is aligned; 97 marks an exit
   std::string name;
-  double scaleX = 1, scaleY = 1, rotation = 0;  // degrees
+  double scaleX = 1, scaleY = 1, rotation = 0;  // rotation in degrees
   std::string light, properties;
-  int width = 0, height = 0;  // of a trigger
+  int width = 0, height = 0;  // size of a trigger's area
   std::string data;           // a trigger's actions
-  std::string puzzle;         // the order of elements that a key requires
-  std::string source;         // map and cell, for error messages about these texts
+  std::string puzzle;         // the order of elements that a note shows (a `key` object), such as "key_0312"
+  std::string source;         // names the map and the cell in error messages
 };
 
 class Grid {
  public:
   explicit Grid(Game& game) : game_(game) {}
 
-  // Reads the named map, or the one chosen by session and mode. Throws a std::runtime_error that names map
-  // and cell.
+  // Reads the map with this name, or the one that the session and the mode specify. If the map is invalid,
+  // throws a std::runtime_error that names the map and the cell.
   void Create(const std::string& altMapName = "");
   void Destroy();
 
   // Unit cells first, then support cells, both in the order of the map's file. A cell's id is its index in
   // this list; moves and replays refer to it.
   std::vector<CellData> points;
-  // Indices into `points` by side of the room: bottom, right, top, left
+  // Where heroes enter a dungeon room, for each side: bottom, right, top, left. Contains indices into
+  // `points`.
   std::array<std::vector<int>, 4> startPoints;
   std::vector<RoomObject> roomObjects;
 

@@ -45,7 +45,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
   isOurs_ = isOurs_ && event.isDown;
   if (!isOurs_ || mouseDown) return;
-  mouseDown = mousePressed = true;  // also when the pointer returns to the stage while pressed
+  mouseDown = mousePressed = true;  // also set when a pressed pointer returns to the stage
   mouseUp = false;
 }
 
@@ -92,7 +92,7 @@ void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
   const bool isNew = !std::exchange(isTracking_, true);
   previous = current;
   std::ranges::copy(touches | std::views::values, current.begin());
-  if (isNew) previous = current;  // ignores the positions of an earlier gesture
+  if (isNew) previous = current;  // a new gesture begins without movement
 }
 
 // Taps and drags
@@ -123,7 +123,7 @@ bool PlayerInput::isPinch() const {
 }
 
 void PlayerInput::Update(double seconds) {
-  constexpr double longestTap = 0.5;  // seconds; after that a card counts as held
+  constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
   MOUSE_DELTA = previous_ - position;
   previous_ = position;

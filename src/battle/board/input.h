@@ -31,20 +31,21 @@ class TwoFingerTracker {
 class Input {
  public:
   explicit Input(Game& game) : game_(game) {}
-  void enable();  // enabling twice does nothing
+  void enable();  // does nothing if already enabled
   void disable();
-  void update();  // called at the end of each frame: forgets what was pressed and released in it
+  // Called at the end of each frame. Resets what was pressed and released during the frame.
+  void update();
 
   const std::map<int, runtime::Point>& touches() const;  // all fingers, and the mouse while it is pressed
   const runtime::Point* touch() const;                   // the first touch, or null
   int mouseX = 0, mouseY = 0;                            // in stage pixels
   bool mouseDown = false, mouseUp = true;
-  bool mousePressed = false, mouseReleased = false;  // since the end of the last frame
+  bool mousePressed = false, mouseReleased = false;  // during the current frame
   TwoFingerTracker fingers;
 
   // Keys, for developers only
   bool check(int code) const;
-  bool pressed(int code) const;  // since the end of the last frame; a negative code stands for any key
+  bool pressed(int code) const;  // during the current frame; a negative code stands for any key
   bool released(int code) const;
   // Named groups of keys. The overloads below return true if any key of the group matches.
   void define(const std::string& name, std::vector<int> keys) { groups_[name] = std::move(keys); }
@@ -59,7 +60,7 @@ class Input {
   bool any(const std::string& group, bool (Input::*holds)(int code) const) const;
 
   Game& game_;
-  bool isOurs_ = false;  // the current press began in the battle
+  bool isOurs_ = false;  // whether the current press began in the battle
   std::array<bool, 256> down_{};
   std::vector<int> pressed_, released_;
   std::map<std::string, std::vector<int>> groups_;
@@ -74,11 +75,12 @@ class PlayerInput {
   bool EndPress(runtime::Point place);  // returns whether it was a tap
   void Update(double seconds);
 
-  bool isBlocked = false;  // the player may not act
+  bool isBlocked = false;  // the board can't be panned
   bool isDrag = false;
-  bool isTap = false;          // the current press can still become a tap
-  bool isTouched = false;      // the player is touching the HUD: the board neither pans nor takes a card
-  runtime::Point MOUSE_DELTA;  // previous minus current position
+  bool isTap = false;  // the current press can still become a tap
+  // True while the player is touching the HUD. The board can't be panned then, and no card is played.
+  bool isTouched = false;
+  runtime::Point MOUSE_DELTA;  // the pointer's previous position minus its current one
 
  private:
   Game& game_;

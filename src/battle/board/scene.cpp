@@ -15,7 +15,7 @@ namespace {
 
 constexpr int framesBetweenFits = 30;
 constexpr int framesBetweenGlows = 300;
-constexpr double easing = 5;  // of zoom and pan, per second
+constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
 }  // namespace
 
@@ -109,12 +109,13 @@ void Scene::Update(double seconds) {
   }
   if (autoFitView && view.framesToFit > 0 && view.framesToFit-- == framesBetweenFits) FitToView();
 
-  // Entities that are removed during the loop shorten the list. Those that are added wait for the next frame.
+  // An update can remove entities from this list, which becomes shorter. Entities that it adds are first
+  // updated in the next frame.
   for (std::size_t i = _UPDATE_LIST.size(); i-- > 0;) {
     if (i >= _UPDATE_LIST.size()) continue;
     Entity& entity = *_UPDATE_LIST[i];
     if (!isPaused || !entity.pausable) entity.Update(seconds);
-    if (!view.world) return;  // the entity has ended the battle
+    if (!view.world) return;  // stops if the entity has ended the battle
   }
 
   if (canPan) UpdatePan(seconds);
@@ -153,7 +154,8 @@ void Scene::UpdatePan(double seconds) {
     position = std::clamp(position, 0, limit);
     slow(velocity);
   };
-  // An area that fits is centred. A larger one always fills the free screen.
+  // Pans along one axis. If `area` is smaller than the free part of the screen, it is centred; otherwise it
+  // always fills this part.
   const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from,
                               double room) {
     const double first = from - start * zoom, last = first + room - size * zoom;

@@ -24,9 +24,10 @@ class Scene : public runtime::Container {
   void Create();  // creates the layers
   void Destroy();
   void Update(double seconds);
-  void UpdateWind(double seconds, double idleMilliseconds);  // `idleMilliseconds`: since the last activity
+  // `idleMilliseconds` is the time since the last activity
+  void UpdateWind(double seconds, double idleMilliseconds);
 
-  // Entities. Without a container they are added on top of the world. During a teardown nothing is added.
+  // Entities. Add uses the world if `container` is null. During a teardown it adds nothing and returns null.
   template <class T>
   T* Add(T* entity, runtime::Container* container = nullptr) {
     return add(entity, container) ? entity : nullptr;
@@ -39,7 +40,7 @@ class Scene : public runtime::Container {
   // Layers of the world, from back to front
   runtime::Container* groundContainer = nullptr;  // for modes that draw the ground below the board
   runtime::Container* cellsContainer = nullptr;
-  runtime::Container* cardsContainer = nullptr;  // parent of the next two layers
+  runtime::Container* cardsContainer = nullptr;  // contains unitsContainer and spellsContainer
   runtime::Container* unitsContainer = nullptr;  // played cards of every kind, including spells
   runtime::Container* spellsContainer = nullptr;
   runtime::Container* containerLights = nullptr;
@@ -58,9 +59,9 @@ class Scene : public runtime::Container {
   void FocusTo(int x, int y);  // moves a point of the world to the centre of freeScreen
   void ZoomTo(double value, bool immediately = false);
   runtime::Rectangle freeScreen;  // the part of the screen that the HUD leaves free
-  // The part of the world to which the view is limited; not set: the screen's size
+  // The part of the world to which panning is limited. If it isn't set, the screen's size is the limit.
   std::optional<runtime::Rectangle> area;
-  void FitToView(double nearest = 100);  // zooms so that the whole map, or `area`, is visible
+  void FitToView(double nearest = 100);  // makes `area` visible, or the whole map if it isn't set
   runtime::Signal<> fitted;
   void SceneMoved(double dx, double dy);
   int worldX() const;
@@ -76,7 +77,7 @@ class Scene : public runtime::Container {
   // Shared pulses for blinking objects
   double tick = 0;                 // rises from 0 to 1 in a second, then falls back
   double cardMarkerGlowAlpha = 1;  // falls from 1 to 0, then rests for 300 frames
-  double wind = 1;                 // speed of the haze; drops to 0 while nobody plays
+  double wind = 1;                 // speed of the drifting haze; drops to 0 while nobody plays
   bool isPaused = false;
 
  private:

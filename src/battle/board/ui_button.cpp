@@ -69,11 +69,13 @@ void UIButton::Update(double seconds) {
     setScale(std::max(baseScale_, scaleX - seconds));
     restedSeconds_ = 0;
   }
-  if (!isPressed || std::exchange(isNew_, false)) return;  // this frame's time passed before the press
+  // A new press isn't counted yet, because this frame's time passed before it.
+  if (!isPressed || std::exchange(isNew_, false)) return;
   pressedSeconds_ += seconds;
   restedSeconds_ += seconds;
   if (restedSeconds_ < longPress) return;
-  isPressed = delayedCallback == nullptr;  // without a long press, it stays pressed until released
+  // A button without a long press stays pressed until it is released.
+  isPressed = delayedCallback == nullptr;
   restedSeconds_ = 0;
   hasCalledLong_ = !isPressed;
   if (const auto call = delayedCallback) call();
@@ -92,7 +94,7 @@ void UIButtonVariantB::Added() {
 }
 
 void UIButtonVariantA::AddSkin(const char* picture, double textSize) {
-  constexpr double labelWidth = 300, labelHeight = 100;  // the space between the ornaments
+  constexpr double labelWidth = 300, labelHeight = 100;  // the space between the button's ornaments
   make<runtime::Image>(game.texture(picture)).center();
   AddText(buttonText, runtime::TextField::Style::centered(textSize, labelWidth, labelHeight))
       .setPosition({-labelWidth / 2, -labelHeight / 2});

@@ -32,9 +32,10 @@ class UIButton : public UIComponent {
  private:
   runtime::TexturePtr texture_;
   double baseScale_ = 1;
-  bool isNew_ = false;                             // pressed since the last frame
-  double pressedSeconds_ = 0, restedSeconds_ = 0;  // since the press, and since the finger last moved
-  bool hasCalledLong_ = false;                     // a long press was handled, so the release does nothing
+  bool isNew_ = false;  // the press began after the last frame
+  // Time since the press began, and since the finger last moved
+  double pressedSeconds_ = 0, restedSeconds_ = 0;
+  bool hasCalledLong_ = false;  // a long press was handled, so the release does nothing
 };
 
 // A green or red button with a label. Set the label before adding the button.
@@ -50,7 +51,7 @@ class UIButtonVariantA : public UIButton {
   void AddSkin(const char* picture, double textSize);
 };
 
-// For the only button of a window, with room for a longer label
+// A button with room for a longer label, for windows that have only one button
 class UIButtonVariantB : public UIButtonVariantA {
  public:
   using UIButtonVariantA::UIButtonVariantA;

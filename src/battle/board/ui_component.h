@@ -15,17 +15,19 @@ class UIComponent : public Entity {
  public:
   explicit UIComponent(Game& game, double x = 0, double y = 0);
 
-  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);  // null: this component
+  // Adds a part to `container`, or directly to this component if it is null.
+  UIComponent* Add(UIComponent* component, runtime::Container* container = nullptr);
   void Remove(UIComponent* component);
   void Removed() override;  // also removes the parts it contains
   bool isOfInterface() const override { return true; }
 
  protected:
-  void Disown(UIComponent* component);  // keeps it in the scene when this component is removed
-  bool discardsParts = false;           // its removal also frees the parts, so nothing else may refer to them
+  void Disown(UIComponent* component);  // makes the part stay in the scene when this component is removed
+  // Removing this component also frees its parts. Only set this if nothing else refers to them.
+  bool discardsParts = false;
 
-  // Adds a text in the battle's font to this component, or to a container in it. In a box of fixed size,
-  // `size` is an upper limit.
+  // Adds a text in the battle's font to `container`, or directly to this component if it is null. If the
+  // style has a box of fixed size, the text is shrunk to fit into it.
   runtime::TextField& AddText(const std::string& text, const runtime::TextField::Style& style,
                               runtime::Container* container = nullptr);
   static void SetText(runtime::TextField& field, const std::string& text, double size);
@@ -35,19 +37,19 @@ class UIComponent : public Entity {
   std::vector<UIComponent*> components_;
 };
 
-// Windows are opened and closed by type, see GUI. Each class defines how it behaves together with other
-// windows.
+// The base of all windows. GUI opens and closes them by their class. Each class defines how its windows
+// behave while others are open.
 class Window : public UIComponent {
  public:
   explicit Window(Game& game) : UIComponent(game) { discardsParts = true; }
 
   virtual bool staysUnderMessageBox() const { return false; }
-  // While an active window is open, cards don't show their description.
+  // If true, cards don't show their description while this window is open.
   virtual bool countsAsActive() const { return true; }
 
  protected:
-  runtime::Image* AddDarkness();                             // darkens the whole screen
-  void CoverScreen(runtime::DisplayObject& darkness) const;  // resizes the darkness to the screen
+  runtime::Image* AddDarkness();                             // adds a dark background that covers the screen
+  void CoverScreen(runtime::DisplayObject& darkness) const;  // fits the dark background to the screen's size
 };
 
 }  // namespace battle

@@ -21,7 +21,7 @@ class CardCell : public Entity {
  public:
   CardCell(Game& game, double x, double y, int type, int team);
 
-  const int type;  // 0 takes units, 1 takes spells
+  const int type;  // 0 for a unit cell, 1 for a support cell
   int team;        // the owner, in modes with fixed sides
   std::string element;
   void SetElement(const std::string& word);
@@ -32,20 +32,21 @@ class CardCell : public Entity {
   // The cell's neighbourhood, updated by UpdateState. Support cells have none.
   std::array<CardCell*, 4> connections{};
   int connectionsCount = 0;
-  // By direction: the corner that a neighbouring unit of the player or the enemy turns towards this cell
+  // For each direction, the corner value with which a neighbouring unit of the player, or of the enemy, faces
+  // this cell
   std::array<int, 4> influencePlayer{}, influenceEnemy{};
   bool influencedByPlayer = false, influencedByEnemy = false;
-  std::map<std::string, int> debuffs;  // element -> power of a spell within reach
+  std::map<std::string, int> debuffs;  // by element: the power of a spell that reaches this cell
   std::vector<CardObjectSpell*> debuffCards;
   bool debuffed = false;
   void UpdateState();
 
-  // Adds the light that shows where the selected card can be placed. It is drawn in front of all cells, so
-  // that they needn't be redrawn.
+  // Adds the light that shows where the selected card can be placed. The light is drawn in front of all
+  // cells, so that the cells needn't be redrawn when it changes.
   void AddLight();
   void Glow(bool on);
   bool isGlowed() const { return glowing_; }
-  void GlowElement(bool on);  // in the colour of the cell's own element
+  void GlowElement(bool on);  // switches a glow in the colour of the cell's element
 
   void Added() override;
   void Removed() override;
@@ -55,7 +56,7 @@ class CardCell : public Entity {
   void FindNeighbours();  // called once, because cells never move
 
   std::shared_ptr<runtime::Image> glow_;
-  runtime::Image* ground_ = nullptr;  // the ground of the element given by SetElement
+  runtime::Image* ground_ = nullptr;  // the picture of the ground for the cell's element
   runtime::Image* elementGlow_ = nullptr;
   bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
 };
@@ -63,7 +64,7 @@ class CardCell : public Entity {
 // Replaces the board's cells with those of a map. Without a name, the mode or the session chooses the map.
 void LayCells(Game& game, const std::string& mapName = "");
 
-CardObjectUnit* unitOn(const CardCell* cell);  // null if there is no unit or no cell
+CardObjectUnit* unitOn(const CardCell* cell);  // null if the cell is null or has no unit
 // Whether the cells are neighbours, or one is within reach of a spell in the other
 bool withinReach(const CardCell& one, const CardCell& other);
 

@@ -11,7 +11,8 @@ using bridge::addFourQuadrants;
 using bridge::CardFace;
 
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);
-CardFace::FindPicture picturesOf(const Game& game, int kind);  // from the atlas for this kind of card
+// Finds pictures in the atlas for this kind of card.
+CardFace::FindPicture picturesOf(const Game& game, int kind);
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team);
 
 }  // namespace battle

@@ -22,8 +22,9 @@ namespace {
 
 constexpr double smoothing = 8;    // easing rate of smooth movements, per second
 constexpr double longPress = 0.5;  // seconds
+// By CardInfo::Kind
 constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
-                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};  // by kind
+                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
 static_assert(std::size(usedEvents) == CardInfo::NUM_KINDS);
 
 }  // namespace
@@ -246,7 +247,8 @@ void CardObject::CreateCover() {
                      game.colorOfElement(game.traits().has(FRAMES_BY_ELEMENT) ? cardInfo->element : element));
   }
   SkillContainerVisibility(false);
-  face->visible = false;  // otherwise feathers and horns would reveal the card
+  // Otherwise feathers and horns that stick out from under the cover would reveal the card.
+  face->visible = false;
 }
 
 void CardObject::HideCover() {

@@ -28,10 +28,11 @@ class CardHand {
 
 // Options for playing a card.
 struct CardPlay {
-  std::string addedCardID = {};  // the card that replaces it in the hand; empty: one from the deck
+  // The id of the card that replaces this one in the hand. If empty, a random card is drawn from the deck.
+  std::string addedCardID = {};
   bool canGetCardFromDeck = true;
-  bool calcImmidiatly = true;              // resolve the board on arrival
-  std::function<void()> useCallback = {};  // called on arrival
+  bool calcImmidiatly = true;              // whether the board is resolved when the card arrives
+  std::function<void()> useCallback = {};  // called when the card arrives at its target
 };
 
 class CardObject : public UIButton {
@@ -42,12 +43,15 @@ class CardObject : public UIButton {
   // Identity and values
   const CardInfo* cardInfo;
   Corners params{};  // a unit's corners; for other cards the first value is their power
-  Corners grinds{};  // upgrades, in the same form
+  Corners grinds{};  // upgrades of the values in `params`
   int level = 1;     // 1 + the highest upgrade
   int team;          // 0: the player's card, 1: the opponent's
-  int rank;  // order of creation, starting with the side that moves first: the same in both modules of a duel
+  // Number in order of creation, starting with the cards of the side that moves first. In a duel, a card has
+  // the same rank in both players' games.
+  int rank;
   bool isSkilled = false;
-  bool isClone = false;  // a copy; its isSkilled doesn't depend on the owner's skills
+  // The card is a copy of another one. Its `isSkilled` doesn't depend on the owner's skills.
+  bool isClone = false;
   std::shared_ptr<Skill> skill;
 
   // Position
@@ -67,13 +71,14 @@ class CardObject : public UIButton {
   bool isPreparedToRemove = false;  // about to leave the board
   bool isTargeted = false;          // a skill has chosen it, so other skills ignore it
   bool canShowDescription = true, canShowHint = true;
-  bool callSupportPhase = true;  // placing this spell counts as the phase's support card
-  bool canBePlaced = true;       // false while blocked
+  // Whether only units can be played in the phase after this spell.
+  bool callSupportPhase = true;
+  bool canBePlaced = true;  // false while blocked
 
-  // Plays the card. Subclasses move it to its target.
+  // Plays the card: subclasses move it to its target.
   virtual void Use(CardCell* targetCell, const CardPlay& play = {});
 
-  // Movement. A moving card ignores a new destination, except in raids.
+  // Movement. While the card is moving, SetDestination does nothing, except in raids.
   void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
   void Redirect(runtime::Point place);  // changes the destination of a moving card
   void StopMove();                      // moves the card to its destination at once
@@ -82,12 +87,12 @@ class CardObject : public UIButton {
   // Moves the card from its hand or layer to another layer. Its position on the screen doesn't change.
   void MoveToLayer(runtime::Container& layer, const CardPlay& play = {});
 
-  // Marker words: "frozen", "ghost", "antimagic" and the words of the special cards
+  // Words that mark the card's state: "frozen", "ghost", "antimagic" and the words of the special cards
   void SetAction(const std::string& word) { actions_.insert(word); }
   void RemoveAction(const std::string& word) { actions_.erase(word); }
   bool HasAction(const std::string& word) const { return actions_.contains(word); }
   const std::set<std::string>& actions() const { return actions_; }
-  std::string specialName;  // word of the special card that marked it; empty: none
+  std::string specialName;  // the word of the special card that has marked this card, or empty
 
   // Looks
   CardFace* face = nullptr;  // created in Added

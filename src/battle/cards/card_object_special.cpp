@@ -31,7 +31,7 @@ void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   targetCard_ = targetCell->childCard;
 
   rotation = FMath::RAD * 180;
-  isCollidable = false;  // so that windows below it can be used
+  isCollidable = false;  // lets the player tap windows below the card
   flightLayer_ = &game.hud.Darken(true);
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);

@@ -11,7 +11,7 @@ class CardObjectSpecial : public CardObject {
   CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
-  void CreateBlackFrame();  // for upgraded cards
+  void CreateBlackFrame();  // shows that the card is upgraded
 
   void CreateSkilledImages() override;
   void StageResized() override;
@@ -23,7 +23,7 @@ class CardObjectSpecial : public CardObject {
   void ActivateEffect();
 
   CardObject* targetCard_ = nullptr;
-  runtime::Container* flightLayer_ = nullptr;  // set until the card flies to its target
+  runtime::Container* flightLayer_ = nullptr;  // the layer above all windows; null after the flight starts
   runtime::DelayedCall delay_;
   runtime::Container* shimmer_ = nullptr;  // only for cards that aren't upgraded
   bool shimmerRises_ = true;

@@ -47,7 +47,9 @@ void CardObjectSpell::SetupInCell(bool startCalcs) {
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
   face->addChildAt(glass, face->childIndex(face->values));
-  constexpr double rim = 114;  // edge of the glass; further out, values would cover the neighbours' corners
+  // Moves the values to the edge of the glass. Further out, they would cover the corners of neighbouring
+  // units.
+  constexpr double rim = 114;
   for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
   EffectSpellSetup(*this, position());
   if (startCalcs) game.mode->StartCalcs();

@@ -13,8 +13,8 @@ class CardObjectSpell : public CardObject {
  public:
   CardObjectSpell(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
 
-  std::optional<int> customParameter;          // the power, if the spell was created by a skill
-  std::vector<CardObjectUnit*> debuffedUnits;  // these get their corners back when the spell is removed
+  std::optional<int> customParameter;          // the spell's power if a skill has created it
+  std::vector<CardObjectUnit*> debuffedUnits;  // units that this spell weakens until it is removed
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;

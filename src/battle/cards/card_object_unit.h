@@ -14,30 +14,31 @@ class CardObjectUnit : public UnitFigure {
   CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObjectUnit() override;
 
-  // Corners. Changes are added to the current values; taking one back subtracts exactly what it added.
+  // The values at the four corners. Every change is added to the current values, and undone by subtracting
+  // the same amounts.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
                     const Corners* separated = nullptr);
-  // Raises the corners until the comparison or the end step of the current resolution. Call EndRaises before
-  // copying the corners, and before the unit leaves the board.
+  // Temporary raises of the corners. They end when neighbouring units have been compared, or in the end step
+  // of the resolution. Call EndRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);
-  void EndRaises(Until until = Until::endStep);  // endStep also ends the raises until the comparison
-  void CacheParams(const Corners& corners);      // corners to set when the unit is next added to the scene
+  void EndRaises(Until until = Until::endStep);  // endStep ends both kinds of raises
+  void CacheParams(const Corners& corners);      // sets the corners when the unit is next added to the scene
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
   int GetPower(bool onlybase = false) const;  // the sum of all corners
 
-  // Hits. A hit on the last life queues the unit for its defeat; further hits are ignored then.
+  // Hits. If the unit is hit on its last life, it waits for its defeat and ignores further hits.
   void TakeHit(CardObject* instigator, bool autoDefeat = false, bool alwaysCheckResults = false,
                int subtractedIndex = -1, int subtractableValue = 0);
   void Defeat(bool forced = false, bool restartCalcs = false);
-  void Destroy() override;  // reduces its side's health and notifies the mode
+  void Destroy() override;  // changes its side's health and notifies the mode
   bool isAttacked = false;
   bool isImmune = false;
-  bool isHealer = false;    // its destruction heals its side
-  bool canHitOwner = true;  // its destruction changes its side's health
+  bool isHealer = false;    // its destruction adds to its side's health instead of reducing it
+  bool canHitOwner = true;  // whether its destruction changes its side's health at all
   bool canLooseAssistsOnTakingHit = true;
-  std::string instigatorElement;  // the attacker's element, which its burst shows
+  std::string instigatorElement;  // the attacker's element, which determines how this unit bursts
   // Called when the unit is hit. Used by mines and the special card "suicide".
   std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
 
@@ -45,7 +46,8 @@ class CardObjectUnit : public UnitFigure {
   void Debuff(int value, const std::string& element, Done callback);  // takes effect after 500 ms
   void RemoveDebuff(int value, const std::string& element);
   void RemoveAllDebuffs();
-  std::map<std::string, bool> inflictedDebuffs;  // by element: whether such a spell weakens the unit
+  // By element: whether a spell of this element is weakening the unit
+  std::map<std::string, bool> inflictedDebuffs;
   const std::optional<Corners>& debuffValues() const { return debuffValues_; }
 
   // Assist links between neighbouring units of one side. Each link adds 1 to all corners of both units.
@@ -57,7 +59,7 @@ class CardObjectUnit : public UnitFigure {
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 
-  // A unit has one place for a weapon or a special card's marker: adding one removes the other first.
+  // A unit can have either a weapon or the marker of a special card. Adding one removes the other first.
   void EquipWeapon(const CardInfo& weapon, int power);
   void RemoveWeapon(Done callback = {});
   int weaponPower = 0;
@@ -72,8 +74,8 @@ class CardObjectUnit : public UnitFigure {
   void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed
   EffectUse frozenFx;
 
-  // Turning over. FlipTo decides whether the unit changes sides at the end.
-  enum class FlipTo { otherSide, sameSide, face };  // face: uncovers an opponent's card
+  // Turns the unit over. FlipTo decides whether the unit changes sides.
+  enum class FlipTo { otherSide, sameSide, face };  // `face` only uncovers a face-down unit
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
 
@@ -84,7 +86,8 @@ class CardObjectUnit : public UnitFigure {
 
   // Looks
   void CreateSkilledImages() override;
-  void ShowParams(bool visible);  // while they are hidden, changes aren't animated either
+  // Shows or hides the corner values. Changes aren't animated while the values are hidden.
+  void ShowParams(bool visible);
   bool areParamsShown() const { return face && face->values.visible; }
 
   void Removed() override;
@@ -101,7 +104,7 @@ class CardObjectUnit : public UnitFigure {
   void ShowArmed();
 
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
-  std::array<Corners, 2> raises_{};  // by the value of Until
+  std::array<Corners, 2> raises_{};  // temporary raises, indexed by Until
   std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;
   GlobalEffect* globalEffect_ = nullptr;
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;

@@ -20,7 +20,7 @@ void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
     if (auto* unit = dynamic_cast<CardObjectUnit*>(targetCell->childCard)) {
       unit->EquipWeapon(*cardInfo, params[0]);
     } else {
-      game.mode->StartCalcs();  // the unit has been removed meanwhile
+      game.mode->StartCalcs();  // the unit was removed while the weapon was flying
     }
     game.scene.Remove(this);
     if (play.useCallback) play.useCallback();

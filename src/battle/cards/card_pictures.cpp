@@ -49,7 +49,7 @@ constexpr const char* spellsAndSpecials[] = {"log_pass_icon", "log_skip_icon",  
                                              "corner_debuff", "corner_special",     "corner_special_black",
                                              "element_curse", "special_gold_effect"};
 
-// Pictures that a card needs besides its own. In the dungeon they depend on the boss, elsewhere on the card.
+// A picture that a battle needs in addition if it contains this card, or if this is the boss of its dungeon.
 struct Companion {
   const char* card;
   const char* boss;

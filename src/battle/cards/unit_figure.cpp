@@ -106,7 +106,7 @@ void UnitFigure::Fall(const std::string& element) {
 }
 
 void UnitFigure::FlyOff() {
-  StopMove();  // a unit that was still moving has to arrive first
+  StopMove();  // ends an earlier movement, during which the new destination would be ignored
   const runtime::Point corner = game.scene.cornerOf(team);
   SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
 }

@@ -18,7 +18,8 @@ class UnitFigure : public CardObject {
   // Turning over
   void Turn(std::function<void()> midway, std::function<void()> turned);
 
-  // Removal: the unit bursts. Its ball flies to the screen corner of its side, where the unit is destroyed.
+  // Removes a defeated unit. It bursts, and a ball of `element` flies to the screen corner of its side.
+  // Destroy is called when the ball arrives.
   void Fall(const std::string& element);
   bool isFalling() const { return !visible && !parentCell; }  // defeated, but its health isn't deducted yet
 
@@ -37,7 +38,7 @@ class UnitFigure : public CardObject {
   void Update(double seconds) override;
 
  protected:
-  virtual void PlacedOnBoard() {}  // called before the board is resolved
+  virtual void PlacedOnBoard() {}  // called when the unit has been placed, before the board is resolved
   runtime::Container* enemyGlow_ = nullptr;
 
  private:
@@ -48,7 +49,7 @@ class UnitFigure : public CardObject {
   Half turning_ = Half::none;
   std::function<void()> midway_, turned_;
 
-  // Shown if the unit is a possible target of the selected card
+  // Marks that are shown if the selected card can be played on this unit
   runtime::Image* specialTarget_ = nullptr;
   runtime::Container* weaponTarget_ = nullptr;
 };
