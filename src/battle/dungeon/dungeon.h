@@ -1,4 +1,5 @@
-// The parameters of a dungeon run: the figures of heroes, enemies and bosses, and the lobby's configuration.
+// The parameters of a dungeon run: the lobby's configuration, and the values of heroes, enemies and bosses,
+// such as health and damage.
 #pragma once
 
 #include <array>
@@ -16,8 +17,8 @@ namespace battle {
 class Cards;
 class FMath;
 
-// Classes of heroes and enemies. Knights block, assassins evade. A hero's class is also the number of his
-// element: fire, water, earth, air.
+// Classes of heroes and enemies. Knights can block hits, and assassins can evade them. The heroes' classes
+// belong to the elements fire, water, earth and air, in this order.
 enum DungeonClass { nobody = -1, knight, mage, ranger, assassin };
 
 struct DungeonStat {
@@ -26,7 +27,7 @@ struct DungeonStat {
   int damage = 0;
   int speed = 1, range = 1;              // in cells
   int crit = 0, evasion = 0, block = 0;  // chances in percent
-  std::vector<std::string> listIDs;      // ids of its cards
+  std::vector<std::string> listIDs;      // ids of the unit cards with these values
 
   int health() const { return static_cast<int>(hp * hp_mult); }
 };
@@ -35,29 +36,34 @@ class Dungeon {
  public:
   // Throws std::runtime_error if a value is invalid. An unknown boss is logged and ignored.
   Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log);
-  static runtime::RecordPtr RandomConfiguration(FMath& random);  // for a run without a configuration
+  // Draws a configuration for a run that the lobby hasn't configured.
+  static runtime::RecordPtr RandomConfiguration(FMath& random);
 
   // The run
   std::string bossName;  // empty: there is no boss
   int bossRoom = -1, treasureRoom = -1;
-  bool bossReward = false;                                            // true: a recipe; false: a chest
-  std::vector<int> classesAvailable{knight, mage, ranger, assassin};  // of heroes; empty: nobody can enter
+  bool bossReward = false;  // the boss's prize: a recipe if true, a chest if false
+  // Hero classes that may enter. If it is empty, the player can only retreat.
+  std::vector<int> classesAvailable{knight, mage, ranger, assassin};
   double difficulty = 1;
-  bool isTest = false;    // enemies have 1 health, and every room is the boss's
-  std::string firstRoom;  // for tools: map of the first room, unless that is the boss's or the treasure room
+  bool isTest = false;  // enemies have 1 health, and every room is the boss's
+  // The name of the first room's map, set by tools. If it is empty, the map is random. Ignored if the first
+  // room is the boss's or the treasure room.
+  std::string firstRoom;
 
-  // Figures
+  // Health, damage and other values of the units
   std::array<DungeonStat, 4> playerStats;                              // by class
   static const std::array<DungeonStat, 4> enemiesStats;                // by class
   static const std::array<std::array<DungeonStat, 4>, 5> bossesStats;  // by tier and class
-  static std::vector<std::string> heroes();                            // ids of their cards
-  static std::vector<std::string> enemies();                           // ids of their cards, with the bosses
+  static std::vector<std::string> heroes();                            // ids of the heroes' cards
+  static std::vector<std::string> enemies();  // ids of the enemies' and bosses' cards
   double healthScale(int room) const;
   double powerScale(int room) const;
 };
 
-// A random number from 0 to 99 decides which skill gets a new charge: the last one whose threshold is above
-// it, otherwise the first. The succubus steals charges by the same thresholds.
+// Thresholds that decide which of the hero's four skills gets a new charge. A random number from 0 to 99 is
+// drawn, and the last skill with a greater threshold gets the charge. If there is none, it is the first
+// skill. The succubus steals charges in the same way.
 inline constexpr std::array chargesProbabilities{50, 30, 20, 10};
 int DrawCharge(FMath& random);
 

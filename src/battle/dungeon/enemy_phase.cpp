@@ -155,9 +155,9 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (unit.cardInfo->name == "c_yellow_queen") {  // her vampires die with her
     const auto summoned = enemies;
     for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
-    if (!summoned.empty() && enemies.empty()) return;  // already handled by the death of the last vampire
+    if (!summoned.empty() && enemies.empty()) return;  // the last vampire's death has opened the exits
   }
-  if (mode.isEnded) return;  // the hero has fallen, too
+  if (mode.isEnded) return;  // the run is over, since the hero is dead, too
   if (!enemies.empty()) {
     for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
     return MarkNextEnemy();
@@ -165,7 +165,8 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // If poison has killed the enemy, the status effects are already taking the step that would follow here.
+  // If a status effect has killed the enemy, StatusEffects::Step is still running. PlayerPhase would call it
+  // a second time.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();
   mode.skills.PlayerPhase();

@@ -31,7 +31,8 @@ constexpr double nearestZoom = 0.5;
 constexpr double weaponBonus = 0.5;  // each weapon adds this share of the hero's basic power
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-// Rooms with riddles. If one of them is drawn but has no suitable entry, the other isn't tried.
+// Maps of the rooms with riddles. If one of them is drawn but can't be entered from the hero's side, the
+// other isn't tried either.
 const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};
 constexpr const char* summoned = "c_yellow_vampire";
 

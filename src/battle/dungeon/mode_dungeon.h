@@ -1,4 +1,4 @@
-// The dungeon: a hero goes from room to room until he takes the boss's prize or falls.
+// The dungeon mode: a hero goes from room to room until he finds the prize or dies.
 #pragma once
 
 #include <memory>
@@ -34,7 +34,7 @@ class ModeDungeon : public ModeBase {
   std::unique_ptr<Room> room;
   int roomIndex = 0;
   int heroClass = nobody;          // `nobody` until the player has chosen a hero
-  bool hasRisen = false;           // the boss has come back to life, which he does only once
+  bool hasRisen = false;           // the phoenix, a boss, has come back to life; it does so only once
   void ChooseHero(int heroClass);  // enters the first room with a hero of this class
   void TakeWeapon();               // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
@@ -55,11 +55,11 @@ class ModeDungeon : public ModeBase {
   void End(const char* result, const char* title, const std::string& text);
   runtime::RecordPtr RunRecord() const;
 
-  // What the hero takes to the next room
+  // Values that the hero keeps when he enters the next room
   std::optional<int> hpStatsCached_;  // health; not set: full health
   int cachedDamageEnchant_ = 0;       // number of weapons
 
-  int weaponDroppedCount_ = 0;  // in this room
+  int weaponDroppedCount_ = 0;  // weapons that enemies have dropped in this room
   int fragCount_ = 0;           // enemies killed, without the boss
   bool bossKilled_ = false, chestFound_ = false;
   Side enteredBy_ = Side::any;

@@ -1,5 +1,5 @@
-// Controls the turns in a room: the hero acts first, then the traps, then one enemy. Actions that take time
-// get a Done that starts the next phase.
+// Controls the turns in a room: the hero acts first, then the traps, then one enemy. An action that takes
+// time gets a callback, a Done, which starts the next phase.
 #pragma once
 
 #include <cstddef>
@@ -29,8 +29,10 @@ class Phases {
   bool canWalk() const { return isPlayerPhase_ && isPlayerCanMove_; }
   const std::vector<CardObjectUnitDungeon*>& hittableEnemies() const { return hittableEnemies_; }
   bool canLeaveBy(const RoomExit& exit) const;
-  std::size_t nextEnemy() const { return eiterator_; }  // index in turn order; past its end: the first enemy
-  void GlowCells();                                     // highlights the cells that the hero can walk to
+  // The index in Room::enemyUnitsList of the enemy that acts next. If it is past the end, the first enemy
+  // acts next.
+  std::size_t nextEnemy() const { return eiterator_; }
+  void GlowCells();  // highlights the cells that the hero can walk to
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // true while the traps act
 
@@ -75,8 +77,11 @@ class Phases {
   bool isPlayerPhase_ = false, isPlayerCanMove_ = false, isDungeonPhase_ = false;
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
-  std::size_t eiterator_ = 0;  // index of the enemy whose turn it is
-  int element_ = -1;           // index of the latest correct step in the room's order of elements; -1: none
+  // The index in Room::enemyUnitsList of the enemy that acts next.
+  std::size_t eiterator_ = 0;
+  // The index in Room::dungeonKey of the last element that the hero has visited in the right order; -1 if
+  // there is none.
+  int element_ = -1;
   EnemyMarker* marker_ = nullptr;
 };
 

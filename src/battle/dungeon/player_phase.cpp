@@ -92,7 +92,7 @@ void Phases::Walk(CardCell& goal) {
   const std::vector<CardCell*> way = waysOf(hero).to(goal);
   if (way.empty()) return;
   isPlayerPhase_ = isPlayerCanMove_ = false;
-  hero.TakeCell(goal);  // at once, so that no other unit takes it
+  hero.TakeCell(goal);  // occupied before the hero arrives, so that no other unit takes it
   SetGlow({});
   const HeroSkill* skill = room_.mode.skills.current();
   if (skill && skill->walk) return skill->walk(hero, way, room_.done([this] { Arrive({}); }));
@@ -113,7 +113,7 @@ void Phases::Arrive(const std::vector<CardCell*>& rest) {
   if (room_.mode.isEnded) return;
   const CardCell* cell = room_.cellAt(hero.position());
   if (isAtPrize()) return room_.mode.TakePrize();
-  const int turn = room_.mode.turn;  // EndWalk may begin the next turn
+  const int turn = room_.mode.turn;  // saved, because EndWalk may begin the next turn
   rest.empty() ? EndWalk() : Step(rest);
   PickUp(cell);
   const auto traps = room_.traps;

@@ -12,16 +12,18 @@ class CardCell;
 class Ways {
  public:
   using IsWalkable = std::function<bool(const CardCell& cell)>;
-  // A way may end at `goalOnly`, but never leads over it.
+  // Paths may end on `goalOnly` even if it isn't walkable, but never lead across it.
   Ways(CardCell& start, const IsWalkable& isWalkable, const CardCell* goalOnly = nullptr);
 
-  std::vector<CardCell*> to(const CardCell& goal) const;  // without the start; empty: there is no way
-  std::vector<CardCell*> within(int steps) const;         // the nearest first, without the start
+  // Returns the path to a cell, without the start. It is empty if the cell can't be reached.
+  std::vector<CardCell*> to(const CardCell& goal) const;
+  // Returns all cells that can be reached in this number of steps, nearest first, without the start.
+  std::vector<CardCell*> within(int steps) const;
 
  private:
   struct Stop {
     CardCell* cell;
-    int from;  // index of the previous stop
+    int from;  // index of the previous cell of the path in `stops_`
     int steps;
   };
   int find(const CardCell& cell) const;  // index in `stops_`; -1: not reached

@@ -31,7 +31,7 @@ void Jump(Unit& unit, CardCell& cell) {
   unit.setPosition(cell.position());
 }
 
-// First tier
+// Bosses of the first tier
 
 void Cerberus(Unit& boss, Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
@@ -44,10 +44,10 @@ void Cobra(Unit& boss, Unit& hero) { hero.room.statuses.Harm(Status::poisoning, 
 
 void Skeleton(Unit& boss, Unit&) { boss.cantBeKilled = !isAtDebuff(boss); }
 
-// Second tier
+// Bosses of the second tier
 
 void Captain(Unit& boss, Unit& hero) {
-  constexpr int frozen = 2;  // steps
+  constexpr int frozen = 2;  // steps of the status effect, one per player phase
   if (!Succeeds(boss, 25)) return;
   EffectDungeonIceNova(boss.game, boss.position());
   StatusEffects& statuses = hero.room.statuses;
@@ -97,7 +97,7 @@ bool Fetish(Unit& boss, Unit& hero, const Done& done) {
   return true;
 }
 
-// Third tier
+// Bosses of the third tier
 
 void Berserk(Unit& boss, Unit&) {
   if (!isBelowHalf(boss)) return;
@@ -125,8 +125,8 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   constexpr int life = 2;
   StatusEffect& effect = boss.room.statuses.Begin(Status::aura, boss, life);
   effect.step = check;
-  const Done burst =
-      boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });  // skipped if the hero has left
+  // The burst isn't shown if the fire disappears because the hero has left the room.
+  const Done burst = boss.room.done([fire] { EffectSpellSetup(*fire, fire->position()); });
   effect.ended = [&game, fire, burn, burst] {
     burn(false);
     burst();
@@ -185,7 +185,7 @@ void Succubus(Unit& boss, Unit& hero) {
   Steal(boss, hero, skill, 1, hero.position());
 }
 
-// Fourth tier
+// Bosses of the fourth tier
 
 void Viking(Unit& boss, Unit& hero) {
   if (!isBelowHalf(boss)) return;
@@ -220,7 +220,7 @@ void Blacksmith(Unit& boss, Unit& hero) {
   ShowSkill(boss);
 }
 
-// Fifth tier
+// Bosses of the fifth tier
 
 void Kong(Unit& boss, Unit& hero) {
   if (boss.health >= boss.maxHealth) return;
@@ -260,7 +260,7 @@ void Phoenix(Unit& boss, Unit&) {
     boss.deathCallback = [&boss] { Rise(boss); };
     return;
   }
-  if (boss.cantBeKilled) return;  // while it rises
+  if (boss.cantBeKilled) return;  // the phoenix is still coming back to life
   boss.power = Succeeds(boss, 5) ? deadly : boss.stat.damage * (1 + boss.room.mode.roomIndex);
 }
 

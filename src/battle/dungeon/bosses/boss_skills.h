@@ -1,4 +1,4 @@
-// What each of the twenty bosses does when he attacks, one row each.
+// The skills that the twenty dungeon bosses use when they attack.
 #pragma once
 
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
@@ -6,12 +6,15 @@
 namespace battle {
 
 struct BossSkill {
-  const char* boss;  // the third part of his card's id
+  const char* boss;  // the boss's name as in the id of his card, such as "cobra" in "c_green_cobra"
   int exempt;        // the class of heroes that is immune to the skill
-  void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);  // before attacks; may be null
-  // Replaces his attack. Returns false if he attacks as usual this time.
+  // Called before the boss attacks. May be null.
+  void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);
+  // Called instead of the ordinary attack, unless it is null. Returns false if the boss should attack as
+  // usual this time.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
-  bool wounds = true;  // false: his hits never cause bleeding, even if he is an assassin
+  // False if the boss's hits never cause bleeding, even if he belongs to the class of assassins.
+  bool wounds = true;
 };
 
 // Uses the boss's skill and hits the hero once; `done` begins the hero's phase.

@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// Positions of the fields in the map's text
+// The order of the properties in the map's text, where they are separated by semicolons
 enum Field {
   GROUP,
   GROUPS_LINKED,
@@ -64,7 +64,7 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (!fields[PATH].empty()) {
     for (const std::string& cell : list(PATH)) path.push_back(intake.whole("path", cell, 0, mostCells));
   }
-  for_groups = list(FOR_GROUPS);  // an empty field means objects without a group
+  for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);
   trig_remove = isSet(TRIG_REMOVE);

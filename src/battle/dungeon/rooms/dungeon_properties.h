@@ -12,14 +12,14 @@ struct DungeonProperties {
   explicit DungeonProperties(const RoomObject& object);  // throws std::runtime_error naming map and cell
 
   std::string group;                       // the name by which notes and triggers refer to the object
-  int delay_opened = 0, delay_closed = 0;  // turns
+  int delay_opened = 0, delay_closed = 0;  // turns that a trap stays open or closed
   bool startActived = true, startOpened = true, startVisible = true;
-  std::vector<int> path;                // ids of unit cells
+  std::vector<int> path;                // ids of the cells on a saw's path, or of a launcher's target
   std::vector<std::string> for_groups;  // groups of objects that a note or a trigger acts on
   // What a trigger does: it toggles whether objects are active or visible, or removes them.
   bool trig_activity = false, trig_visibility = false, trig_remove = false;
 
-  // No rule reads these yet
+  // Read from the map, but not used by any rule yet
   std::vector<std::string> groups_linked;
   int health = 0;
   bool loop_path = true;

@@ -50,7 +50,9 @@ void DungeonTrap::UpdateState(Done done) {
     changedTurn_ = turn;
     done();
   } else if (path_.empty()) {
-    done();  // called first: in a cleared room, the next turn begins before the spikes move
+    // `done` has to be called before the spikes move. In a room without enemies, it begins the next turn at
+    // once.
+    done();
     UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
@@ -83,7 +85,7 @@ void DungeonTrap::Move(int turn, Done done) {
 }
 
 void DungeonTrap::Update(double seconds) {
-  constexpr double spin = 10, easing = 8;  // per second
+  constexpr double spin = 10, easing = 8;  // radians per second; share of the remaining way per second
   const runtime::Point way = path_[place_]->position() - position();
   if (way.length() >= 2) {
     rotation += spin * seconds;
@@ -118,7 +120,7 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 void DungeonTrap::Hit(runtime::Point at, int turn) {
   HitIfInReach(at, turn);
-  // The traps' phase waits for a moving saw until it has arrived and had its chance to hit.
+  // Lets the next trap act if it has been waiting for this saw to move.
   if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
 }
 
@@ -135,7 +137,7 @@ void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
   if (!isMelee && !hit.isSaved()) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poison);
 }
 
-// Looks
+// Appearance
 
 void DungeonTrap::Added() {
   Entity::Added();

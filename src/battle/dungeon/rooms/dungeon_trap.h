@@ -17,9 +17,9 @@ class DungeonTrap : public Entity {
   DungeonTrap(Game& game, Room& room, const RoomObject& object);
 
   const DungeonProperties properties;
-  const std::string kind;                // the name of its picture
-  const bool isMelee;                    // all but launchers
-  bool isOut() const { return isOut_; }  // the trap can hurt
+  const std::string kind;                // the type of the trap, also the name of its picture
+  const bool isMelee;                    // true for all traps except arrow launchers
+  bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
   void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
   void UpdateState(Done done);  // acts in the dungeon phase, then calls `done`
   void Hit(runtime::Point at, int turn);  // hurts the hero if he is within reach, at most once a turn
@@ -38,12 +38,12 @@ class DungeonTrap : public Entity {
   const double angle_;
   std::vector<CardCell*> path_;  // the path of a saw, or the target of a launcher
   bool isActived_, isOpened_ = true, activeOnce_ = false;
-  bool isOut_;            // spikes, saw or launcher can hurt
-  int changedTurn_ = -1;  // the turn of the latest change
+  bool isOut_;            // true while the trap can hurt the hero
+  int changedTurn_ = -1;  // the turn in which the trap last moved or shot
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t place_ = 0;
   Done moved_;
-  EffectUse sparks_;                             // while a saw moves
+  EffectUse sparks_;                             // shown while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // the part that extends and retracts
 };
 

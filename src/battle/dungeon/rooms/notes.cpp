@@ -48,7 +48,7 @@ void DungeonKey::Check() {
   for (const int element : room_.dungeonKey) pieces.push_back(room_.game.Text(hints[element]));
   pieces.resize(std::min(pieces.size(), hints.size()));
   if (pieces.empty()) return;
-  room_.mode.battleResult.clear();  // otherwise the box would show laurels
+  room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
   room_.game.gui.OpenWindow<WindowPlask>(
       WindowPlask::Settings{.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE),
                             .descriptionText = runtime::join(pieces, " "),
@@ -88,7 +88,7 @@ void DungeonTrigger::Check() {
 }
 
 void DungeonTrigger::Fire() {
-  for (const auto& other : room_.triggers) {  // includes this trigger
+  for (const auto& other : room_.triggers) {  // a trigger can also switch itself off
     if (properties_.actsOn(other->properties_)) other->isActived_ ^= properties_.trig_activity;
   }
   for (DungeonTreasure* treasure : room_.treasures) {

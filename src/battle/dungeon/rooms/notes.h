@@ -1,5 +1,5 @@
 // Notes and triggers, which the hero sets off by standing on them. A note shows the order in which he must
-// visit the elements.
+// visit the elements. A trigger changes other objects, for example opens a chest.
 #pragma once
 
 #include <vector>
@@ -23,7 +23,8 @@ class DungeonKey {
   const DungeonProperties properties;
   void Check();    // shows the note if the hero stands on it
   void Execute();  // called after a step on the wrong element: activates the note's traps for one cycle
-  void Switch(bool activity, bool visibility);  // toggles the states whose argument is true
+  // `activity` toggles whether the note is active, `visibility` whether it is visible.
+  void Switch(bool activity, bool visibility);
 
  private:
   void ShowPicture();
@@ -38,7 +39,8 @@ class DungeonTrigger {
  public:
   DungeonTrigger(Room& room, const RoomObject& trigger);
 
-  void Check();  // fires if the hero stands in its zone, once a turn
+  // Changes the trigger's objects if the hero is in its zone, at most once a turn.
+  void Check();
 
  private:
   void Fire();

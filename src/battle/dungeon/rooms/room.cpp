@@ -228,7 +228,7 @@ runtime::Rectangle Room::area() const {
   for (const CardCell* cell : game.scene.cells) add(cell->x, cell->y);
   for (const RoomObject& object : game.grid.roomObjects) {
     if (object.kind == RoomObject::tile && object.type == exitTile)
-      add(object.x, object.y);  // also exits that CloseExitsAt has removed
+      add(object.x, object.y);  // includes exits that CloseExitsAt has removed
   }
   return area;
 }

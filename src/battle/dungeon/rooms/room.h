@@ -1,5 +1,5 @@
-// One room of the dungeon, with everyone and everything in it. Its destruction cancels pending calls and
-// completions, returns effects to their pools and frees its entities.
+// One room of the dungeon, with all its units and objects. Destroying it cancels delayed calls and callbacks,
+// returns effects to their pools and frees the other entities.
 #pragma once
 
 #include <memory>
@@ -33,7 +33,8 @@ class Room {
  public:
   enum Kind { ordinary, boss, treasure };
 
-  // Creates the room from the map of that name. Throws std::runtime_error naming map and cell.
+  // Creates the room from the map with this name. If the map is invalid, throws std::runtime_error with the
+  // name of the map and the position of the cell.
   Room(ModeDungeon& mode, Kind kind, const std::string& map);
   ~Room();
 
@@ -43,8 +44,8 @@ class Room {
   const std::string map;
   Phases phases;
 
-  // Delayed calls and completions, which are cancelled when the room is destroyed. If a Done is never called,
-  // an error is logged.
+  // `after` delays a call, and `done` wraps a callback. Both are dropped when the room is destroyed. If a
+  // callback is never called while the room exists, an error is logged.
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   Done done(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
@@ -57,23 +58,27 @@ class Room {
 
   // Objects in the room
   std::vector<RoomExit*> exits;
-  void CloseExitsAt(const CardCell& entry);  // removes the exits by which the hero has entered
+  void CloseExitsAt(const CardCell& entry);  // removes the exits next to the cell where the hero has entered
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
-  std::vector<EffectDungeonConsumable*> consumables;  // pick-ups
-  std::vector<std::unique_ptr<DungeonKey>> keys;      // notes
+  std::vector<EffectDungeonConsumable*> consumables;  // potions and weapons that the hero can pick up
+  std::vector<std::unique_ptr<DungeonKey>> keys;      // notes on the floor
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
-  std::vector<int> dungeonKey;  // the order of elements that the notes show
+  // The order in which the hero must visit the elements. 0 is fire, 1 water, 2 earth and 3 air.
+  std::vector<int> dungeonKey;
   bool roomTreasureBlocked = false;
-  std::vector<runtime::Point> dungeonDebuffs;  // pits, wells, vents and kettles
-  CardCell* prizeCell = nullptr;               // the run ends when the hero enters it
+  // The positions of pits, wells, vents and kettles. The skills of some bosses depend on them.
+  std::vector<runtime::Point> dungeonDebuffs;
+  CardCell* prizeCell = nullptr;  // the cell with the prize; the run ends when the hero enters it
 
   // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point, bool onlyFree = false) const;
-  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;  // includes the hero
-  std::vector<CardCell*> entries(Side side) const;  // Side::any: those of all sides
-  runtime::Rectangle area() const;                  // including exits
+  // Returns the units on the cell at this point and on its four neighbours, including the hero.
+  std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;
+  // Returns the cells where the hero may enter from this side, or from any side with Side::any.
+  std::vector<CardCell*> entries(Side side) const;
+  runtime::Rectangle area() const;  // the area of all cells and exits
 
  private:
   void Lay();

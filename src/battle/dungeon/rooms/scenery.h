@@ -14,10 +14,12 @@ namespace battle {
 class Game;
 struct RoomObject;
 
-void AddTile(Game& game, const RoomObject& tile);  // with its light, and its smoke or flame
-void AddRock(Game& game);  // covers the area that the widest displays show, and draws a kerb around the room
+void AddTile(Game& game, const RoomObject& tile);  // draws a tile, and adds its light, smoke or flame
+// Fills the floor around the room with rock, as far as the widest displays show it, and draws a kerb around
+// the room.
+void AddRock(Game& game);
 void AddGlow(Game& game, const runtime::Rectangle& room);
-void AddDust(Game& game);  // over the whole floor, and in the air
+void AddDust(Game& game);  // adds dust to the floor and the air
 
 // Returns a tile's picture, already at its position.
 std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& tile);

@@ -21,7 +21,7 @@ void DungeonTreasure::Added() {
     runtime::Container& whole = make<runtime::Container>();
     for (const int side : {1, -1}) {
       auto& half = whole.make<runtime::Image>(game.texture(picture)).center();
-      half.pivotX *= 2;  // the edge at which both halves meet
+      half.pivotX *= 2;  // moves the pivot to the edge where both halves meet
       half.scaleX = side;
       half.y = -height;
     }

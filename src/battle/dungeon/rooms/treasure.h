@@ -14,8 +14,10 @@ class DungeonTreasure : public Entity {
   DungeonTreasure(Game& game, Room& room, const RoomObject& chest);
 
   const DungeonProperties properties;
-  void Open();  // drops two to five items or skill charges, unless it is hidden or blocked by a wrong step
-  void Hide();  // the chest and its sparkle
+  // Opens the chest, which drops two to five items or skill charges. Does nothing if the chest is hidden, or
+  // blocked because the hero has stepped on a wrong element.
+  void Open();
+  void Hide();  // hides the chest and its sparkle
   bool isOpen() const { return !lid_; }
 
   void Added() override;
@@ -24,7 +26,7 @@ class DungeonTreasure : public Entity {
   void Drop();
 
   Room& room_;
-  runtime::Container* lid_ = nullptr;  // null: it is open
+  runtime::Container* lid_ = nullptr;  // null if the chest is open
   EffectUse sparkle_;
   std::vector<CardCell*> dropCells_;
 };
@@ -42,7 +44,8 @@ class EffectDungeonConsumable : public EffectBase {
   void Build() override;
   void Start() override;
 };
-void AddPickUp(Room& room, Point at, bool isHeal);  // also adds it to the room's list
+// Puts a potion or a weapon on the floor, and adds it to Room::consumables.
+void AddPickUp(Room& room, Point at, bool isHeal);
 
 // A chest that disappears when the player taps it with the hero beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {

@@ -1,4 +1,5 @@
-// Which of the hero's skills is armed, and what it costs.
+// Manages the hero's skills in the dungeon: how many charges they have, and which one is armed, that is,
+// selected for use.
 #pragma once
 
 #include <array>
@@ -13,35 +14,38 @@ class DungeonSkillsManager {
  public:
   explicit DungeonSkillsManager(ModeDungeon& mode) : mode_(mode) {}
 
-  // Charges, for the whole run
+  // Charges of the four skills. The hero keeps them for the whole run.
   std::array<int, 4> skillsCharges{};
   void Award(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
-  int flashed = -1;                 // the skill that got the latest charge, until the skills bar has shown it
+  // The skill whose new charge the skills bar hasn't shown yet; -1 if there is none.
+  int flashed = -1;
 
   // For the skills bar
-  int armed() const { return armed_; }  // -1: none
+  int armed() const { return armed_; }  // slot of the armed skill; -1 if no skill is armed
   bool canArm(int slot) const;
-  // Disarms the current skill, then arms the one in `slot`; -1: none. Does nothing outside the player's
-  // phase. `other` replaces the slot's skill, but uses up the slot's charges.
+  // Disarms the current skill, then arms the one in `slot` unless that is -1. Does nothing outside the
+  // player's phase. If `other` is set, it is armed in place of the slot's skill, but uses up the slot's
+  // charges.
   void PlayerActivateSkill(int slot = -1, const HeroSkill* other = nullptr);
 
-  // For the phases
-  const HeroSkill* current() const;  // null: the hero walks and attacks as usual
+  // The armed skill. If it is null, the hero walks and attacks as usual.
+  const HeroSkill* current() const;
   void PlayerPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
-  void Spend();        // takes a charge at once; the skill can't be armed again in this phase
-  void Release();      // disarms the skill
-  void Reset();        // called when the hero leaves the room
+  // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
+  void Spend();
+  void Release();  // disarms the skill
+  void Reset();    // called when the hero leaves the room
 
   // Hooks that are called once. No skill sets them yet.
-  std::function<bool()> playerDeathHook;  // called when the hero has fallen; false: the result isn't shown
-  std::function<void()> stepHook;         // called when the hero has finished a step
+  std::function<bool()> playerDeathHook;  // called when the hero has died; returns false to hide the result
+  std::function<void()> stepHook;         // called when the hero has taken a step
 
  private:
   void Arm();
 
   ModeDungeon& mode_;
   int armed_ = -1, resting_ = -1;
-  const HeroSkill* other_ = nullptr;  // used in place of the armed slot's skill
+  const HeroSkill* other_ = nullptr;  // armed in place of the slot's own skill, or null
   EffectUse aura_;
 };
 

@@ -54,8 +54,8 @@ void Ram(Unit& hero) {
   }
 }
 
-// The hero runs in the direction of the tapped cell until something is in his way, even if the cell is
-// nearer.
+// The hero runs in the direction of the tapped cell until something blocks his way, even if he runs past the
+// cell.
 void Charge(Unit& hero, runtime::Point way, const Done& done) {
   auto& room = hero.room;
   CardCell* next = room.cellAt(hero.position() + way);
@@ -67,7 +67,7 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   }
   hero.TakeCell(*room.cellAt(hero.position()));
   hero.game.sounds.PlaySound("card_unit_setup");
-  room.phases.TakeFinds();  // before poison or fire hurts him
+  room.phases.TakeFinds();  // before PlayerPhase, since a potion may save the hero from dying of poison
   if (!room.mode.isEnded) room.mode.skills.PlayerPhase();
   done();
 }

@@ -13,7 +13,7 @@ struct HeroSkill {
 
   // Effects while the skill is armed. All except the sound and the aura are applied again in each player
   // phase.
-  int CardObjectUnitDungeon::*figure = nullptr;  // set to `value`, and later reset to the class's figure
+  int CardObjectUnitDungeon::*figure = nullptr;  // the hero's value that is set to `value`, such as `block`
   int value = 0;
   bool highlightsBorder = false;
   const char* sound = nullptr;  // played when the player arms it
@@ -21,7 +21,8 @@ struct HeroSkill {
   void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
   void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
 
-  // Replace his ordinary attack and walk; `done` starts the next phase.
+  // Called instead of the hero's ordinary attack and walk, unless they are null. `done` starts the next
+  // phase.
   void (*attack)(CardObjectUnitDungeon& hero, CardObjectUnitDungeon& target, const Done& done) = nullptr;
   void (*walk)(CardObjectUnitDungeon& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };

@@ -22,7 +22,7 @@ constexpr double unseen = 0.001;  // share of the bar that is too small to see
 }  // namespace
 
 struct CardObjectUnitDungeon::Look {
-  // A number that reuses its pictures when it changes.
+  // A number that is drawn with one picture for each digit. When it changes, the pictures are reused.
   struct Digits {
     runtime::Container& group;
     std::array<runtime::Image*, 5> slots{};
@@ -82,7 +82,7 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
     power = static_cast<int>(stat.damage * dungeon.powerScale(room.mode.roomIndex));
   }
   maxHealth = health;
-  isClone = !isBoss;  // only a boss may show the marks of a skill
+  isClone = !isBoss;  // a clone doesn't show the mark of a skilled unit; only a boss should
   isShowing = true;
   TakeCell(cell);
 }
@@ -191,7 +191,7 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   hit.isEvaded = (defence < evasion && !attacker.isMelee) || defence < uevasion;
   hit.isBlocked = defence < blocks() && attacker.isMelee;
   static constexpr std::array shows{EffectDungeonMeleeHit, EffectDungeonSpellAtttack, EffectDungeonBowAtttack,
-                                    EffectDungeonMeleeHit};  // by class
+                                    EffectDungeonMeleeHit};  // by the attacker's class
   ShowAndTake(hit, shows[attacker.typeID],
               {.start = attacker.position(), .element = attacker.cardInfo->element}, done);
 }
@@ -245,7 +245,7 @@ void CardObjectUnitDungeon::Die() {
   }
 }
 
-// Its turn
+// Turns
 
 void CardObjectUnitDungeon::Phase() {
   if (team == 0 && regen != 0) {
@@ -276,7 +276,7 @@ void CardObjectUnitDungeon::RaiseGuard(bool on) {
   if (on) game.sounds.PlaySound("card_chaining");
 }
 
-// Looks
+// Appearance
 
 void CardObjectUnitDungeon::ShowHitText(int damage, bool isCrit, bool isKilling) {
   if (!isAlive()) return;

@@ -1,4 +1,4 @@
-// Everyone who fights in the dungeon: the hero, the enemies of a room, its boss and those that he summons.
+// A unit in the dungeon: the hero, an enemy, a boss, or an enemy that a boss has summoned.
 #pragma once
 
 #include <functional>
@@ -17,37 +17,42 @@ class CardObjectUnitDungeon : public UnitFigure {
                         int team, CardCell& cell);
 
   Room& room;
-  const DungeonStat& stat;  // of its class; figures changed by skills return to these
+  const DungeonStat& stat;  // the usual values of the unit's class, restored when a skill ends
   int typeID;               // a DungeonClass
   bool isMelee;
   const bool isBoss;
   bool isAlive() const { return health > 0; }
 
-  // Figures. Skills change them.
+  // The unit's current values, which skills can change
   int health, maxHealth, power;
-  int speed, range;                        // in cells
-  int crit, block, evasion, uevasion = 0;  // percent; uevasion also evades melee hits
-  // Shares of the hero's usual health: healed in the next phase, but only up to `regenCap` (0: no limit)
+  int speed, range;  // in cells
+  // Chances in percent. `evasion` only works against shots and spells, `uevasion` against all ordinary
+  // attacks.
+  int crit, block, evasion, uevasion = 0;
+  // `regen` is healed in the hero's next phase, but only until his health reaches `regenCap` (0: no limit).
+  // Both are shares of his usual health.
   double regen = 0, regenCap = 0;
   double damageTakenReduce = 1, damageTakenMultiplier = 1;
   bool isIgnoreCollision = false;  // can walk through other units
   bool cantBeKilled = false;       // keeps its last point of health
   bool escaping = false;
-  bool isHidden = false;                // only the hero; meanwhile enemies can't act
-  std::function<void()> deathCallback;  // called once
-  EffectUse negativeEffect;             // a boss: shows that his skill is active
-  int skillSince = -1;                  // a boss: the turn in which his skill last acted; -1: it hasn't yet
-  bool isDisabled() const;              // by a status effect, or because the hero is hidden
+  bool isHidden = false;                // true while the hero is hidden, so that his enemies can't act
+  std::function<void()> deathCallback;  // called once, when the unit's health reaches 0
+  EffectUse negativeEffect;             // the effect that shows that a boss's skill is active
+  int skillSince = -1;                  // the turn in which a boss last used his skill; -1 if he hasn't yet
+  // True if the unit can't act, because of a status effect or because the hero is hidden from it.
+  bool isDisabled() const;
   int stride() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
 
-  // Hits. A hit is rolled first, and applied once it has been shown.
+  // Hits. First the result of a hit is drawn at random. The damage is subtracted after the hit's animation.
   struct Hit {
     int damage = 0;
     bool isCrit = false, isBlocked = false, isEvaded = false;
     bool isKilling = false;  // shown as a deadly hit
     bool isSaved() const { return isBlocked || isEvaded; }
   };
-  // Rolls a skill's hit on this unit.
+  // Draws at random whether a skill's hit on this unit is critical, blocked or evaded, and computes the
+  // damage.
   Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;
   void Take(const Hit& hit);  // shows its result and subtracts the damage
   void ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
@@ -56,17 +61,18 @@ class CardObjectUnitDungeon : public UnitFigure {
   void IncreaseHP(int value);
   void DecreaseHP(int value);
 
-  // Its turn
-  void Phase();  // begins its phase
-  void Moved();  // called after each step; lowers its guard
+  // Turns
+  void Phase();  // called when a phase of this unit begins
+  // Called after each step. An enemy knight who has been blocking all hits stops doing so.
+  void Moved();
 
-  // Looks
+  // Appearance
   void ShowHitText(int damage, bool isCrit = false, bool isKilling = false);
   void ShowSaveText(bool blocked);
   void ShowPassText();
-  void SetIndex(int index);          // an enemy's place in the turn order, from 1
-  void SetWeaponEnchant(int value);  // the hero's number of weapons
-  void SwitchEnemyGlow(bool on);     // shows whether the hero can hit it
+  void SetIndex(int index);          // shows an enemy's place in the turn order, from 1
+  void SetWeaponEnchant(int value);  // shows how many weapons the hero has picked up
+  void SwitchEnemyGlow(bool on);     // marks an enemy that the hero can hit
   void HighlightBorder(bool on);     // shows whether a skill is active
   void Hide(bool on);                // hides the hero from his enemies
 
@@ -83,8 +89,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   void RaiseGuard(bool on);
   void ShowHealth();
 
-  // What enemies do by class: knights block the third and fourth of five hits, rangers can't walk in one of
-  // four phases, and every third hit of an assassin causes bleeding.
+  // Counters for the special behaviour of enemies. Knights block the third and fourth of five hits, rangers
+  // can't walk in one of four phases, and every third hit of an assassin causes bleeding.
   int hitsTaken_ = 0, phases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
 

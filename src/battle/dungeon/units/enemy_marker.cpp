@@ -6,9 +6,10 @@ namespace battle {
 
 namespace {
 
-// The arrows point at the enemy from its upper corners, where they cover no health bar.
-constexpr double nearest = 150, farthest = 164;  // pixels from its centre, on both axes
-constexpr double markerSpeed = 35;               // pixels per second
+// The arrows point at the enemy from its upper corners, where they cover no health bar. They move between
+// these two distances from its centre, which are in pixels and apply to both axes.
+constexpr double nearest = 150, farthest = 164;
+constexpr double markerSpeed = 35;  // pixels per second
 
 }  // namespace
 

@@ -16,7 +16,7 @@ struct Habit {
   EffectUse (*look)(UnitFigure& owner);
 };
 constexpr std::array habits{
-    // life disables look
+    // number of steps, whether the owner is disabled, effect that is shown
     Habit{4, false, EffectDungeonBleeding},         // bleeding
     Habit{4, false, EffectDungeonPoisoning},        // poisoning
     Habit{4, false, EffectDungeonBurning},          // burning
@@ -31,7 +31,7 @@ const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)
 
 constexpr int strengthenedLife = 3;
 
-// The ice gets thinner with each step.
+// Makes the ice more transparent with each step of the freeze.
 void Thin(const StatusEffect& freeze) {
   if (IRecycle* ice = freeze.look.get()) ice->alpha = 0.2 * (freeze.life + 1);
 }

@@ -19,7 +19,7 @@ enum class Status {
   stun,
   roots,  // freeze, stun and roots disable their owner
   fear,   // takes away the hero's charges until it ends
-  aura,   // follows a rule of its own, `step`
+  aura,   // calls StatusEffect::step in each step
 };
 
 struct StatusEffect {
@@ -27,8 +27,9 @@ struct StatusEffect {
   CardObjectUnitDungeon& owner;
   int life;  // steps left
   int damage = 0;
-  std::function<void()> step;   // an aura's rule
-  std::function<void()> ended;  // called at its end, also when the room is left
+  std::function<void()> step;  // called in each step of an aura
+  // Called when the effect ends, even if it ends because the hero leaves the room.
+  std::function<void()> ended;
   EffectUse look;
   bool isOver = false;
 };
@@ -39,16 +40,19 @@ class StatusEffects {
 
   ~StatusEffects() { Clear(); }
 
-  StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);  // null: it has none
+  // Returns null if the owner has no effect of this kind.
+  StatusEffect* find(Status kind, const CardObjectUnitDungeon& owner);
   bool isDisabled(const CardObjectUnitDungeon& unit) const;
 
-  StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);  // 0: usual number of steps
-  void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);  // begins an effect or strengthens it
+  // Begins an effect. If `life` is 0, it lasts for the usual number of steps.
+  StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);
+  // Begins an effect that takes health, or strengthens it if the owner already has it.
+  void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);
   void Frighten(CardObjectUnitDungeon& hero);
   void End(StatusEffect& effect);
   void Clear();
 
-  void Step();  // effects that begin during the step take their first step at once
+  void Step();  // advances all effects by one step, including those that begin meanwhile
   bool isStepping() const { return isStepping_; }
 
  private:

@@ -34,7 +34,7 @@ SkillText skillText(const Game& game, int heroClass, int slot) {
   return {pictures[heroClass] + std::to_string(slot), game.Text(key + "_NAME"), game.Text(key + "_DESCR")};
 }
 
-// Explains a skill. It fades in and out over the figures.
+// Explains a skill. The text fades in and out in front of the unit's values.
 class SkillHint : public UIComponent {
  public:
   explicit SkillHint(Game& game) : UIComponent(game, pageX, -22) {

@@ -1,5 +1,5 @@
 // Base class of the windows for choosing a hero and for introducing the boss. Shows a unit with its class,
-// figures and skills.
+// its skills, and values such as health and damage.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ namespace battle {
 struct CardInfo;
 class SkillHint;
 
-// How a skill is shown
+// The picture and the texts that explain a skill
 struct SkillText {
   std::string picture, name, description;
 };

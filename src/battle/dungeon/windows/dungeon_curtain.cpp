@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-constexpr double fallSpeed = 2;  // half a second each way
+constexpr double fallSpeed = 2;  // per second: darkening and brightening take half a second each
 constexpr double lineWidth = 150, lineHeight = 35, lineMargin = 10;
 constexpr double plateWidth = 220, plateHeight = 52;
 

@@ -9,13 +9,13 @@
 
 namespace battle {
 
-// Bosses show the skill pictures of their cards in duels. Only the cobra has another one, since it heals in
-// duels but poisons in the dungeon.
+// Bosses show the skill pictures of their cards in duels. Only the cobra has a different one, since it heals
+// in duels but poisons in the dungeon.
 static std::string skillPicture(const CardInfo& card) {
   return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
 }
 
-// These figures are only shown on the card; in the room the boss has others.
+// The health and damage on this card differ from the boss's actual values in the room.
 void WindowDungeonBossCard::Added() {
   DungeonCard::Added();
   const CardInfo& card = *boss_.cardInfo;

@@ -19,9 +19,10 @@ class WindowDungeonCardSelect : public DungeonCard {
   void Update(double seconds) override;
   void StageResized() override;
 
-  int heroClass() const { return order_[place_]; }  // of the hero who is shown
-  void Turn(int by);  // shows another hero: the card slides out and comes back with him
-  void Close();       // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
+  int heroClass() const { return order_[place_]; }  // the class of the hero that is shown
+  // Shows the next hero (1) or the previous one (-1). The card slides out, and comes back with the new hero.
+  void Turn(int by);
+  void Close();  // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
 
  private:
   void ShowHero();
@@ -31,14 +32,15 @@ class WindowDungeonCardSelect : public DungeonCard {
   }
 
   ModeDungeon& mode_;
-  std::array<int, 4> order_;  // hero classes: first those that may enter
+  std::array<int, 4> order_;  // hero classes; those that may enter come first
   int place_ = 0;
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
-  runtime::Image* shade_ = nullptr;     // under a dimmed SELECT, so that the frame doesn't shine through
-  runtime::Container* hire_ = nullptr;  // explains why SELECT is dimmed
-  int slide_ = 0;                       // 1 to the right, -1 to the left
-  double offset_ = 0;                   // distance of the card from its place
+  // Behind the SELECT button while that is dimmed, so that the window's frame doesn't shine through.
+  runtime::Image* shade_ = nullptr;
+  runtime::Container* hire_ = nullptr;  // explains why the SELECT button is dimmed
+  int slide_ = 0;      // the direction in which the card slides: 1 right, -1 left, 0 if it doesn't
+  double offset_ = 0;  // distance of the card from its place
   bool isBack_ = false;
 };
 

@@ -98,7 +98,7 @@ void WindowDungeonSkills::Update(double seconds) {
 
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
-  mode_.battleResult.clear();  // otherwise the box would show laurels
+  mode_.battleResult.clear();  // otherwise the box would have the laurels of a victory
   game.gui.OpenWindow<WindowPlask>(WindowPlask::Settings{
       .titleText = text.name, .descriptionText = text.description, .isInfoPlask = true});
 }

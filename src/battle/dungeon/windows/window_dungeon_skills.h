@@ -1,5 +1,5 @@
-// The hero's four skills at the top of the screen, with their charges. A tap arms or releases a skill, a long
-// press explains it. DungeonSkillsManager has the rules.
+// The hero's four skills at the top of the screen, with their charges. A tap arms or disarms a skill, and a
+// long press explains it. The rules are in DungeonSkillsManager.
 #pragma once
 
 #include <array>
@@ -26,7 +26,7 @@ class WindowDungeonSkills : public Window {
  private:
   struct Slot {
     UIButton* button = nullptr;
-    runtime::Image* highlight = nullptr;  // shown while it is armed
+    runtime::Image* highlight = nullptr;  // shown while the skill is armed
     runtime::TextField* charges = nullptr;
   };
   void ShowHero();
