@@ -7,10 +7,10 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Answers are saved in the player's record, to survive a restart of the server: [number, operation, answer],
-// the oldest first. Of requests that were given up or answered long ago only the numbers are kept, so that
-// they never run again. These are joined to one string, since a long list would slow down every access to the
-// record.
+// The player's record contains the last answers, so that they survive a restart of the server: [request
+// number, operation, answer], the oldest first. For older requests, and for those that the client has given
+// up, it contains only the numbers, so that these requests never run again. The numbers are joined into one
+// string, since a long list would slow down every access to the record.
 static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
 static constexpr char between = ';';
 
@@ -87,7 +87,8 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   Record& answers = answersTo(request.player());
   if (const auto known = find(answers, number); known != answers.end()) {
     Record answer = known->at(2);
-    demand(!answer.is_null(), "the client has given up this request");  // marked by null in older records
+    // In older records, the answer is null if the client has given up the request.
+    demand(!answer.is_null(), "the client has given up this request");
     request.player().updateTotals(answer);
     return answer;
   }

@@ -18,8 +18,8 @@ namespace server {
 static constexpr std::ptrdiff_t shownPlaces = 6;
 static constexpr double showing = 30e3;  // milliseconds until a hidden offer replaces a visible one
 
-// Rejects offers that nobody could accept, since lobbies show only a few offers, and open the arena only to
-// the top league.
+// Rejects bets that nobody could accept, because lobbies show only a few offers, and such offers would hide
+// the others. Players below the top league are rejected because their lobbies have no arena.
 std::string Arena::faultOf(const Seeker& seeker) const {
   static constexpr char board[] = "mode_arena";
   if (seeker.version != platform::StaticConfig::GAMEPLAY_VERSION) return "other_version";
@@ -30,7 +30,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
   return game_.duels.isShunned(player) ? "shunned" : "";
 }
 
-// Lobbies show a message for every result except success.
+// Returns the reason as the answer's result. Lobbies have a message for each reason.
 Record Arena::refuse(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
   return {{"result", fault}, {"won_a_day", game_.rules.of("rules.arena.won_a_day")}};
@@ -64,7 +64,8 @@ Record Arena::accept(const std::string& player, const Record& request) {
   demand(seeker.player != player, "the player's own bet");
   demandCoins(player, seeker.bet);
   leave(seeker.player);
-  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};  // the deck has changed
+  // The player who made the offer may have changed the deck since.
+  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};
   game_.duels.leave(player);
   game_.duels.begin({seeker, rival}, seeker.maps);
   return {{"result", "success"}};
@@ -106,8 +107,8 @@ void Arena::showNextAt(Place& place) {
   place->seenSince = game_.clock.milliseconds();
 }
 
-// Replaces the offer that has been visible longest by the first hidden one, and puts it behind the other
-// hidden ones.
+// Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly
+// hidden offer becomes the last of the hidden ones.
 void Arena::takeTurns() {
   const auto hidden = places_.begin() + shownPlaces;
   showNextAt(*std::min_element(places_.begin(), hidden, [](const Place& one, const Place& other) {

@@ -21,8 +21,8 @@ class Arena {
   void leave(const std::string& player);
 
   void offer(Seeker seeker);
-  std::uint32_t betOf(const std::string& player) const;  // 0 without an offer
-  std::string room() const;                              // for clients, as JSON
+  std::uint32_t betOf(const std::string& player) const;  // 0 if the player has no offer
+  std::string room() const;                              // all offers as JSON, for clients
 
  private:
   struct Offer {
@@ -32,7 +32,7 @@ class Arena {
     double seenSince = 0;
   };
   using Place = std::optional<Offer>;
-  // Why the player can't bet here, as a result for the client; "" if nothing is wrong
+  // Returns why the player can't bet in the arena, as a code for the client; "" if the player can.
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);

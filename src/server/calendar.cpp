@@ -18,7 +18,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 namespace server {
 
 static constexpr double week = 7 * 24 * 3600e3;
-static constexpr double monday = 4 * 24 * 3600e3;  // the first one, in Unix time
+static constexpr double monday = 4 * 24 * 3600e3;  // the first Monday of Unix time, in milliseconds
 
 static void require(bool condition, const std::string& path, const char* what) {
   if (!condition) throw std::runtime_error("server.json: rules.events." + path + " " + what);
@@ -77,7 +77,8 @@ void Calendar::openLottery(Player& player, double now) const {
   if (date > lastDay) return;
   const int after = (today + std::chrono::days(lastDay + 1 - date)).time_since_epoch().count();
   const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), UserKey::REG_DATE));
-  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // a new player's lottery may last longer
+  // The lottery may already be open for longer, because the player is new.
+  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];
   known = std::max(end, toNumber(known));
 }
 

@@ -13,21 +13,22 @@ class Rules;
 
 class Calendar {
  public:
-  // Milliseconds. Clients are told that an event ends this much earlier, so that players can finish what they
-  // have begun.
+  // Clients are told that an event ends this many milliseconds earlier, so that players can finish an attempt
+  // that they have begun.
   static constexpr double attemptTime = 60e3;
 
   // Throws std::runtime_error with the path of an invalid value.
   explicit Calendar(const Rules& rules);
 
   struct Event {
-    std::string_view type;  // "": a pause
+    std::string_view type;  // "" if there is no event
     double end;
   };
   Event at(double unixTime) const;
 
-  // Updates the events in a player's login record. Each week in which the player logs in has a secret chest,
-  // unless an older one is still unopened, and a month begins with three days of lottery.
+  // Updates the weekly event, the secret chest and the lottery in a player's login record. Each week has a
+  // new secret chest, unless the player still has an unopened one. The lottery is open on the first three
+  // days of each month.
   void updateEvents(Player& player) const;
 
  private:

@@ -40,7 +40,7 @@ bool giveShards(Game& game, Player& player, const std::string& card, std::uint32
   return completed;
 }
 
-// Players
+// Messages between players
 
 bool Chat::mayHear(const Player& player, std::string_view channel) const {
   if (!channel.starts_with(channels)) return false;
@@ -85,8 +85,8 @@ bool Chat::isSaid(const std::string& name, const std::string& player, const std:
                              [&](const Record& line) { return line[1] == player && line.back() == number; });
 }
 
-// Rate limit: a line a second, and a small reserve, since lines that were sent a second apart may arrive
-// together.
+// Limits each player to one line per second. Three lines may arrive at once, since the network may delay
+// lines that were sent a second apart.
 bool Chat::spendAllowance(const std::string& player) {
   static constexpr double reserve = 3;
   const double now = game_.clock.unixTime();

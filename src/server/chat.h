@@ -30,7 +30,8 @@ class Chat {
   static constexpr std::string_view channels = "/chat/";
   static constexpr char events[] = "events";
   bool mayHear(const Player& player, std::string_view channel) const;
-  // Handles what a player publishes on ".../fetch" and ".../say", and returns the answer.
+  // Handles a message from a player. On "CHANNEL/say" it is a new line for the channel; on "CHANNEL/fetch"
+  // the answer contains the channel's latest lines.
   runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);
 
  private:
@@ -46,7 +47,7 @@ class Chat {
   std::map<std::string, Allowance> speakers_;
 };
 
-// Gives a player shards of a card. True if they completed it, which is also published as news
+// Gives a player shards of a card. Returns true if the card is complete now, which is also published as news.
 bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount);
 
 }  // namespace server

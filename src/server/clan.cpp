@@ -179,7 +179,7 @@ void Clan::note(const char* type, double unixTime, const Record& more) {
   if (log.size() > longest) log.erase(longest);
 }
 
-// What clients get
+// Records for clients
 
 Looks::Looks(const Record& values)
     : name(cleaned(toText(values[0]), longestField)),

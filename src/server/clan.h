@@ -28,13 +28,13 @@ class Clan {
   // A tag has 5 to 15 Latin letters, digits and single spaces. Returns an error code for clients, or "" if
   // the tag is valid.
   static const char* faultOf(std::string_view tag);
-  static std::string keyOf(std::string_view tag);  // "Wolves" and "WOLVES" are the same clan
+  static std::string keyOf(std::string_view tag);  // in upper case: "Wolves" and "WOLVES" are the same clan
 
   // "snapshot" and "realtime" are in the format of clients, but without the members' data. The other fields
   // are only for the server: "members" with their deposits, in the order of joining; "requests" to join with
   // their expiry times; and the "log", newest first.
   const runtime::Record& record() const { return record_; }
-  runtime::Record& change();  // marks it to be saved
+  runtime::Record& change();  // to change the record; the clan is then saved
   bool changed() const { return changed_; }
 
   std::string tag() const;
@@ -49,8 +49,8 @@ class Clan {
   std::uint32_t freePlaces() const;
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
-  // When the player's request to join expires, even if it was denied; 0 if there is none. Until then further
-  // requests are rejected.
+  // The Unix time at which the player's request to join expires, even if the leader has denied it; 0 if there
+  // is none. Until then, further requests are rejected.
   double requestExpires(const std::string& player) const;
   bool hasPendingRequest(const std::string& player, double unixTime) const {
     return requestExpires(player) > unixTime;
@@ -65,7 +65,7 @@ class Clan {
   // The treasury, in coins
   std::uint32_t treasury() const;
   void gain(std::uint32_t coins);
-  void pay(std::uint32_t coins);  // throws a Rejection if there are too few
+  void pay(std::uint32_t coins);  // throws a Rejection if the treasury has fewer
 
   // Ids of current wars, and points for the ranking
   void beginWar(const std::string& id);
@@ -102,7 +102,8 @@ runtime::Record describeClan(const runtime::Record& clan,
 
 // Sends a request to join to the leader of an invite-only clan. Further ones are rejected until it expires.
 void askToJoin(Game& game, Player& player, Clan& clan);
-// Adds the player to the clan, also after an accepted request. Throws a Rejection if that isn't possible.
+// Adds the player to an open clan, or to one whose leader has accepted the request. Throws a Rejection if the
+// player can't join.
 void joinClan(Game& game, Player& player, Clan& clan);
 // Removes the player from the clan. `how` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
 void leaveClan(Game& game, Player& player, const char* how);

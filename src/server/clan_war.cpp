@@ -172,7 +172,7 @@ void ClanWar::playFor(std::size_t who) {
   const std::uint32_t actions = fighter.actions, mark = fighter.mrk;
   plan(who);
   fighter.actions = actions;
-  // Unchanged, so that the client plays back the turns that were missed.
+  // `mrk` stays at the last action of the player, because the client plays back all turns since then.
   fighter.mrk = mark;
 }
 
@@ -196,7 +196,7 @@ void ClanWar::plan(std::size_t who) {
   approach(who, fighters_[*enemy]);
 }
 
-// Avoids cells that friends are on or move to.
+// Moves the fighter towards the enemy, but not to a cell that a friend is on or moves to.
 void ClanWar::approach(std::size_t who, const Fighter& enemy) {
   const Fighter& fighter = fighters_[who];
   const std::vector<int> ways = field_.stepsFrom(enemy.cell());
@@ -249,7 +249,7 @@ std::vector<ClanWar::Blow> ClanWar::weakenings() const {
   return blows;
 }
 
-// Fighters who move onto an enemy strike him, and are struck back more weakly.
+// A fighter who moves to an enemy's cell strikes the enemy, who strikes back more weakly.
 std::vector<ClanWar::Blow> ClanWar::strikes() const {
   const auto part = [&](const Fighter& fighter, const char* percent) {  // a share of the health; never 0
     return (fighter.hp * rules_.number(percent) + 99) / 100;
@@ -306,7 +306,8 @@ void ClanWar::advance() {
   }
 }
 
-// More damage wins, then more health left, then the blue team.
+// The team that has done more damage wins. If both have done the same, the one with more health left wins; if
+// that is the same, too, the blue team wins.
 void ClanWar::finish() {
   struct Standing {
     std::uint64_t damage = 0, health = 0;

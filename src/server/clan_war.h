@@ -26,13 +26,13 @@ class ClanWar {
     std::uint32_t hp = 0;                // 0: dead
     std::uint32_t x = 0, y = 0;          // the cell: column, row
     std::uint32_t nx = 0, ny = 0;        // the cell to move to at the end of the turn
-    std::uint32_t buff = 0, debuff = 0;  // planned by other fighters for this turn
+    std::uint32_t buff = 0, debuff = 0;  // health that others will add and take at the end of the turn
     std::uint32_t dmg = 0;               // damage done
     std::uint32_t act = 0;               // a bit for each action of this turn
     std::uint32_t mrk = 0;               // the turn of the last action, counted from 0
     // Not sent to clients
     std::uint32_t victim = 0;   // index of the enemy to weaken in this turn
-    std::uint32_t actions = 0;  // in all turns
+    std::uint32_t actions = 0;  // how many actions the player has taken in this war
 
     bool lives() const { return hp > 0; }
     WarField::Cell cell() const { return {static_cast<int>(x), static_cast<int>(y)}; }
@@ -40,7 +40,7 @@ class ClanWar {
   };
   enum Action : std::uint32_t { MOVE, WEAKEN, STRENGTHEN };
 
-  // "id" and "snapshot" are as clients read them.
+  // The record's "id" and "snapshot" have the format of clients.
   ClanWar(const Rules& rules, runtime::Record record);
   runtime::Record record() const;
   // The war as a team may see it: the enemy's plans are only shown in the history, after the turn. If `team`
@@ -65,16 +65,16 @@ class ClanWar {
   // moves towards it. These don't count as the player's own actions.
   void playFor(std::size_t who);
 
-  // The end of a turn. Each step is computed for all fighters at once, so that their order gives no
-  // advantage.
+  // Ending a turn. Each step, such as weakening or moving, is computed for all fighters at once, so that
+  // their order gives no advantage.
   struct Fall {
     std::size_t who;
-    std::optional<std::size_t> by;  // not set: killed by weakening
+    std::optional<std::size_t> by;  // the killer; not set if weakening killed the fighter
   };
   std::vector<Fall> endTurn();  // returns who died
 
   bool over() const;
-  runtime::Record results() const;  // once it is over: "winner", "turns" ...
+  runtime::Record results() const;  // "winner", "turns" and more, once the war is over
 
  private:
   struct Blow {

@@ -66,7 +66,8 @@ std::uint32_t ClanWars::volunteerCount(const Clan& clan) const {
   return static_cast<std::uint32_t>(std::max(teamOf(clan).size(), registrationsOf(clan).size()));
 }
 
-// The strongest players, and of equals those who registered first. Bots fill the remaining places.
+// The strongest registered players. Of equally strong ones, those who registered first are chosen. Bots of
+// the clan fill the remaining places.
 std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   const std::size_t size = game_.rules.variables.CLANWAR_TEAM_SIZE;
   std::vector<Recruit> team;
@@ -103,7 +104,8 @@ void ClanWars::seekEnemy(Clan& clan) {
   if (enemy && isReady(*enemy)) {
     game_.database.save(Table::state, waitingClan, nullptr);
     begin(*enemy, clan);
-    seekEnemy(*enemy);  // more players may have registered, for another war
+    // Enough other players may have registered for a second war.
+    seekEnemy(*enemy);
     return seekEnemy(clan);
   }
   const double until = game_.clock.unixTime() + enemyAfter(game_);
@@ -242,7 +244,8 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   scheduleTurn(war);
 }
 
-static constexpr double slight = 1000;  // milliseconds; if the system clock is set back by more, it was wrong
+// Milliseconds. If the system clock is set back by more than this, it was ahead before.
+static constexpr double slight = 1000;
 
 // Turns have a fixed end in Unix time, so they also end while the server is off: loading a war ends all turns
 // that are due.
@@ -252,9 +255,9 @@ static double endOfTurn(const ClanWar& war) {
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
-  // If a turn begins in the future, the system clock was ahead then, or is behind now. The turn is restarted
-  // at the current time, and once more when the clock is right again; otherwise players would count as absent
-  // for the time in between.
+  // A turn that begins in the future shows that the system clock was ahead then, or is behind now. The turn
+  // is restarted at the current time. If the clock was behind, the turn is restarted again once the clock is
+  // right; otherwise the server would treat players as absent for the time in between.
   const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
   if (began > now + slight || (began < formerly && formerly <= now)) {
     war.restartTurn(now);
@@ -389,14 +392,17 @@ void ClanWars::schedule(double unixTime, std::function<void()> changes) {
 void ClanWars::scheduleTurn(const ClanWar& war) {
   if (war.over()) return;
   schedule(endOfTurn(war), [this, id = war.id()] {
-    if (game_.database.find(Table::wars, id)) scheduleTurn(loadAndSettle(id));  // otherwise it was cancelled
+    // A war that isn't in the database any more was cancelled.
+    if (game_.database.find(Table::wars, id)) scheduleTurn(loadAndSettle(id));
   });
 }
 
 void ClanWars::turn() {
-  static constexpr double pause = 60e3;  // milliseconds until a retry; other wars continue meanwhile
+  // Milliseconds after which a war is retried if it can't continue. Other wars aren't delayed by this.
+  static constexpr double pause = 60e3;
   const double now = game_.clock.unixTime();
-  if (now < turned_ - slight) {  // the system clock was ahead, and so are the times in `due_`
+  // If the system clock has been set back, it was ahead before, so times in `due_` may be too late.
+  if (now < turned_ - slight) {
     due_.erase(due_.upper_bound(now), due_.end());
     resume();
   }
@@ -415,7 +421,8 @@ void ClanWars::turn() {
 
 void ClanWars::notifyAfterLogin(const Player& player) {
   if (member(player.user(), UserKey::CLANWAR_ID).is_null() && !player.record.contains(warEnded)) return;
-  schedule(0, [this, id = player.id] {  // after the login, since nothing can be sent before
+  // This runs after the login is complete, since nothing can be sent to the player before.
+  schedule(0, [this, id = player.id] {
     Player& player = game_.player(id);
     if (const Record& war = member(player.user(), UserKey::CLANWAR_ID); !war.is_null()) {
       return game_.push(id, {{"__cmd", "clanwar.started"}, {"id", war}});

@@ -21,11 +21,11 @@ class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
   void resume();  // schedules the wars that aren't over
-  void turn();    // runs what is due
+  void turn();    // makes the scheduled changes that are due
 
   // Call all functions below within Game::change.
   using Powers = std::array<std::uint32_t, 3>;           // units, spells, weapons
-  void enlist(Player& player, Clan& clan);               // registers for the next war; may begin it
+  void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
   void cancelRegistration(Player& player, Clan& clan);   // throws a Rejection during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
 
@@ -65,7 +65,7 @@ class ClanWars {
   void scheduleTurn(const ClanWar& war);
 
   Game& game_;
-  std::multimap<double, std::function<void()>> due_;  // in Unix time
+  std::multimap<double, std::function<void()>> due_;  // scheduled changes, by Unix time
   double turned_ = 0;                                 // when `turn` was called last
 };
 

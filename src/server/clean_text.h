@@ -10,12 +10,13 @@
 
 namespace server {
 
-// One line without control characters and marks that change the writing direction, with at most two accents
-// on a letter. At most `longest` characters; "" if nothing would be visible.
+// Returns the text as one line of at most `longest` characters. Removes control characters, marks that change
+// the writing direction, and all but two accents on each letter. Returns "" if nothing would be visible.
 std::string cleaned(std::string_view text, std::size_t longest);
 
 // For the log: one line of JSON with at most `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);
-std::string faultOf(const std::exception& error);  // its message for the log, cleaned: it may quote requests
+// The error's message, cleaned for the log, since it may quote a request
+std::string faultOf(const std::exception& error);
 
 }  // namespace server

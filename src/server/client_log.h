@@ -16,9 +16,9 @@ class ClientLog {
  public:
   ClientLog(runtime::Log& log, const runtime::Clock& clock);
 
-  runtime::Log log;  // lines written here during `serve` count for that client
+  runtime::Log log;  // lines written to it during `serve` count towards the client's limit
   void serve(const std::string& client, const std::function<void()>& request);
-  void turn();  // logs how many lines are missing once an hour is over
+  void turn();  // once an hour, logs how many lines were omitted
 
  private:
   struct Told {

@@ -57,7 +57,7 @@ class Statement {
   }
   Statement(const Statement&) = delete;
 
-  bool step() {  // true: there is a row
+  bool step() {  // returns true if there is another row
     const int result = sqlite3_step(statement_.get());
     if (result != SQLITE_ROW && result != SQLITE_DONE) check(result);
     return result == SQLITE_ROW;
@@ -115,8 +115,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   }
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
-  // When the write-ahead log has this many pages, they are written to the database. Requests wait meanwhile:
-  // 4,000 pages take 40 ms; with fewer than 1,000 at a time, the total time grows.
+  // When the write-ahead log has this many pages, they are written to the database, and requests have to
+  // wait. 4,000 pages take 40 ms. With fewer than 1,000 at a time, the total time grows.
   run("PRAGMA wal_autocheckpoint = 1000");
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars, Table::runningDuels}) {
@@ -127,14 +127,14 @@ Database::Database(const std::string& file, const std::function<void(const std::
                                "\" has other columns");
     }
   }
-  // Only wars that aren't over, which are few
+  // An index of the wars that aren't over, which are few
   run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
       "WHERE json_extract(record, '$.lasts') IS NOT NULL");
-  // Duels between players. They are loaded when the server starts, since these players have only a minute to
-  // reconnect; duels against bots are loaded when their players return.
+  // An index of running duels between players. They are loaded when the server starts, since these players
+  // have only a minute to reconnect. Duels against bots are loaded when their players return.
   run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
       "WHERE json_extract(record, '$.rival') IS NOT NULL");
-  // Duels against bots, which are deleted first to make room for others
+  // An index of finished duels against bots. These are deleted first to make room for new ones.
   run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
       "WHERE json_extract(record, '$.player2') = 'ai'");
   // The index finds clans with free places quickly among thousands.
@@ -173,7 +173,7 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 
 // The cache
 
-// Makes one record equal to another by copying only what differs. False if nothing does
+// Makes one record equal to another by copying only the values that differ. Returns false if there are none.
 static bool renew(Record& old, const Record& now) {
   using Object = Record::object_t;
   const auto nameOf = &Object::value_type::first;
@@ -372,11 +372,13 @@ std::vector<Database::Score> Database::bestScores(const std::string& list, std::
 }
 
 void Database::change(const std::function<void()>& changes) {
-  run("BEGIN IMMEDIATE");  // otherwise SQLite doesn't wait for a lock that it needs later
+  // Requests the write lock at once, because SQLite doesn't wait for a lock that it needs later in a
+  // transaction.
+  run("BEGIN IMMEDIATE");
   written_.clear();
   try {
     if (std::string version = run("PRAGMA data_version");
-        version != version_) {  // another program has written
+        version != version_) {  // another program has written to the file
       forgetAll();
       version_ = std::move(version);
     }
@@ -384,7 +386,8 @@ void Database::change(const std::function<void()>& changes) {
     run("COMMIT");
   } catch (...) {
     for (const Key& key : written_) forget(key);
-    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");  // a full disk has already done that
+    // If the disk is full, SQLite has already undone the transaction.
+    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");
     throw;
   }
 }

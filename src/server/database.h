@@ -24,40 +24,45 @@ namespace server {
 
 class Database {
  public:
-  // ":memory:" lasts as long as this object. Throws std::runtime_error with the file's name if it is damaged.
-  // `say` gets messages before steps that take long.
+  // The file ":memory:" stands for a database in memory, which lasts as long as this object. Throws
+  // std::runtime_error with the file's name if it is damaged. `say` is called with a message before each step
+  // that takes long.
   explicit Database(
       const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
 
-  // Another program has locked the file, or the disk is full. Nothing has changed, and a retry may succeed.
-  // `setBusyTimeout` sets how long to wait for a lock; all other requests wait meanwhile.
+  // Thrown if another program has locked the file, or the disk is full. Nothing has changed, and a retry may
+  // succeed. `setBusyTimeout` sets how long to wait for a lock; all other requests wait meanwhile.
   struct Busy : std::runtime_error {
     using std::runtime_error::runtime_error;
   };
   void setBusyTimeout(int milliseconds);
 
-  // Bytes of JSON text of all cached records, which take ten times as much memory
+  // Largest size of the cache, in bytes of its records' JSON text. The parsed records take ten times as much
+  // memory.
   std::size_t cacheSize = 4 << 20;
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
   std::optional<runtime::Record> find(Table table, const std::string& id);
-  // Only these values of a record, by paths such as `user.rating`; null where it has none. Much faster than
-  // the whole record
+  // Returns only the values at these paths of a record, such as `user.rating`; null where the record has no
+  // value. This is much faster than loading the whole record.
   runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
-  std::vector<std::string> having(Table table, const std::string& path);  // ids of records with this value
+  // Returns the ids of all records that have a value at this path.
+  std::vector<std::string> having(Table table, const std::string& path);
   // The next ids after this one, in alphabetical order; "" begins with the first
   std::vector<std::string> next(Table table, const std::string& id, std::size_t amount);
-  bool mentions(Table table, const std::string& id, const std::string& word);  // anywhere in that record
-  // Indexes of existing ids in this list
+  // Whether the word is anywhere in the text of the record
+  bool mentions(Table table, const std::string& id, const std::string& word);
+  // Returns the indexes of those ids in the list that exist in the table.
   std::vector<std::string> placesOfKnown(Table table, const std::vector<std::string>& ids);
   bool isEmpty(Table table);
-  // Bytes of the record's text; without an id those of all records, which is slow
+  // Size of a record's text in bytes. If `id` is "", it is the sum of all records, which is slow to compute.
   std::uint64_t size(Table table, const std::string& id = "");
-  std::vector<std::string> oldestDuels(std::size_t amount);  // only those against bots, if there are any
-  // A random choice of players with such a rating
+  // Returns the oldest duels against bots. If there are none, returns the oldest duels between players.
+  std::vector<std::string> oldestDuels(std::size_t amount);
+  // A random choice of players whose rating is from `least` to `most`
   std::vector<std::string> playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount);
   std::vector<std::string> clansWithRoom(std::size_t amount);                    // a random choice
-  void save(Table table, const std::string& id, const runtime::Record& record);  // unless it is unchanged
+  void save(Table table, const std::string& id, const runtime::Record& record);  // skipped if unchanged
   void remove(Table table, const std::string& id);
 
   // Rankings, which are fast even with very many players
@@ -69,7 +74,7 @@ class Database {
   void addScore(const std::string& list, const Score& score);  // adds to the current value
   void forgetScores(const std::string& list);
   void forgetScoresOf(const std::string& id);
-  std::vector<Score> bestScores(const std::string& list, std::size_t amount);  // without zeros
+  std::vector<Score> bestScores(const std::string& list, std::size_t amount);  // omits scores of 0
 
   void change(const std::function<void()>& changes);  // a transaction: an exception undoes all changes
   void durably(const std::function<void()>& change);  // waits for the disk, to survive a power failure
@@ -100,7 +105,7 @@ class Database {
   std::list<Known> known_;                                         // the most recently used first
   std::map<Key, std::list<Known>::iterator> places_;
   std::size_t knownBytes_ = 0;
-  std::vector<Key> written_;  // in the current transaction
+  std::vector<Key> written_;  // records saved in the current transaction
   std::string version_;       // changes when another program writes to the file
 };
 

@@ -29,20 +29,21 @@ class Duel {
     bool againstComputer;       // the second side is a bot
     int version;                // of the gameplay rules of both clients
   };
-  // Called with the result, as a code that clients know; "" if the players never met. Called again with the
-  // same result if that can't be saved.
+  // Called with the result, as a code that clients know; "" if the players never met. If the result can't be
+  // saved, it is called again later.
   using EndCallback = std::function<void(const std::string& code)>;
   // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
   Duel(Game& game, Setup setup, EndCallback ended);
-  // Resumes a saved duel, also after a restart of the server
+  // Resumes a duel from its saved state, for instance after a restart of the server.
   Duel(Game& game, Setup setup, EndCallback ended, const runtime::Record& state);
   runtime::Record state() const;
 
-  // Handles "duel.commands"; throws a Refusal for what isn't allowed now.
+  // Handles a request of "duel.commands". Throws a Refusal if the player can't do this now.
   runtime::Record command(int side, const runtime::Record& request);
-  void leave(int side, bool saysSo = true);  // saysSo: false if the connection was lost
+  // `saysSo` is true if the client has reported that the player leaves, and false if the connection was lost.
+  void leave(int side, bool saysSo = true);
 
   const Setup setup;
   const std::string uuid;
@@ -50,12 +51,12 @@ class Duel {
   int sideOf(const std::string& player) const { return player == players[0] ? 0 : 1; }
 
   // The course of the duel
-  std::array<bool, 2> ready{};                    // to load the battle
-  std::array<bool, 2> wasMissed{}, hasLeft{};     // before it began: who didn't respond, who left
-  std::array<std::vector<std::string>, 2> cards;  // placed by each side, in that order
+  std::array<bool, 2> ready{};                    // which players are ready to load the battle
+  std::array<bool, 2> wasMissed{}, hasLeft{};     // players who didn't respond or left before the duel began
+  std::array<std::vector<std::string>, 2> cards;  // cards that each side has placed, in order
   int turn = 0;                                   // counts finished turns
   double seconds() const;
-  // Whether the player has made a move and fought long enough; otherwise nothing is earned
+  // Whether the player has placed a card and fought for long enough to earn something
   bool fought(int side) const;
   runtime::Record record(const std::string& code) const;  // for replays
 
@@ -95,19 +96,20 @@ class Duel {
   runtime::DelayedCall due_;
   double begun_;
   std::array<bool, 2> loaded_{};
-  std::array<bool, 2> isAway_{};            // hasn't reconnected after a restart of the server
-  std::array<std::size_t, 2> sentMoves_{};  // the opponent's moves that each side has received
-  bool lacksMoves_ = false;                 // moves were lost, so only the clients know the board
+  std::array<bool, 2> isAway_{};            // players who haven't reconnected since the server's restart
+  std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each client has received
+  bool lacksMoves_ = false;                 // the server has lost moves; only the clients know the board
   std::array<int, 2> skips_{};
   struct Board {  // what a client has reported since the last move
     bool goesOn = false;
-    std::optional<Values> end;  // the final health, if it has ended
+    std::optional<Values> end;  // the final health; not set if the board goes on
     int emotes = 0;
   };
   std::array<Board, 2> boards_;
   int mover_;
   DuelCards cards_;
-  std::array<std::string, 2> lastMoves_;  // signatures, to recognise repeated requests
+  // Signatures of each side's last move, to recognise repeated requests
+  std::array<std::string, 2> lastMoves_;
   std::string log_;
 };
 

@@ -18,9 +18,9 @@ class DuelCards {
  public:
   DuelCards(const lobby::AllItemsDatabase& items, const runtime::Record& battle);
 
-  // Removes a card from a hand, and adds the drawn one, or none if `drawn` is "". `play` puts the card on the
-  // board; `pass` discards it, and may get "" instead. Throws a Refusal for cards that can't be there, and
-  // then changes nothing.
+  // Both replace a card in the side's hand by the drawn one. `play` puts the card on the board, `pass`
+  // discards it. `drawn` is "" if no card is drawn, and `card` is "" if a player passes without discarding
+  // one. If a card can't be in the hand or deck, they throw a Refusal and change nothing.
   void play(int side, const std::string& card, const std::string& drawn);
   void pass(int side, const std::string& card, const std::string& drawn);
 

@@ -20,16 +20,17 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
-static constexpr double leadOverComputer = 108;  // Elo points; this lead wins two of three duels
+// The lead in Elo points that players are assumed to have over a bot. With it they win two of three duels.
+static constexpr double leadOverComputer = 108;
 
-// 1: this side has won, 0: it has lost, 0.5: neither
+// Returns 1 if this side has won, 0 if it has lost, and 0.5 after a draw.
 static double scoreOf(int side, const std::string& code) {
   if (code == "DRAW") return 0.5;
   const bool first = code.starts_with("P1"), won = code.ends_with("VICTORY");
   return first == (side == 0) ? won : !won;
 }
 
-// Changes rating and coins. Players who haven't fought can only lose.
+// Changes rating and coins. Players who haven't fought can't gain anything, but they can lose rating points.
 static void rank(Player& player, const Record& duel, bool fought, Record& answer) {
   const Rules& rules = player.rules;
   const lobby::VipParams& privileges = rules.variables.vip_params;
@@ -144,7 +145,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
     const Record& opponent = battle[duel.players[1 - side]];
     player.pledged = 0;
     const bool hasFought = duel.fought(side), fought = hasFought && countFight(game, player);
-    // Not counted as income, since two friends could pass the same coins back and forth.
+    // A bet that was won isn't counted as income, since two friends could pass the same coins back and forth.
     if (score == 1) player.receive("softcurrency", bet);
     if (score == 0) player.pay("softcurrency", bet);
     const double gain = (score * 2 - 1) * bet;
@@ -164,7 +165,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
                                {"total_turns", duel.turn},
                                {"opponent_name", opponent["name"]},
                                {"opponent_rating", opponent["rating"]}}}};
-    // Paid at once, so that the next login shows everything.
+    // The rewards are paid at once, so that the next login record contains them.
     earn(game, player, player.record["duel"], fought, battle[player.id]["deck"]);
     player.session()[LoginKey::LAST_DUEL_UUID] = duel.uuid;
   }

@@ -12,11 +12,12 @@ class Duel;
 class Game;
 class Player;
 
-// Counts a fight against a player or a boss. False if the player has fought so often lately that it earns
-// nothing
+// Counts a fight against a player or a boss. Returns false if the player has fought so often lately that this
+// fight earns nothing.
 bool countFight(Game& game, Player& player);
 
-// Limits what players can win by bets in a day. Losses make room for more.
+// Whether the player can still win this bet today. The sum of bets that a player can win in a day is limited;
+// lost bets are subtracted from it.
 bool mayWin(const Player& player, std::uint32_t bet);
 
 // Pays both players. Their login records name the duel until they fetch its results.

@@ -59,17 +59,20 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   Seeker seeker = seekerOf(player, request);
   Record success = {{"result", "success"}};
   if (member(request, "bot") == true) {
-    if (Running* running = runningOf(player)) {  // a duel has begun meanwhile
+    // A duel may have begun since the client decided to ask for a bot.
+    if (Running* running = runningOf(player)) {
       std::ranges::find(running->seekers, player, &Seeker::player)->takesComputer = true;
       const Duel& duel = *running->duel;
-      if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);  // the first push got lost
+      // The client only asks again if the message that began this duel got lost.
+      if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);
       return success;
     }
     leave(player);
     begin({seeker}, seeker.maps);
   } else {
     leave(player);
-    // The client isn't told that the player is excluded. It asks for a bot after some seconds.
+    // Players who only meet bots aren't added to the queue. Their client isn't told, and asks for a bot after
+    // some seconds.
     if (isShunned(game_.player(player))) return success;
     seekers_.push_back(std::move(seeker));
     pairUp();
@@ -78,7 +81,7 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
 }
 
 void Duels::pairUp() {
-  // Players may have changed their decks in the queue.
+  // Removes players from the queue whose deck isn't complete any more.
   std::erase_if(seekers_,
                 [&](const Seeker& seeker) { return !game_.player(seeker.player).deck().complete(); });
   for (std::size_t i = 0; i < seekers_.size(); ++i) {
@@ -123,7 +126,8 @@ void Duels::endAbandonedDuels() {
   if (players.empty()) return;
   lastChecked_ = players.back();
   for (const std::string& player : players) {
-    if (fighters_.contains(player)) continue;  // running, even if a changed clock makes it look old
+    // A running duel isn't abandoned, even if a change of the system clock makes it look old.
+    if (fighters_.contains(player)) continue;
     const double saved = toNumber(game_.database.values(Table::runningDuels, player, last)[0]);
     if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(player);
   }
@@ -136,7 +140,8 @@ static constexpr double longestShunning = core::MS_IN_HOUR;
 
 bool Duels::isShunned(const Player& player) const {
   const double left = toNumber(member(member(player.record, shunned), "until")) - player.now;
-  return left > 0 && left <= longestShunning;  // more means that the system clock was ahead
+  // An exclusion that lasts longer was saved while the system clock was ahead.
+  return left > 0 && left <= longestShunning;
 }
 
 // Counts a duel that the player has left before it began. Returns true if there were too many within an hour;
@@ -146,9 +151,9 @@ static bool countLeaving(Player& player) {
   return countIn(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
 }
 
-// Matches the player only with bots for a while: each time twice as long as before, up to a maximum. If that
-// maximum has passed since the last exclusion, it starts with the shortest time again. So a bad connection,
-// which may fail several times a day, has little effect, but leaving on purpose does.
+// Matches the player only with bots for a while. Each exclusion takes twice as long as the last one, up to an
+// hour. If the last one ended more than an hour ago, the next one takes only a minute again. So a bad
+// connection, which may fail several times a day, has little effect, but leaving on purpose does.
 void Duels::shun(Player& player) {
   static constexpr double shortest = 60e3;
   const Record& last = member(player.record, shunned);
@@ -198,7 +203,7 @@ bool Duels::fightsIn(const std::string& player, const std::string& run) {
   return running && std::ranges::find(running->seekers, player, &Seeker::player)->run == run;
 }
 
-// Suspended duels are against bots, which don't bet, so they needn't be loaded.
+// Suspended duels needn't be loaded for this, since they are against bots, which don't bet.
 std::uint32_t Duels::betOf(const std::string& player) const {
   const auto fighter = fighters_.find(player);
   return fighter == fighters_.end() ? 0 : duels_.at(fighter->second).seekers.front().bet;
@@ -247,7 +252,7 @@ void Duels::resume() {
   for (const std::string& player : game_.database.having(Table::runningDuels, "rival")) loadSaved(player);
 }
 
-// In a transaction of its own: if duels can't be saved, they continue.
+// Saves the duels in a transaction of their own, so that they continue even if this fails.
 void Duels::saveChanged() {
   if (changed_.empty()) return;
   try {
@@ -310,7 +315,7 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
   const lobby::AllItemsDatabase& items = game.rules.items;
   const lobby::ServerVariables& variables = game.rules.variables;
   lobby::DeckPreset deck(items);
-  struct Sums {  // of all copies
+  struct Sums {  // sums over all copies of the replaced cards
     std::uint32_t levels = 0, skills = 0;
   };
   std::map<std::string, Sums> sums;
@@ -350,7 +355,8 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
   return deck;
 }
 
-// Named after a bot with a similar rating. Its cards are as strong as the player's.
+// Creates the opponent for a duel against a bot. It gets the name of a clan's bot with a similar rating, and
+// cards that are as strong as the player's.
 Record Duels::drawBot(Player& player) {
   Record opponent = describe(player);
   if (const std::string id = drawOpponent(game_, player); !id.empty()) {
@@ -436,7 +442,8 @@ Record Duels::command(const std::string& player, const Record& request) {
     } catch (const Refusal& refusal) {
       if (member(request, "command") != "turn") throw;
       game_.log.write("Duel " + uuid + ", " + player + ": " + refusal.what());
-      return {{"__gameplay_error", refusal.what()}};  // no answer would mean a lost connection
+      // The error is sent as an answer, because the client takes a missing answer for a lost connection.
+      return {{"__gameplay_error", refusal.what()}};
     }
   }
   const bool waitsOn = fights(player) || game_.arena.betOf(player) > 0 ||
@@ -484,7 +491,9 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
       shun(game_.player(duel.players[side]));
     }
   }
-  if (code.empty()) {  // players who were ready keep their place in the queue
+  // An empty code means that the players never met. Those who were ready return to the arena or to the front
+  // of the queue.
+  if (code.empty()) {
     for (const int side : {1, 0}) {
       const Seeker& seeker = running.seekers[side];
       if (!duel.ready[side]) continue;
@@ -500,7 +509,8 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
   }
   game_.onRollback([this, running] { keep(running); });
   if (code == "NOT_STARTED") return;
-  // Otherwise two players who give up at once could fill the disk and the news with a hundred duels a second.
+  // Very short duels aren't saved or published. Otherwise two players who give up at once could fill the disk
+  // and the news with a hundred duels a second.
   const bool hasLasted = duel.seconds() >= shortestBattle;
   if (hasLasted) game_.replays.keep(uuid, duel.record(code));
   game_.replays.forgetOldDuels();

@@ -41,21 +41,22 @@ class Duels {
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
   // Leaves the queue, the arena and the current duel.
   void leave(const std::string& player, bool saysSo = true);
-  // After the end of the player's session: suspends a duel against a bot, and leaves everything else.
+  // Called after the end of the player's session. Suspends a duel against a bot, and leaves everything else.
   void suspendOrLeave(const std::string& player, bool saysSo);
   // The player's client was restarted and has forgotten what it was doing, so the player leaves everything.
-  // `reports` are messages of a duel that it couldn't send before.
+  // `reports` are messages about a duel that the client couldn't send before.
   void leaveAfterRestart(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) { return runningOf(player) != nullptr; }
-  bool fightsIn(const std::string& player, const std::string& run);  // with that run of the client
-  // Players who let others wait in vain only meet bots for a while.
+  // Whether the player began the current duel in this run of the client
+  bool fightsIn(const std::string& player, const std::string& run);
+  // Whether the player only meets bots for a while, because others have waited for the player in vain
   bool isShunned(const Player& player) const;
 
   // Current duels are saved in the database, to survive a restart of the server.
   void resume();
   void markChanged(const std::string& uuid) { changed_.insert(uuid); }
-  void saveChanged();  // after the transaction that changed them
+  void saveChanged();  // call it after the transaction that changed them
 
   // For the arena. Throws a Refusal if the player can't fight.
   Seeker seekerOf(const std::string& player, const runtime::Record& request);
@@ -72,7 +73,7 @@ class Duels {
   void endAbandonedDuels();
   void keep(const Running& running);
   Running forget(const std::string& uuid);        // removes it only from memory
-  Running release(const std::string& uuid);       // removes it from the database, too
+  Running release(const std::string& uuid);       // removes it from memory and from the database
   Running* runningOf(const std::string& player);  // null without a duel; loads a suspended one
   void loadSuspended(const std::string& player);  // the player's duel, if there is one
   void save(const Running& running);

@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::string_view noLogin = "se@~";  // no client's id begins like this
+static constexpr std::string_view noLogin = "se@~";  // bots' ids begin like this, players' ids don't
 
 bool isBot(const std::string& player) { return player.starts_with(noLogin); }
 
@@ -84,7 +84,7 @@ bool looksLike(const Player& player, const std::string& id) {
 std::string drawOpponent(Game& game, Player& player) {
   static constexpr std::size_t most = 10;
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
-  std::vector<std::pair<std::uint32_t, std::string>> others;  // the nearest first
+  std::vector<std::pair<std::uint32_t, std::string>> others;  // by difference of ratings, the smallest first
   for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
     for (const auto& [name, of] : member(clan, "members").items()) {
       const std::uint32_t his = toUnsigned(member(of, "rating"));
@@ -143,8 +143,8 @@ void enrol(Game& game, Player& player) {
   if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
 }
 
-// Players' records used to have their own copies of the clan, whose data about other members was never
-// correct.
+// Converts old databases, in which each player's record has its own copy of the clan. Data about other
+// members is dropped, since it was never correct in these copies.
 static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
   const std::vector<std::string> players = database.having(Database::Table::players, "user.clan_tag");
   for (const std::string& id : players) {

@@ -13,25 +13,26 @@ class Game;
 class Player;
 class Rules;
 
-// Adds these clans to a database that has no clans. In old databases each member's record contains a copy of
-// the clan; these copies are converted first.
+// Adds the clans of server.json to a database that has no clans. In old databases each member's record
+// contains a copy of the clan; these copies are converted first.
 void beginClans(const Rules& rules, Database& database, double unixTime);
 
 // Adds a new player to the clan of the model player, if there is one. The first player to join becomes its
 // leader.
 void enrol(Game& game, Player& player);
 
-// Members of the file's clans, who never log in
+// Whether this is the id of a bot: a member of server.json's clans, who never logs in
 bool isBot(const std::string& player);
-// Whether the player has the default picture for that id
+// Whether the player's picture is the same as the default picture for this id
 bool looksLike(const Player& player, const std::string& id);
 
 // Draws a bot with a similar rating as the opponent in a duel. Excludes bots that the player has met lately,
 // or that have the player's picture. Returns "" if none is left.
 std::string drawOpponent(Game& game, Player& player);
-void noteMet(Player& player, const std::string& opponent);  // so that they don't meet again soon
+// Remembers the opponent, so that the player doesn't meet the same one again soon.
+void noteMet(Player& player, const std::string& opponent);
 
-// The clan in the login record of a model player, who leads it
+// Returns the clan of a model player, who leads it, in the format of login records.
 runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid);
 

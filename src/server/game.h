@@ -35,17 +35,18 @@ class Game {
   // throws, nothing has changed.
   void change(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
-  // Only within `change`
+  // Call these functions only within `change`.
   Player& player(const std::string& id);
   Clan* clan(const std::string& tag);  // null if there is none
   Clan& addClan(runtime::Record clan);
   void push(const std::string& player, runtime::Record data);
   void publish(const std::string& channel, runtime::Record data);
-  void onRollback(std::function<void()> call);  // restores what was changed outside the database
-  // Retried if the changes can't be saved
+  // The function is called if the transaction fails, to restore values outside of the database.
+  void onRollback(std::function<void()> call);
+  // Makes the changes in a transaction after this time. If they can't be saved, it retries.
   [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
-  // A random number below `choices`; earlier ones don't help to predict it
+  // A random number below `choices`, which nobody can predict from earlier ones
   std::uint32_t pick(std::size_t choices);
   // Ends the subscription of a player who doesn't belong to the channel any more.
   std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
@@ -53,7 +54,7 @@ class Game {
   // Writes to the log even if the client's limit is reached
   std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
-  // Id of the client's run that has logged in last, since players may have several devices
+  // Returns the id of the client's run that has logged in last, since players may have several devices.
   std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
 
   const Rules& rules;
