@@ -105,7 +105,7 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   });
 }
 
-// Handles a part of the request; true if there is more.
+// Handles a part of the request. Returns true if there is more to do.
 bool GameServer::serve(Sessions::Request& request) {
   const HttpServer::ExchangePtr& exchange = request.exchange;
   if (exchange->isTooLong) {
@@ -226,7 +226,8 @@ bool GameServer::isSigned(const std::string& player, const Record& proof) {
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
 
-// Limits new players from the same origin. Called in the transaction that creates the player
+// Limits how many players can be created from the same origin in a minute. Called in the transaction that
+// creates a player.
 void GameServer::admitNewcomer(const std::string& origin) {
   if (origin.empty()) return;
   const double now = clock_.milliseconds();
@@ -261,7 +262,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     log_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return {.player = "", .refusal = "wrong_key"};
   }
-  static constexpr double earliest = 1.7e12;  // Unix time; an earlier system clock hasn't been set
+  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
+  static constexpr double earliest = 1.7e12;
   game_.change([&] {
     const auto beginner = [&] {
       return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
@@ -273,14 +275,14 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      // The registration is in the future: the system clock was ahead then, or is behind now. The
-      // registration is moved to the present, since the player's game clock would stand still until that
-      // date. VIP keeps its end in Unix time: if the clock is behind now, VIP must neither have expired when
-      // the clock is right again, nor be renewed for that time.
+      // If the registration is in the future, the system clock was ahead when the player registered, or is
+      // behind now. The registration is moved to the present, since the player's game clock would stand still
+      // until that date. VIP keeps its end in Unix time: if the clock is behind now, VIP must neither have
+      // expired when the clock is right again, nor be renewed for that time.
       const double moved = toNumber(registered) - clock_.unixTime(),
                    vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      // VIP hadn't expired at the last login. The time of that login is negative if a running client has
-      // fetched its data since the clock was set back.
+      // Only moves the end of VIP if VIP hadn't expired at the last login. The time of that login is negative
+      // if a running client has fetched its data since the clock was set back.
       if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
         (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
       }
@@ -307,7 +309,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     known = digest;
     player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
     player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
-    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {  // only for new players
+    // Only records of new players contain mail, which is moved to the mailbox at their first login.
+    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {
       player.record.erase("mail");
       fillMailbox(game_, login.player, letters);
     }
@@ -363,7 +366,8 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
     reply({{"error", rejection.what()}});
   } catch (const std::exception& error) {
     log_.write(player + ", " + quote(name) + ": " + faultOf(error));
-    // Other errors may contain file names, so clients don't get their texts. After "busy" they retry.
+    // Clients only get the texts of refusals, since those of other errors may contain file names. After
+    // "busy", clients retry.
     const char* const told = dynamic_cast<const Refusal*>(&error)          ? error.what()
                              : dynamic_cast<const Database::Busy*>(&error) ? "busy"
                                                                            : "failed";

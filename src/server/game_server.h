@@ -31,8 +31,8 @@ class GameServer {
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
 
-  // Does what is due. Waits up to `milliseconds` for requests: at most 250, since timers advance no further
-  // in one turn.
+  // Handles requests and runs the timers that are due. Waits up to `milliseconds` for a request. Use at most
+  // 250, since timers advance no further in one turn.
   void turn(int milliseconds);
   std::string address() const;  // for clients: "http://127.0.0.1:7780"
 

@@ -23,14 +23,16 @@ class HttpServer {
    public:
     std::string method, path, body;
     bool isTooLong = false;                         // its body was discarded
-    std::string header(const char* name) const;     // "": there is none
+    std::string header(const char* name) const;     // "" if it is missing
     std::string parameter(const char* name) const;  // of the URL
     // The parsed body. Throws std::runtime_error if parsing would be too expensive for its length, or
     // std::exception if it is invalid
     runtime::Record json() const;
-    // The client's address, or its network; "" for this machine. A proxy on this machine names the client.
+    // The client's address, or its network; "" for this machine. If a proxy on this machine has forwarded the
+    // request, this is the address that the proxy names.
     std::string origin() const;
-    bool isOfThisMachine() const;  // and not forwarded by a proxy
+    // Whether the request comes from this machine, and wasn't forwarded by a proxy
+    bool isOfThisMachine() const;
 
     void answer(std::string body, int status = 200);
     std::map<std::string, std::string> headers;  // of the answer
@@ -41,7 +43,8 @@ class HttpServer {
     std::string network(std::size_t bytes) const;
 
     MHD_Connection* connection_;  // null once it has ended
-    std::string countedOrigin_;   // if forwarded: the client for whom it counts as a connection
+    // If a proxy has forwarded the request, it counts as a connection of this origin.
+    std::string countedOrigin_;
     bool handedOver_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
@@ -49,8 +52,8 @@ class HttpServer {
   };
   using ExchangePtr = std::shared_ptr<Exchange>;
 
-  // Port 0: any that is free. Throws std::runtime_error. The clock is for network timeouts, and independent
-  // of the game's.
+  // With port 0, the server uses any free port. Throws std::runtime_error if it can't use the port. The clock
+  // is for network timeouts, and independent of the game's.
   HttpServer(const std::string& address, std::uint16_t port, std::function<void(ExchangePtr)> onRequest,
              std::shared_ptr<const runtime::Clock> clock = std::make_shared<runtime::SystemClock>());
   ~HttpServer();
@@ -59,12 +62,12 @@ class HttpServer {
   std::uint16_t port() const;
   void turn(int milliseconds);  // handles requests, or waits for one
 
-  // A new connection was rejected, since its origin has too many.
+  // Called when a connection is rejected because its origin already has too many.
   std::function<void(const std::string& origin)> onTooManyConnections = [](const auto&) {};
 
  private:
   bool receive(const ExchangePtr& exchange, const char* part, std::size_t* size);
-  bool addConnection(const std::string& origin);  // false: too many
+  bool addConnection(const std::string& origin);  // returns false if the origin has too many
   void removeConnection(const std::string& origin);
   void startTimeout(MHD_Connection* connection);
   void closeSlow();
@@ -76,8 +79,8 @@ class HttpServer {
   std::map<MHD_Connection*, double> awaited_;        // connections without a complete request, and since when
   double looked_ = 0;                                // when slow connections were last looked for
   unsigned newcomers_ = 0;                           // connections accepted in the last run
-  std::map<std::string, unsigned> connections_;      // by origin; for forwarded ones, requests count instead
-  std::set<ExchangePtr> suspended_, leaving_;        // leaving_: their answers are being sent
+  std::map<std::string, unsigned> connections_;      // per origin; forwarded requests count as connections
+  std::set<ExchangePtr> suspended_, leaving_;        // requests without an answer, and those being answered
   std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers being sent, and of current requests
   MHD_Daemon* daemon_;
 };

@@ -10,7 +10,8 @@ namespace server {
 
 class ImageCache {
  public:
-  // Takes a small JPEG; false if it isn't one, or the name is invalid. Existing pictures are never replaced.
+  // Keeps a small JPEG in memory. Returns false if it isn't one, or if the name is invalid. Existing pictures
+  // are never replaced.
   bool upload(const std::string& name, std::string picture);
   const std::string* find(const std::string& name) const;  // null if there is none
 

@@ -39,7 +39,8 @@ static void addBuildings(Record& config, const Record& buildings) {
   }
 }
 
-// The configuration for clients. Its tables are lists of lines in the file, and are joined to one text each.
+// Returns the configuration for clients. In server.json its tables are lists of lines; clients get each table
+// as one string.
 static Record configOf(const Record& file) {
   Record config = member(file, "config");
   addBuildings(config, member(file, "buildings"));

@@ -13,13 +13,16 @@ namespace server {
 // remote servers send them.
 runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid, double unixTime, const std::string& packedConfig = "");
-std::string packedConfig(const runtime::Record& file);  // the same for everybody
+// The compressed configuration for clients, which is the same for all players
+std::string packedConfig(const runtime::Record& file);
 
-// One of the file's players. Missing values come from the player whom it is "like".
+// Returns one of the file's model players. Values that it lacks are taken from the model player that its
+// field "like" names.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
 runtime::Record modelWithoutClan(const runtime::Record& file, const std::string& name);
 
-// Replaces dates such as {"days_ago": 30}, which never get old in the file, by Unix times.
+// Replaces relative dates such as {"days_ago": 30} by Unix times. With relative dates the file never gets
+// old.
 void setDates(runtime::Record& record, double unixTime);
 
 }  // namespace server

@@ -74,8 +74,8 @@ static bool owns(const Player& player, const std::string& prize, const std::stri
   return prize == "black_card" ? player.hasBlack(card) : player.ownsCard(card);
 }
 
-// Prizes stay the same until the next spin, so that players can't choose them. Only cards that the player
-// owns by now are replaced.
+// Prizes stay the same until the next spin. Otherwise players could request new ones until they like them.
+// Only cards that the player has got in the meantime are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.of("rules.lottery.prizes");
   Record slots = member(player.record, "lottery_slots");
@@ -114,7 +114,8 @@ static void givePrize(Game& game, Player& player, const std::string& prize, cons
     game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
-  for (const lobby::Resource& resource : lobby::resources) {  // "coins_big", "rune"
+  // A prize begins with the name of its resource, such as "coins_big" or "rune".
+  for (const lobby::Resource& resource : lobby::resources) {
     if (resource.name.starts_with(prize.substr(0, prize.find('_')))) {
       player.gain(resource.name, toUnsigned(value));
     }

@@ -59,7 +59,8 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
   Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
          standing = Record::array();
-  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;  // clients may still show expired ones
+  // Broadcasts are deleted a day after they have expired, since clients may still show them until then.
+  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;
   std::ranges::copy_if(all, std::back_inserter(standing),
                        [&](const Record& old) { return old["until"] > yesterday; });
   Record sent = letter(game, mail);
@@ -138,7 +139,8 @@ Record takeMail(Game& game, Player& player, const Record& id) {
   const Record reaching = broadcastsSeenBy(game, player);
   const auto found = std::ranges::find_if(reaching, isMeant);
   if (found == reaching.end()) return nullptr;
-  Record done = Record::object();  // only ids of broadcasts that still exist
+  // Ids of accepted and deleted broadcasts. Those of broadcasts that don't exist any more are dropped.
+  Record done = Record::object();
   const std::optional<Record> all = game.database.find(Table::state, broadcasts);
   for (const Record& sent : *all) {
     const std::string sentId = toText(sent["id"]);

@@ -16,14 +16,15 @@ class Player;
 struct Mail {
   struct Sender {
     std::string id, name;
-    std::string picture;  // of a clan: the number of its insignia
+    std::string picture;  // URL of a player's picture, or number of a clan's insignia
   };
 
   std::string kind;  // a type that the lobby's Mailbox knows: "CLAN_JOIN_REQUEST"
   Sender sender = {};
   runtime::Record attachment = nullptr;  // values for its text
   runtime::Record resource = nullptr;    // given when it is accepted: {{"type", "coins"}, {"amount", 50}}
-  // The clan's tag, in place of an attachment: for a request to join, its answer, or an exclusion
+  // The clan's tag, if the mail is a request to join, its answer, or an exclusion. Such mail has no other
+  // attachment.
   std::string clan = "";
 };
 Mail::Sender senderOf(const Player& player);
@@ -33,10 +34,12 @@ Mail::Sender senderOf(const Clan& clan);
 //   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 
-// One message for all players with this language who have registered by now; it expires at `until`.
+// Sends a message to all players with this language who have registered by now. It expires at `until`, in
+// Unix time.
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until);
 
-// The first mail of a new player: records as they are saved, with texts in both languages
+// Saves the first mail of a new player. `letters` are records as in the database, but with texts in both
+// languages.
 void fillMailbox(Game& game, const std::string& player, runtime::Record letters);
 
 // All mail that the player can read, newest first

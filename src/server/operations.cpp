@@ -12,7 +12,7 @@ std::string Request::idOf(const runtime::Record& uid) const {
 
 std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
   const double value = runtime::toNumber((*this)[name]);
-  return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // 0 for anything else
+  return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // 0 for all other values
 }
 
 static std::map<std::string_view, const OperationRow*> joined() {

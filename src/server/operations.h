@@ -34,18 +34,18 @@ struct OperationRow {
   const char* name;
   Operation run;
   Repeated repeated = Repeated::once;
-  // Called if the operation has run, but the client has given up on the answer: gives back what the player
-  // has lost by that.
+  // Called if the operation has run, but the client has given up waiting for the answer. Gives back what the
+  // player has lost because of that.
   void (*compensate)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
     eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
     worldMapOperations, mailOperations, adminOperations;
 
-// By the request's name. In the families "….commands" the command is added: "misc: practice_reward". Null if
-// it is unknown
+// Returns the operation with the name of a request, or null if it is unknown. For requests such as
+// "misc.commands", the name contains the command: "misc: practice_reward".
 const OperationRow* findOperation(const std::string& name);
 
-void refillRaids(Player& player);  // restores all attempts
+void refillRaids(Player& player);  // restores all raid attempts of the player
 
 }  // namespace server

@@ -18,7 +18,8 @@ using lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger,
 
 namespace server {
 
-// Only for players whose record says that they are superusers. Their console prints the errors.
+// These operations are only for players whose record says that they are superusers. The superuser's console
+// prints the errors.
 
 static Record fault(const char* text) { return {{"error_msg", text}}; }
 
@@ -121,7 +122,7 @@ static Record copyUser(const Request& request, Player& model) {
   Record belongings = model.record;
   belongings.erase("next");
   belongings["registered"] = request.player().registered();
-  // This doesn't change who is a superuser.
+  // Whether the player is a superuser doesn't change, whatever the copied record says.
   belongings["session"][LoginKey::SUPERUSER] = member(request.player().session(), LoginKey::SUPERUSER);
   replaceAtLogin(request.player(), std::move(belongings));
   return Record::object();
@@ -144,7 +145,7 @@ static Record restrictUser(const Request& request, Player& player) {
   return fault("unknown restriction");
 }
 
-// For everybody
+// Mail to all players
 
 static Record broadcastMail(const Request& request) {
   const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),

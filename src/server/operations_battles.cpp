@@ -25,9 +25,9 @@ static Record payCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Rejects victories for which there was no time. Time without victories counts for up to `longestAbsence`,
-// since a client may report several at once after the server was down. A last victory in the future is from a
-// time when the system clock was ahead.
+// Rewards a victory against the computer, unless there wasn't enough time for it. Up to `longestAbsence`
+// without a victory counts as such time, since a client may report several victories at once after the server
+// was down. If the last victory is in the future, it was saved while the system clock was ahead.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
@@ -41,8 +41,8 @@ static Record rewardPractice(const Request& request) {
   return payCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
-// The dungeon. A run and its treasures are saved until the client reports the exit. This report may contain
-// one beaten enemy a second, and no treasure if the run was shorter than a battle.
+// The dungeon. A run and its treasures are saved until the client reports the exit. The player can have
+// beaten at most one enemy per second, and can't have a treasure if the run was shorter than a battle.
 
 // The player can enter this run again for free, unless another device has begun a new one since.
 static void keepRun(Player& player, const std::string& number) {
@@ -158,7 +158,7 @@ static Record exitDungeon(const Request& request) {
 // The portal. Each trial uses up a seal, and a victory gives a shard of the next one.
 
 static constexpr const char* seals[] = {"", PORTAL_SEAL2_ID,
-                                        PORTAL_SEAL3_ID};  // the first one regenerates by itself
+                                        PORTAL_SEAL3_ID};  // the first seal regenerates by itself
 
 static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
   return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
@@ -172,7 +172,8 @@ static bool isWhole(const Player& player, std::uint32_t trial) {
 static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   Game& game = request.game;
-  // The last trial pays by the distance: this is the whole way, past twenty enemies.
+  // The reward of the last trial depends on how far the player got. This is the whole way, past twenty
+  // enemies.
   constexpr std::uint32_t path = 21;
   const std::uint32_t gone = trial < 2 ? path : std::max(request.amount("extra", path), 1u);
   const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
@@ -182,7 +183,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
     return answer;
   }
   player.increment(StatisticKey::PORTALS_COMPLETED);
-  std::vector<std::string> cards;  // that can still be won
+  std::vector<std::string> cards;  // cards that the player can still win
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL && !player.ownsCard(card))
@@ -212,7 +213,7 @@ static Record endTrial(const Request& request) {
   return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
 }
 
-// Free if the seal is complete by now
+// Completes the first seal for emeralds. This is free if the seal has regenerated in the meantime.
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
   if (!isWhole(player, 0)) {

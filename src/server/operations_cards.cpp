@@ -17,7 +17,7 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// The client has a message for each of these errors.
+// Saves the player's decks. The client has a message for each of the errors.
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
@@ -27,7 +27,8 @@ static Record saveDecks(const Request& request) {
     const std::string text = toText(given);
     lobby::DeckPreset deck(rules.items);
     deck.deserialize(text);
-    expect(deck.serialize().size() == text.size(), "card_twice");  // cards may be in any order
+    // The cards may be in a different order, but none may be listed twice.
+    expect(deck.serialize().size() == text.size(), "card_twice");
     for (const auto& [id, copies] : deck.allIds()) {
       const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
       expect(card && player.ownsCard(id), "card_not_owned");
@@ -47,7 +48,8 @@ static Record saveDecks(const Request& request) {
   return Record::object();
 }
 
-// A card that the player owns, as in the catalogue; throws a Refusal if it is of another kind
+// Returns the catalogue's entry for the card that this field of the request names. Throws a Refusal if the
+// player doesn't own the card, or if it is of a different kind.
 template <class Kind>
 static const Kind& ownCard(const Request& request, const char* field) {
   const std::string id = toText(request[field]);
@@ -56,7 +58,8 @@ static const Kind& ownCard(const Request& request, const char* field) {
   return *card;
 }
 
-// Everybody has the base cards, but they only get an entry when something about them changes.
+// Returns the entry of a card in the player's record. Base cards, which everybody has, only get an entry when
+// something about them changes.
 static Record& entryOf(Player& player, const std::string& card) {
   Record& entry = player.user()[UserKey::INV_ITEMS]["items"][card];
   if (toUnsigned(member(entry, ItemKey::AMOUNT)) == 0) entry[ItemKey::AMOUNT] = 1;
@@ -70,7 +73,7 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 
 // Upgrades
 
-// The first upgrade, in a lesson, always succeeds.
+// Whether this is the player's first upgrade, in a lesson. It always succeeds.
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
   return request["tutorial"] == true && player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0 &&
@@ -152,7 +155,8 @@ static Record increaseLimit(const Request& request) {
   return {{"limit_bonus", 1}, {"runes", runes}};
 }
 
-// Golden cards in a duel are used up afterwards, so they can't be used for anything else meanwhile.
+// Throws a Refusal if the player is in a duel. Golden cards in a duel are used up afterwards, so they can't
+// be used for anything else meanwhile.
 static void demandIdleCards(const Request& request) {
   demand(!request.game.duels.fights(request.sender), "the player is in a duel");
 }

@@ -204,7 +204,7 @@ static Record deposit(const Request& request) {
           {"bonus_softcurrency", bonus}};
 }
 
-// Pays whole points; the rest is kept.
+// Gives the player the whole points of honour that are pending. A remaining fraction stays pending.
 static Record collectHonor(const Request& request) {
   Player& player = request.player();
   Record& pending = player.user()[UserKey::PENDING_HONOR_X100];
@@ -302,7 +302,7 @@ static Record countVolunteers(const Request& request) {
   return {{"queue_size", request.game.wars.volunteerCount(clanOf(request.player()))}};
 }
 
-// Anybody may watch.
+// All players can watch a war, even if they aren't members of its clans.
 static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
   const std::optional<std::size_t> who = war.find(request.sender);

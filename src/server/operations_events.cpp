@@ -14,7 +14,8 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// Pays emeralds if the player has all cards that the bonus could be for.
+// Pays the daily bonus. If it consists of a card's shards, but the player already has all possible cards, it
+// is paid in emeralds.
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -97,7 +98,7 @@ static Record rewardRiddle(const Request& request) {
   return {{"card_id", card}, {"shards_gain", shards}};
 }
 
-// The result is decided here; the cups only show it.
+// The server decides at random whether the player wins. The cups on the screen only show the result.
 static Record playWarlock(const Request& request) {
   static constexpr std::size_t cups = 3;
   Player& player = request.player();

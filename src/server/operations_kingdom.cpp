@@ -24,7 +24,7 @@ namespace server {
 
 static constexpr double secondsInDay = 86400;
 
-// The end of something that begins now and takes that many minutes, in seconds of the player's game clock
+// Returns the time that is `minutes` from now, in seconds of the player's game clock.
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static Record& itemOf(Player& player, const std::string& id) {
@@ -203,7 +203,7 @@ static Record sendKey(const Request& request) {
   demand(target != sender, "players can't send keys to themselves");
   Player& receiver = request.game.player(platform + target);
   const double now = receiver.now * 0.001;
-  Record keys = Record::object();  // of the last day
+  Record keys = Record::object();  // times of the keys received in the last day, by sender
   for (const auto& [friendly, time] : member(receiver.record, "keys_from").items()) {
     if (now - runtime::toNumber(time) < secondsInDay) keys[friendly] = time;
   }

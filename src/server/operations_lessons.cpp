@@ -17,7 +17,7 @@ static Record finalizeTutorial(const Request& request) {
   if (player.itemNumber(stage->id) > 0)
     return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
   player.give(stage->id);
-  const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1: it was skipped
+  const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1 if it was skipped
   const auto reward =
       static_cast<std::uint32_t>((done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD);
   return {{"softcurrency", player.gain("softcurrency", reward)}, {"softcurrency_gain", reward}};

@@ -12,15 +12,16 @@ using lobby::Mailbox, runtime::member, runtime::Record, runtime::toText, runtime
 
 namespace server {
 
-// Marks the mail as read, unless the client sets "compares" because it only checks which messages still
-// exist. It is then still notified of new ones.
+// Returns the player's mail, and marks it as read. If the client sets "compares", it only checks which
+// messages still exist. The mail then isn't marked as read, so that the client is still notified of new
+// messages.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
   if (request["compares"] != true) markMailRead(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];
-    // Clans have no id, and the number of their insignia as picture.
+    // If the sender is a clan, `id` is "", and `picture` is the number of its insignia.
     const std::string id = toText(sender[0]), picture = toText(sender[2]);
     texts.push_back(runtime::join(
         {toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), id, toText(sender[1]),
@@ -34,7 +35,8 @@ static Record act(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;
   const Record mail = takeMail(request.game, player, request["id"]);
-  if (mail.is_null()) {  // the answer to the first request may have been lost
+  // The mail may be missing because the client repeats the request after a lost answer.
+  if (mail.is_null()) {
     Record answer = {{"error", "missing"}};
     for (const lobby::Resource& good : lobby::resources) answer[good.total_key] = player.total(good.name);
     return answer;

@@ -21,13 +21,14 @@ namespace server {
 
 static Record nothing(const Request&) { return Record::object(); }
 
-// Requested at a login, and whenever the client has lost an answer
+// Returns the player's login record. Clients request it at a login, and whenever an answer got lost.
 static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
-  player.user()[UserKey::LAST_LOGIN_MS] = player.now;  // players may keep the game open for weeks
-  request.game.calendar.updateEvents(player);          // a new week may have begun since the login
+  // Counts as a login, since players may keep the game open for weeks.
+  player.user()[UserKey::LAST_LOGIN_MS] = player.now;
+  request.game.calendar.updateEvents(player);  // a new week may have begun since the login
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, true);
@@ -95,7 +96,8 @@ static Record fetchPlayer(const Request& request) {
   Record answer = {
       {"user", user.dump()},
       {"pdata", shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA)).dump()}};
-  if (player.vip()) {  // by the game clock of the player who asks
+  // Converts the end of VIP to the game clock of the player who asks.
+  if (player.vip()) {
     answer["vip_ends_ms"] =
         toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now + request.player().now;
   }
@@ -104,7 +106,8 @@ static Record fetchPlayer(const Request& request) {
   return answer;
 }
 
-// Names, or the data for a player's card, in the order of the ids. Unknown players are empty.
+// Returns the names of players, or also their pictures, languages and genders, in the order of the ids. For
+// unknown players the entry is empty.
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   const Record& ids = request["qvuids"];

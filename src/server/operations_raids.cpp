@@ -27,7 +27,8 @@ static std::uint32_t mostAttempts(const Player& player) {
                                     (player.vip() ? variables.vip_params.cap_mult : 1));
 }
 
-static constexpr char givenBack[] = "raids_given_back";  // their number since all attempts were restored
+// How many attempts were given back after lost answers, since all attempts were restored
+static constexpr char givenBack[] = "raids_given_back";
 static constexpr std::uint32_t mostGivenBack = 2;
 
 void refillRaids(Player& player) {
@@ -63,7 +64,7 @@ static void giveAttemptBack(Player& player, const std::string&) {
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
 
-// Free if the attempts are back by now
+// Restores all attempts for emeralds. This is free if the waiting time is already over.
 static Record renewRaids(const Request& request) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -126,8 +127,8 @@ static void noteEdge(Player& player, bool victory) {
       std::clamp(now + change, runtime::toInteger(rule["limits"][0]), runtime::toInteger(rule["limits"][1]));
 }
 
-// Gives a bot the player's own cards, with that percentage of them a level higher, or lower if it is
-// negative.
+// Gives a bot the player's own cards. `percent` of them are a level higher; if it is negative, they are a
+// level lower.
 static void arm(Record& victim, const Record& me, Game& game, int percent) {
   victim["league"] = me["league"];
   victim["units"] = me["units"];
@@ -145,7 +146,7 @@ static void arm(Record& victim, const Record& me, Game& game, int percent) {
 }
 
 static Record searchRaid(const Request& request) {
-  static constexpr std::uint32_t reach = 300;  // difference of ratings
+  static constexpr std::uint32_t reach = 300;  // largest difference between the ratings
   Player& player = request.player();
   Game& game = request.game;
   const Record me = describe(game, player);
@@ -157,7 +158,8 @@ static Record searchRaid(const Request& request) {
     victims.push_back(describe(game, victim(game, id)));
   }
   Record names = game.rules.of("rules.opponents");
-  while (victims.size() < numSlots) {  // bots without a record, each with another name
+  // Fills the remaining slots with bots that have no record. Each has a different name.
+  while (victims.size() < numSlots) {
     const std::size_t drawn = game.pick(names.size());
     const std::string name = toText(names[drawn]);
     names.erase(drawn);
@@ -214,7 +216,8 @@ static Record endRaid(const Request& request) {
   demand(raid.contains("salt"), "there is no raid");
   const bool victory = request["victory"] == true;
   demand(request["signature"] == core::calcSignature({victory, false, raid["salt"]}), "wrong signature");
-  constexpr double shortestRaid = 8000;  // milliseconds: the first of its two rounds may decide it
+  // Milliseconds. A raid has two rounds, but the first one may already decide it.
+  constexpr double shortestRaid = 8000;
   demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
          "nobody can win this fast");
   raid.erase("salt");

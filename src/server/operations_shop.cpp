@@ -19,10 +19,11 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// The shop. Each kind of item has a function that hands over a paid one, and returns the fields of the
-// answer.
+// The shop. Each kind of item has a function that gives a bought item to the player, and returns the fields
+// of the answer.
 
-// A lesson needs this card, unless the player has it or has finished the lesson.
+// Whether the player buys a booster in a lesson, which needs a certain card from it. If the player already
+// has the card or has finished the lesson, the booster is a normal one.
 static bool needsTutorialCard(const Request& request) {
   static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   const Player& player = request.player();
@@ -109,7 +110,7 @@ static Record purchase(const Request& request) {
   struct Goods {
     lobby::ItemIds ids;
     Record (*sell)(const Request& request, const std::string& item);
-    bool bringsChest = false;  // may also give a trophy chest, as the client expects
+    bool bringsChest = false;  // the player may also find a trophy chest, as the client expects
   };
   const Goods all[] = {{items.boosters, sellBooster},
                        {items.catalysts, sellCatalysts, true},

@@ -9,7 +9,7 @@ namespace server {
 PatientClock::PatientClock(const runtime::Clock& system, runtime::Log& log)
     : system_(system), log_(log), ahead_(system.unixTime() - passed()) {}
 
-// Includes the time that the machine was on standby.
+// Milliseconds that have passed since a fixed time, even if the machine was on standby meanwhile
 double PatientClock::passed() const {
   const auto read = [](clockid_t clock) {
     timespec time{};

@@ -25,7 +25,7 @@ class Pictures {
 
   const Rules& rules_;
   runtime::Log& log_;
-  mutable std::set<std::string> refused_;  // hosts that were logged, each once
+  mutable std::set<std::string> refused_;  // unknown hosts that were logged, so that each is logged once
 };
 
 }  // namespace server

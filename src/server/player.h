@@ -28,14 +28,15 @@ std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
 // event begins a new one. Times in milliseconds
 std::uint32_t countIn(runtime::Record& period, double now, double length);
 
-// The sum of recent amounts, in a sliding window: nobody gains by waiting for the end of a period.
+// The sum of the amounts in the last `length` milliseconds. Since this window slides, nobody gains by waiting
+// for the end of a period.
 double sumOf(const runtime::Record& lately, double now, double length);
 void addTo(runtime::Record& lately, double amount, double now, double length);
 
 // Milliseconds that waiting times may end early, since a client's clock may be ahead
 constexpr double clockTolerance = 1500;
 
-// Thrown for what a player may not do. Nothing has changed then.
+// Thrown if a player may not do something. Nothing has changed then.
 struct Refusal : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -95,13 +96,14 @@ class Player {
   // Items
   std::uint32_t itemNumber(const std::string& id, const char* field = lobby::ItemKey::AMOUNT) const;
   void give(const std::string& id, std::uint32_t amount = 1);
-  // Golden cards. A black one is permanent: all other copies become scrolls, which are added to the answer.
+  // Gives the player golden cards, which are used up when they are played. A black card is a permanent golden
+  // one: if the player has it, all other copies become scrolls, which are added to the answer.
   void giveGolden(const std::vector<std::string>& cards, runtime::Record& answer);
   void blacken(const std::string& card, runtime::Record& answer);
   bool hasBlack(const std::string& card) const;
   void take(const std::string& id);            // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
-  bool giveShards(const std::string& card, std::uint32_t amount);  // true if they completed the card
+  bool giveShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
   // Completes an upgrade. When a player is loaded, this is done for all upgrades whose time is up; mines and
   // chests are updated, too.
   void completeUpgrade(const std::string& building);
@@ -109,7 +111,7 @@ class Player {
   lobby::DeckPreset deck() const;  // the current one
   void setDeck(const lobby::DeckPreset& deck);
 
-  // Standing
+  // VIP, league and rating
   bool vip() const;
   // Begins the next period when one has expired, unless the subscription was cancelled.
   void renewSubscription();
@@ -118,12 +120,12 @@ class Player {
   std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league
 
   std::function<Clan*()> clan = [] { return nullptr; };                    // null without a clan
-  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // its level; not set without it
+  std::optional<std::uint32_t> clanBuilding(const std::string& id) const;  // the level; not set if not built
 
   // Points that regenerate, by their names in the record: "expts"
   std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
-  // Spends points. Clients report this late: spending began at `since`, and points may have regenerated
-  // meanwhile. Throws a Refusal if there can't have been that many.
+  // Spends points that the player has used since the time `since`. Clients report this late, so points may
+  // have regenerated meanwhile. Throws a Refusal if the player can't have had that many.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
   // Daily quests. `tellProgress` adds the progress that was made in this transaction to an answer, as

@@ -142,7 +142,7 @@ void Ranking::leaveOut(Player& player) {
 
 // Tables
 
-// A row is "id\nname\bvalue\r"; who has no name is called "Anonymous".
+// A row is "id\nname\bvalue\r". Clients call players without a name "Anonymous".
 std::string Ranking::best(const std::string& table) {
   std::string text;
   for (const Database::Score& score : game_.database.bestScores(table, listed)) {

@@ -24,7 +24,7 @@ class Ranking {
   void endSeasons();                // those that are over; called before each transaction
   void book(const Player& player);  // called whenever a player is saved
   void book(const Clan& clan);      // called before a clan is saved
-  void leaveOut(Player& player);    // for the rest of the current season
+  void leaveOut(Player& player);    // removes the player for the rest of the current season
 
   runtime::Record seasons();  // as in login records
   // For clients; throws a Refusal for unknown tables and seasons

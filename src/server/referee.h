@@ -29,7 +29,7 @@ Ruling settle(const Rules& rules, const runtime::Record& battle, const std::stri
 
 struct LoggedMove {
   int side;
-  bridge::Event event;  // as sent to the opponent, but an EnemyTurn has no number
+  bridge::Event event;  // as sent to the opponent, but without an EnemyTurn's number
 };
 std::vector<LoggedMove> readMoves(const std::string& log, int mover);
 

@@ -36,7 +36,9 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
                       most = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;
   game_.database.save(Table::duels, uuid, duel);
   setSizeOfDuels(before + game_.database.size(Table::duels, uuid));
-  static constexpr std::size_t mostAtOnce = 60;  // more than the chat can link to, so some are deleted
+  // How many duels are considered for deletion. This is more than the chat can link to, so some are always
+  // deleted.
+  static constexpr std::size_t mostAtOnce = 60;
   if (sizeOfDuels() <= most) return;
   for (const std::string& old : game_.database.oldestDuels(mostAtOnce)) {
     if (sizeOfDuels() > most) forgetDuel(old);

@@ -17,8 +17,8 @@ bool isMuted(const Player& player);
 void restrict(Player& player, const char* how /*"ban", "mute"*/, double minutes, const std::string& reason);
 void release(Player& player, const char* how);
 
-// At the next login the player gets the data of another record; null: of a new player. The id, the key and
-// the clan stay.
+// At the next login, the player gets the data of `belongings`. If that is null, the player gets the data of a
+// new player. The id, the key and the clan stay.
 void replaceAtLogin(Player& player, runtime::Record belongings);
 void applyReplacement(Game& game, const std::string& player,
                       const std::function<runtime::Record()>& beginner);

@@ -18,7 +18,7 @@ static constexpr int longestPoll = 15000, longestSilence = 30000;  // millisecon
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
 static constexpr std::size_t mostWaiting = 8 << 20,
                              mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
-static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients with more pending miss news
+static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients with more pending data miss news
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
@@ -27,13 +27,13 @@ struct Sessions::Session {
   std::set<std::string> subscriptions = {};
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
-  std::size_t bytes = 0;                  // of both
+  std::size_t bytes = 0;                  // bytes of all pending messages
   bool isUrgent = false;                  // other messages than news are waiting
   int answers = 0;                        // number of answered polls
   unsigned part = 0;                      // group of players who get news together
   HttpServer::ExchangePtr poll = {};
   Record pollReply = {};
-  bool fights = false;                 // according to the last poll
+  bool fights = false;                 // whether the player is in a duel, as the last poll reported
   bool replaced = false;               // a newer login has replaced it; ends once the client was notified
   std::weak_ptr<Session> former = {};  // the session that this login has replaced
   std::weak_ptr<Request> newest = {};  // the latest request, until it is handled
@@ -68,8 +68,8 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-// The client's cookie; "" if there is none. Clients that were just started send none, and after standby they
-// send that of their last session.
+// The client's cookie; "" if there is none. Clients that were just started send none. After standby, clients
+// send the cookie of their last session.
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
   const std::size_t place = cookies.find(cookieName);
@@ -140,7 +140,7 @@ void Sessions::handleMessage(Request& request, const Record& message, bool isAlo
   } catch (const std::exception& error) {
     log_.write("Rejected a message from " + request.asker + ": " + faultOf(error));
     request.replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
-    // Clients that can't log in now retry, and wait longer each time.
+    // With the error "later", clients repeat the login. They wait longer after each failure.
     if (comesIn) request.replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
   }
 }
@@ -164,7 +164,9 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   std::string run = runIn(cookieOf(exchange));
   if (run.empty()) {
-    run = secretText();  // a client that was just started takes over from others
+    // A client that was just started has no id for its run. With a new id, its login replaces the player's
+    // other clients.
+    run = secretText();
   } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
     login.refusal = "fights_elsewhere";
   }
@@ -272,7 +274,7 @@ void Sessions::poll(const SessionPtr& session, const Record& message,
   session->pollReply = replyTo(message, true);
   const Record& patience = member(member(message, "advice"), "timeout");
   if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
-  // The player's part has already had its turn, so all parts are notified once more.
+  // This client's group of players may already have got its news, so all groups are notified once more.
   if (!session->waiting.empty()) partsToNotify_ = parts;
   restartTimeout(session);
 }
@@ -335,14 +337,15 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
 }
 
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
-  if (session->bytes > mostWaiting) return;  // the client doesn't fetch them; the next flush ends its session
+  // The client doesn't fetch its messages, so the next flush ends its session.
+  if (session->bytes > mostWaiting) return;
   session->waiting.push_back(message);
   session->bytes += message.size();
   waitingInAll_ += message.size();
 }
 
-// Any player can cause a lot of news. So clients with slow connections miss some, instead of losing their
-// session and their duel with it.
+// Clients with too many pending messages miss the news. Otherwise any player could cause so much news that
+// clients with slow connections lose their session, and their duel with it.
 void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {

@@ -19,18 +19,20 @@ namespace server {
 // doesn't acknowledge with its next poll is sent again, so nothing is lost or arrives twice.
 class Sessions {
  public:
-  // The result of a login: a player's id, or the reason of a refusal, as a code that clients know. If it
-  // throws, clients get "later" and retry.
+  // The result of a login: the player's id, or the reason for a rejection, as a code that clients know. If
+  // the function throws, clients get the code "later" and retry.
   struct Login {
     std::string player, refusal;
   };
   struct Game {
     std::function<Login(const runtime::Record& authentication, const HttpServer::Exchange& asker)> login;
     std::function<void(const std::string& player, const runtime::Record& data)> onRequest;
-    // The player publishes on a channel of the game. Throws if the channel doesn't take messages.
+    // Called when a player publishes a message on a channel of the game. Throws if players can't publish on
+    // this channel.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         onPublish;
-    // `saysSo` is true if the client has logged out, and false after a timeout or a newer login.
+    // Called when a player's session ends. `saysSo` is true if the client has logged out, and false after a
+    // timeout or a newer login.
     std::function<void(const std::string& player, bool saysSo)> onLeave;
     std::function<bool(const std::string& player, const std::string& run)> fightsIn;
     std::function<bool(const std::string& player, const std::string& channel)> mayHear;
@@ -42,26 +44,26 @@ class Sessions {
   std::string askerOf(const HttpServer::Exchange& exchange) const;
   struct Request {
     HttpServer::ExchangePtr exchange;
-    std::string asker, player, origin;      // `player` is "" before a login, `origin` for this machine
-    std::deque<std::string> messages = {};  // still to be handled; as texts, which take less memory
+    std::string asker, player, origin;      // `player` is "" before a login, `origin` is "" for this machine
+    std::deque<std::string> messages = {};  // not handled yet; as texts, which take less memory
     runtime::Record replies = runtime::Record::array();
   };
   // The player's session doesn't time out until the request is handled.
   std::shared_ptr<Request> makeRequest(const HttpServer::ExchangePtr& exchange);
-  // Handles one message of a player at a time, since each may take long, and answers after the last. True if
-  // there are more.
+  // Handles the next message of a request, and answers when all are handled. Returns true if there are more.
+  // Other requests can be handled in between, since a message may take long.
   bool handleNext(Request& request);
 
-  void answer(const std::string& player, runtime::Record data);  // to a request
-  void push(const std::string& player, runtime::Record data);    // without a request
+  void answer(const std::string& player, runtime::Record data);  // the answer to a request
+  void push(const std::string& player, runtime::Record data);    // a message that the client hasn't requested
   void deliver(const std::string& player, const char* channel, runtime::Record data);
   // Sends news to all subscribers except those with too many pending messages. It arrives within half a
   // second, or two under load, together with other news. If a client gets another message before, the news is
   // sent along, so that all messages arrive in their order.
   void publish(const std::string& channel, const runtime::Record& data);
   void unsubscribe(const std::string& player, const std::string& channel);
-  // Sends pending messages. If `isBusy` is true, news is delayed: clients that get some poll again at once,
-  // and with two thousand players that takes half of the server's time.
+  // Sends pending messages. If `isBusy` is true, news is delayed. Clients that get news poll again at once,
+  // and with two thousand players these polls would take half of the server's time.
   void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
   std::string runOf(const std::string& player) const;  // id of the client's run, not of its session
@@ -99,7 +101,7 @@ class Sessions {
   // Clients that get news poll again at once. So players are divided into parts that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
   static constexpr unsigned parts = 10;
-  unsigned part_ = 0, partsToNotify_ = 0;  // the last part that got news; how many lack the latest
+  unsigned part_ = 0, partsToNotify_ = 0;  // the last part that got news; how many parts lack the latest news
   double nextNews_ = -1000;                // when the next part gets news, in milliseconds
   unsigned logins_ = 0;
 };

@@ -18,7 +18,8 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-static constexpr std::string_view subscriptions = "vip";  // a category that isn't sold as products
+// This category of the price list contains subscriptions, which aren't sold as products.
+static constexpr std::string_view subscriptions = "vip";
 
 namespace {
 
@@ -65,7 +66,7 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
-// The player who has paid, by the payload of the purchase
+// Returns the player who has paid, whose id is in the payload of the purchase.
 static Player& payerOf(Game& game, const Record& told) {
   const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
   demand(payload.size() == 4, "the payment names no player");
@@ -135,7 +136,9 @@ void startVideo(Player& player, const std::string& type) {
 }
 
 static Record rewardOf(Player& player, const std::string& id) {
-  static constexpr double longest = 24 * 3600e3;  // milliseconds; the device may be on standby meanwhile
+  // Milliseconds in which a video must be reported. It is long because the device may be on standby
+  // meanwhile.
+  static constexpr double longest = 24 * 3600e3;
   const Record video = member(player.record, "video");
   demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
   player.record.erase("video");
@@ -178,7 +181,7 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order) {
 static void closeOrder(Game& game, Player& player, const std::string& product) {
   if (member(player.record, "orders").empty()) return;
   Record& open = player.record["orders"];
-  // The latest one, since earlier ones may have been cancelled
+  // The payment is for the latest order of this product, since earlier ones may have been cancelled.
   const auto order = std::find_if(open.rbegin(), open.rend(),
                                   [&](const Record& order) { return order["product"] == product; });
   if (order == open.rend()) return;
@@ -211,7 +214,8 @@ static std::uint32_t amountOf(const std::vector<std::uint32_t>& amounts, std::si
   return place < amounts.size() ? amounts[place] : 0;
 }
 
-// Shards of a card that the player doesn't own; emeralds if there is none
+// Adds a gift to a purchase: shards of a card that the player doesn't own, or emeralds if the player owns all
+// cards.
 static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
   const lobby::ServerVariables& variables = game.rules.variables;
   std::vector<std::string> missing;
@@ -256,7 +260,7 @@ static Record goodsOf(Game& game, const Player& player, const Product& product) 
 Record nextTransaction(Game& game, Player& player) {
   if (member(player.record, "payments").empty()) return nullptr;
   Record& payment = player.record["payments"][0];
-  // Random contents are drawn once, however often they are delivered.
+  // Random contents are drawn only once, even if they are delivered several times.
   if (!payment.contains("goods")) {
     payment["goods"] = goodsOf(game, player, productOf(game.rules, toText(payment["product"])));
     payment["goods"]["id"] = payment["id"];
@@ -295,7 +299,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
-    Record told;  // unused: the transaction names the scrolls
+    Record told;  // unused, since the transaction already names the scrolls
     player.giveGolden(runtime::split(cards, ","), told);
   }
   if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {

@@ -27,9 +27,10 @@ bool isPaid(Game& game, const std::string& txn, const std::string& order);
 // Call all of these within Game::change. A payment has an "id", a "product" and the "payload" that names the
 // player; if it is repeated, nothing changes. Throws a Refusal for unknown products and players.
 void bookPayment(Game& game, const runtime::Record& payment);
-runtime::Record nextTransaction(Game& game, Player& player);  // for the client to apply, or null
+// Returns what the client should add to the player's items next, or null if there is nothing.
+runtime::Record nextTransaction(Game& game, Player& player);
 void endTransaction(Game& game, Player& player,
-                    const std::string& id);  // the client has it; ignores unknown ones
+                    const std::string& id);  // called when the client has confirmed it; ignores unknown ids
 
 // Draws the cards of a booster.
 std::vector<std::string> drawBooster(Game& game, const std::string& booster);

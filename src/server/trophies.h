@@ -16,8 +16,8 @@ class Player;
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, runtime::Record& answer);
 
 // Gives a chest with the chance that "rules.finds" sets for the occasion: "duel", "raid", "purchase",
-// "card_upgrade" or "building_upgrade". Not for what players do in a lesson, where they couldn't close its
-// dialog.
+// "card_upgrade" or "building_upgrade". Don't call it for actions in a lesson, where players couldn't close
+// the chest's dialog.
 void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, runtime::Record& answer);
 
 }  // namespace server

@@ -35,7 +35,7 @@ class WaitingLine {
 
  private:
   struct Cost {
-    double decayTime, delayFactor;  // decayTime in seconds; delay per second that was used
+    double decayTime, delayFactor;  // decayTime is in seconds; delayFactor is the delay per used second
     double seconds = 0, at = 0;     // used time, which decays, and when it was last updated
     double now(double time) const;
   };

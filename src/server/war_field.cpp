@@ -57,7 +57,8 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 
 // Drawing
 
-static constexpr int wayToEnemy = 5;  // steps; both teams go two, and strike with the third
+// Number of steps between enemies. Both go two steps towards each other, and strike in the third turn.
+static constexpr int wayToEnemy = 5;
 
 // All fighters start on free cells and near an enemy, and all free cells are connected.
 static bool isFair(const WarField& field, const std::vector<bool>& free,

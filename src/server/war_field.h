@@ -15,8 +15,9 @@ class WarField {
  public:
   using Cell = core::OffsetCoord;
 
-  explicit WarField(const std::string& packed);  // as clients get it: the file of a tile editor
-  WarField(int size, std::vector<bool> free) : size_(size), free_(std::move(free)) {}  // row by row
+  // `packed` is the field in the format of clients: the compressed file of a tile editor.
+  explicit WarField(const std::string& packed);
+  WarField(int size, std::vector<bool> free) : size_(size), free_(std::move(free)) {}  // cells row by row
 
   std::size_t indexOf(Cell cell) const { return static_cast<std::size_t>(cell.row * size_ + cell.col); }
   bool isFree(Cell cell) const;
