@@ -45,7 +45,8 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
 static PicturePtr withShadow(const Picture& avatar) {
   constexpr int blur = 4, fall = 3;
   const auto soft = avatar.scaled(size / blur, size / blur)->scaled(size, size);
-  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;  // half opacity
+  // Turns the copy into a black silhouette with half of the avatar's opacity.
+  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;
   const auto shaded = std::make_shared<Picture>(size, size);
   shaded->draw(*soft, fall, fall);
   shaded->draw(*soft, 0, 0);
@@ -53,8 +54,8 @@ static PicturePtr withShadow(const Picture& avatar) {
   return shaded;
 }
 
-// Cuts photos to the shape of the default picture. Only their middle is scaled, since other players' photos
-// may be very long.
+// Cuts a photo to the shape of the default picture. Only its middle is scaled, since other players' photos
+// may be extremely wide or high.
 static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
   const int side = std::min(photo.width(), photo.height());
   Picture middle(side, side);
@@ -85,7 +86,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
   const auto tell = [on_load](const PicturePtr& picture) {
     if (on_load) on_load(picture);
   };
-  const auto unknown = [&gui]() -> PicturePtr {  // only created if needed
+  const auto unknown = [&gui]() -> PicturePtr {  // a function, so that the picture is only scaled if needed
     const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
     return drawn ? drawn->scaled(size, size) : nullptr;
   };

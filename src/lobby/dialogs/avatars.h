@@ -12,10 +12,11 @@
 
 namespace lobby {
 
-// Called with the finished picture, at once or later. The default one replaces missing or broken ones.
+// Called with the finished picture, immediately or later. If the player's picture is missing or broken, this
+// is the default picture.
 using AvatarCallback = std::function<void(const runtime::PicturePtr& picture)>;
 
-// 200 by 200, with the icon of the player's login platform in its corner. Named "wg_avatar".
+// Creates a widget named "wg_avatar", 200 by 200, with the icon of the player's login platform in its corner.
 std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
                                                                    std::uint32_t loginplatform,
                                                                    bool mirror = false,

@@ -14,7 +14,8 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
   for (std::uint32_t i = 0; i < marks.size(); ++i) {
     wg_slot.displayObject(marks[i]).visible = i == kind->element_type;
   }
-  TextField& lbl_cardname = wg_slot.textField("lbl_cardname");  // the icon is inserted directly below it
+  // The card's icon is inserted directly below this label.
+  TextField& lbl_cardname = wg_slot.textField("lbl_cardname");
   lbl_cardname.setText(kind->name);
   wg_slot.textField("lbl_cardlevel")
       .setText(gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level)));

@@ -1,4 +1,4 @@
-// One card on an asset_mc_workshop_card.
+// Shows a card in a symbol with the layout asset_mc_workshop_card.
 #pragma once
 
 #include "lobby/dialogs/item_icons.h"
@@ -6,7 +6,7 @@
 
 namespace lobby {
 
-// Shows any card that has an element. For one that the player doesn't own, create an InventoryCard.
+// The card must have an element. To show a card that the player doesn't own, pass a new InventoryCard.
 void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCard& card);
 
 // Shows a card in a plain frame, or an empty frame for null. The frame is grey if the player lacks the card

@@ -1,4 +1,4 @@
-// A short description of a clan, on an asset_mc_clan_brief.
+// Shows a short description of a clan in a symbol with the layout asset_mc_clan_brief.
 #pragma once
 
 #include "lobby/dialogs/view.h"

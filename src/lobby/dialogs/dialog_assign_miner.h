@@ -11,7 +11,7 @@ class Dialog_AssignMiner : public Symbol {
   explicit Dialog_AssignMiner(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_assign_miner") {}
   struct Workers {
     std::uint32_t total_miners, free_miners;
-    bool friends_can_help;  // the player's network allows it
+    bool friends_can_help;  // true if the player's social network supports it
     std::uint32_t total_assigned_appfriends, total_appfriends;
   };
   void fillup(const Workers& workers) {

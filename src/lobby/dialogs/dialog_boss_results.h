@@ -16,8 +16,8 @@ class Dialog_BossResults : public Symbol {
     bool victory = false;
     std::string_view text = {};
     std::uint32_t coins_amount = 0;
-    const InventoryUnitCardSKU* boss_card_sku = nullptr;        // null: no card
-    const InventoryItem* boss_card_shards_container = nullptr;  // null: the card is complete
+    const InventoryUnitCardSKU* boss_card_sku = nullptr;        // a card as prize; null if there is none
+    const InventoryItem* boss_card_shards_container = nullptr;  // the card's shards; null if it is complete
     std::uint32_t shards_required = 0;
     std::string_view bonus_type = {};  // a resource, a card's id, or empty
     std::uint32_t bonus_amount = 0;    // shown if above 1

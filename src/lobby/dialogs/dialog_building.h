@@ -36,7 +36,7 @@ class Dialog_BuildingInfo : public Symbol {
             &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
 };
 
-// The message after the player has built it
+// The message that is shown after the player has built the building
 std::string builtText(const GameSession& session, const InventoryBuildingSKU& kind);
 
 }  // namespace lobby

@@ -38,7 +38,7 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
     fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
   }
   if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
-  // The description gets the room that the other parts leave.
+  // Resizes the description to the space that the other parts leave.
   const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
   const double height = isAlone ? 304 : wg_skill_.visible ? 110 : 138;
   wg_description_.resize({wg_description_.size().x, height});
@@ -57,7 +57,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
-  // For a prize that the player doesn't own yet, there is no price for raising the limit.
+  // The price is 0 for prizes that the player doesn't own yet: their limit can't be raised.
   const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;
   btn_increase_limit.visible =
       !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());

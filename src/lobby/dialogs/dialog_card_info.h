@@ -26,10 +26,10 @@ class Dialog_CardInfo : public Symbol {
          &btn_obtain_info = child("btn_obtain_info"), &btn_dissipate = child("wg_dissipation.btn_dissipate"),
          &btn_dissipate_all = child("wg_dissipation.btn_dissipate_all"),
          &btn_info = child("wg_dissipation.btn_info");
-  DisplayObject& wg_card = child("wg_card_place");  // for lessons
+  DisplayObject& wg_card = child("wg_card_place");  // lessons point at it
 
  protected:
-  bool upgraded_card_mode = false;  // only shows how the card has changed
+  bool upgraded_card_mode = false;  // true if the dialog only shows how an upgrade has changed the card
 
  private:
   void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
@@ -56,7 +56,7 @@ class Dialog_CardInfo : public Symbol {
   std::array<DisplayObject*, 4> wg_elements_{
       &displayObject("wg_element_fire"), &displayObject("wg_element_water"),
       &displayObject("wg_element_earth"), &displayObject("wg_element_air")};
-  const double close_left_ = btn_close.x, limit_left_ = lbl_limit_.x;  // positions in the layout
+  const double close_left_ = btn_close.x, limit_left_ = lbl_limit_.x;  // original positions in the layout
   const std::shared_ptr<runtime::Filter> filter_locked_;
 };
 

@@ -12,7 +12,7 @@ class Dialog_ChangeName : public Symbol {
 
   explicit Dialog_ChangeName(Gui& gui);
   void fillup() { lbl_name.setText(""); }
-  void falseInputReaction();  // for names that are too short or contain invalid characters
+  void falseInputReaction();  // called if the name is too short or contains invalid characters
 
   runtime::InputField& lbl_name = child("lbl_name");
   Button& btn_close = child("btn_close");

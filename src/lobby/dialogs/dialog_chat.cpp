@@ -14,7 +14,7 @@
 
 namespace lobby {
 
-static constexpr std::size_t mostBlocks = 15;  // not counting the newest one
+static constexpr std::size_t mostBlocks = 15;  // in each tab, not counting the newest one
 static constexpr int mostMerged = 6;
 static constexpr double gap = 4, padding = 18;
 
@@ -64,8 +64,8 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
         [mark = channel.wg_exclamation->shared_from_this()](double progress) { mark->alpha = 1 - progress; },
         0.5);
   }
-  // Tabs overlap: the closer one is to the active tab, the higher it is drawn.
-  std::vector<std::size_t> order;  // from the bottom
+  // Tabs overlap, so those closer to the active tab are drawn above the others.
+  std::vector<std::size_t> order;  // from bottom to top
   for (std::size_t i = 0; i < tab; ++i) order.push_back(i);
   for (std::size_t i = btn_tabs.size(); i-- > tab;) order.push_back(i);
   for (const std::size_t i : order) {
@@ -80,7 +80,7 @@ void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (!scroll.held()) scroll.scrollToBottom(animated);  // a running animation continues to the new end
+  if (!scroll.held()) scroll.scrollToBottom(animated);  // continues a running scroll animation to the new end
 }
 
 void Dialog_Chat::enableInput(bool on) {

@@ -26,8 +26,9 @@ class Dialog_Chat : public Symbol {
   struct Handlers {
     std::function<void(const ChatMessage& message)> on_ban_player_click_fn;
     std::function<void(const std::string&qvuid)> on_user_click_fn, on_unban_player_click_fn;
-    std::function<void(int code)> on_keydown_fn;                   // for keys in the input field
-    std::function<void(const ChatMessage& message)> on_action_fn;  // the player wants to watch that duel
+    std::function<void(int code)> on_keydown_fn;  // called for keys pressed in the input field
+    // Called when the player wants to watch the duel that the message reports.
+    std::function<void(const ChatMessage& message)> on_action_fn;
   };
   void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
 

@@ -31,7 +31,7 @@ static std::string withSign(long number) {
 static std::string gained(long number) { return number == 0 ? "-" : withSign(number); }
 
 Dialog_DuelResults::Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_results") {
-  wg_vip_reason_.filters.push_back(gui.looks.filter_desat100);  // in grey: the player didn't get this
+  wg_vip_reason_.filters.push_back(gui.looks.filter_desat100);  // grey: only players with VIP get this
 }
 
 void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip) {
@@ -53,7 +53,7 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
   lbl_turns_.setText(std::to_string(result.total_turns));
   lbl_golden_.setText(std::to_string(result.special_cards_used.size()));
 
-  // What the player would have got with a VIP account
+  // Shows what the player would have received with a VIP account.
   const bool unpaid = result.fights_too_often && !result.arena;
   const bool hints = !result.vip_used && !result.arena && !unpaid;
   wg_vip_.visible = result.vip_used || unpaid;
@@ -64,7 +64,8 @@ void Dialog_DuelResults::fillup(const DuelResults& result, const VipParams& vip)
           ? gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger")
           : gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
   wg_vip_reason_.visible = btn_purchase_vip.visible = hints;
-  btn_close.x = hints ? close_x_ : (bounds().width - btn_close.bounds().width) / 2;  // centred if it is alone
+  // Centred if it is the only button
+  btn_close.x = hints ? close_x_ : (bounds().width - btn_close.bounds().width) / 2;
   if (!hints) return;
   const auto changed = [](int gain, int percent) {
     return std::lround(std::ceil(gain * (100 + percent) / 100.));

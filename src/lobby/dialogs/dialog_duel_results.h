@@ -13,7 +13,7 @@ class Dialog_DuelResults : public Symbol {
   explicit Dialog_DuelResults(Gui& gui);
   void fillup(const DuelResults& result, const VipParams& vip);
 
-  bool share_allowed() const { return false; }  // the dialog doesn't offer it yet
+  bool share_allowed() const { return false; }  // the dialog has no button for sharing results yet
 
   Button &btn_close = child("btn_close"), &btn_purchase_vip = child("btn_purchase_vip"),
          &btn_mmr_info = child("btn_mmr_info");

@@ -37,7 +37,7 @@ class Dialog_WeeklyEventGoblin : public Symbol {
 
 struct Riddle {
   std::string question;
-  std::array<std::string, 4> answers;  // the first one is right
+  std::array<std::string, 4> answers;  // the first one is correct
 };
 
 class Dialog_Riddle : public Symbol {
@@ -45,9 +45,10 @@ class Dialog_Riddle : public Symbol {
   explicit Dialog_Riddle(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_riddle") {}
   // Button i shows the answer permutations[i]. The player has half a minute to choose.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
-  void stopTimer() { enter(State::answered); }                 // the player has answered in time
-  void onAnswer(bool correct, std::function<void()> on_told);  // shows the verdict, then calls back
-  void update();                                               // once a frame
+  void stopTimer() { enter(State::answered); }  // call this when the player has answered in time
+  // Shows whether the answer was correct, then calls `on_told`.
+  void onAnswer(bool correct, std::function<void()> on_told);
+  void update();  // once a frame
 
   std::array<Button*, 4> btn_answers = children("btn_answer");
   Button& btn_close = child("btn_close");
@@ -58,7 +59,7 @@ class Dialog_Riddle : public Symbol {
   void fadeAnswers(double seconds);
 
   State state_ = State::over;
-  double since_ = 0;  // on the game clock
+  double since_ = 0;  // when the current state began, on the game clock
   std::function<void()> on_verdict_shown_;
   TextField& lbl_riddle_ = child("lbl_riddle");
   TextField& lbl_timer_ = child("lbl_timer");

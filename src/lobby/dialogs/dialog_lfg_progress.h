@@ -21,7 +21,7 @@ class Dialog_LFGProgress : public Symbol {
   TextField& lbl_timer_ = child("lbl_timer");
 };
 
-// In the arena, the player can only cancel after a while.
+// In the arena, the player can only cancel after 15 seconds.
 class Dialog_ArenaLFGProgress : public Dialog_LFGProgress {
  public:
   explicit Dialog_ArenaLFGProgress(Gui& gui);

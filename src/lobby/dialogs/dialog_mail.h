@@ -17,8 +17,8 @@ class Dialog_Mailbox : public Symbol {
  public:
   explicit Dialog_Mailbox(Gui& gui);
 
-  // Lists the mailbox's entries in the same order, with their ages at `now`, in Unix time. The entries must
-  // exist as long as the dialog is open.
+  // Lists `entries` in their order, with their ages at the Unix time `now`. The entries must exist as long as
+  // the dialog is open.
   using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
   void setTime(double now);              // updates the ages of the entries
@@ -40,7 +40,7 @@ class Dialog_Mailbox : public Symbol {
   std::shared_ptr<PageNavigationWidget> pages_;
   std::vector<ReceivedMail>* entries_ = nullptr;
   double now_ = 0;
-  std::size_t offset_ = 0;  // index of the first row's mail
+  std::size_t offset_ = 0;  // index of the mail in the first row
   ClickCallback on_email_click_;
 };
 
@@ -56,7 +56,8 @@ class Dialog_EMail : public Symbol {
  private:
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
-  // The layout's style, restored for each mail, since long texts are shrunk
+  // The text style from the layout. It is restored for each mail, since long texts are shown in a smaller
+  // font.
   const TextField::Style text_style_ = lbl_text_.style();
   DisplayObject& wg_frame_ = child("wg_frame");
 };

@@ -34,7 +34,8 @@ class Dialog_DefaultMsgBox : public MsgBox {
   Button& btn_close = child("btn_close");
 };
 
-// Separate boxes, since they can be shown above a question
+// These are separate classes, so that a notice or a fatal error can be shown while another message box is
+// open.
 class Dialog_NoticeMsgBox : public Dialog_DefaultMsgBox {
   using Dialog_DefaultMsgBox::Dialog_DefaultMsgBox;
 };
@@ -45,7 +46,8 @@ class Dialog_FatalMsgBox : public Dialog_DefaultMsgBox {
 class Dialog_ConfirmationMsgBox : public MsgBox {
  public:
   explicit Dialog_ConfirmationMsgBox(Gui& gui) : MsgBox(gui, "asset_dlg_msgbox_confirmation") {}
-  void fillup(std::optional<std::string_view> title, std::string_view message);  // not set: "CONFIRMATION"
+  // The default title is "CONFIRMATION".
+  void fillup(std::optional<std::string_view> title, std::string_view message);
 
   Button& btn_yes = child("btn_yes");
   Button& btn_no = child("btn_no");

@@ -16,7 +16,7 @@ class Dialog_PlayerLookup : public Symbol {
 
   Button& btn_close = child("btn_close");
   Button& btn_achievements = child("btn_achievements");
-  Button& btn_clan_kick = child("btn_clan_kick");  // only for the leader of the clan that both belong to
+  Button& btn_clan_kick = child("btn_clan_kick");  // only shown to the leader of this player's clan
   Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // opens the player's page in the social network
 
  private:

@@ -24,7 +24,7 @@ class Dialog_Process : public Symbol {
  public:
   explicit Dialog_Process(Gui& gui);
   void onShow();
-  void onFailure(bool refused);  // rejected by the server; otherwise the connection has failed
+  void onFailure(bool refused);  // true if the server rejected the request, false if the connection failed
   void rescale(double scale) { setScale(scale); }
 
   Button& btn_close = child("btn_close");

@@ -38,7 +38,7 @@ void Dialog_PurchasedEmeralds::fillup(std::uint32_t amount, std::string_view tex
   textField("lbl_note").setText(text);
 }
 
-// The next two share their layout.
+// Dialog_PurchasedVIP and Dialog_PurchasedRank use the same layout, so each sets its own title.
 
 Dialog_PurchasedVIP::Dialog_PurchasedVIP(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_vip") {
   textField("wg_title_bar.lbl_title").setText(gui.language.tr("АКТИВАЦИЯ VIP", "VIP ACTIVATION"));

@@ -12,7 +12,7 @@ class Dialog_ChestCoins : public Symbol {
  public:
   explicit Dialog_ChestCoins(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_purchased_coins") {}
   void fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
-              const std::optional<std::string>& alt_text = {});  // not set: "You've opened the chest ..."
+              const std::optional<std::string>& alt_text = {});  // default: "You've opened the chest ..."
 
   Button& btn_close = child("btn_close");
 };

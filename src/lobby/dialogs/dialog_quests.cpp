@@ -28,8 +28,8 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
 }
 
 void Dialog_QuestTracker::update(double seconds_left) {
-  // The time is infinite until the server sends that of the next day. Shows 0 then, since this day has just
-  // ended.
+  // When a day has just ended, the time is infinite until the server sends the end of the next one. Shows 0
+  // in that case.
   const double left = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
   lbl_timer_.setText(core::FormatClockTimeInterval(left * 1000));
 }

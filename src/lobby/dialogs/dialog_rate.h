@@ -13,7 +13,7 @@ class Dialog_RateProposal : public Symbol {
   Button& btn_close = child("btn_close");
 };
 
-// Explains how to rate the game, where it can't open the store's page itself
+// Explains how to rate the game; used if the game can't open the store's page itself.
 class Dialog_RateProposalDesc : public Symbol {
  public:
   explicit Dialog_RateProposalDesc(Gui& gui) : Symbol(gui, "asset_dlg_rate_proposal_desc") {}

@@ -53,7 +53,8 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
             : language.tr(
                   "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
                   "Congratulations! You've won a locked %1 chest, which will open in:", {word}));
-    // Minutes are rounded up. A second is subtracted, since the game clock may be behind the server's.
+    // Shows whole minutes, rounded up. A second is subtracted first: if the game clock is slightly behind the
+    // server's, the result would otherwise be a minute too high.
     const double minutes = std::ceil((total_time - 1) / 60);
     lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
     return;

@@ -10,7 +10,7 @@ namespace lobby {
 class Dialog_CollectedResources : public Symbol {
  public:
   explicit Dialog_CollectedResources(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_collected_resources") {}
-  // `type` is a ResourceType. Without a title: "INCOME"
+  // `type` is a ResourceType. The default title is "INCOME".
   void fillup(std::optional<std::string_view> title, std::string_view text, std::string_view type,
               std::uint32_t gain);
 
@@ -27,8 +27,8 @@ class Dialog_CollectedResources : public Symbol {
 class Dialog_NewTrophy : public Symbol {
  public:
   explicit Dialog_NewTrophy(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_got_trophy") {}
-  // `chest_size` is a TrophyChestType, `total_time` is in seconds. An error says why the chest couldn't be
-  // stored in the warehouse, whose name is `warehouse`.
+  // `chest_size` is a TrophyChestType, `total_time` is in seconds. `error_code` is the reason why the chest
+  // couldn't be stored in the warehouse; not set if it was stored. `warehouse` is the warehouse's name.
   void fillup(std::string_view chest_size, double total_time, const std::optional<std::string>& error_code,
               bool worldmap_chest, std::string_view warehouse);
 

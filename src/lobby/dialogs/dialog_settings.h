@@ -38,7 +38,7 @@ class Dialog_Settings : public Symbol {
   DisplayObject& wg_avatar_frame_ = child("wg_avatar_frame");
 };
 
-// The text that was typed stays until the game is closed.
+// The typed text stays in the input field until the game is closed, even if the dialog is closed before.
 class Dialog_Support : public Symbol {
  public:
   explicit Dialog_Support(Gui& gui) : Symbol(gui, "asset_dlg_support") {}

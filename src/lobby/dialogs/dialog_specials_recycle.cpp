@@ -9,7 +9,7 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
                                     const std::vector<std::string>& offer) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     Symbol& slot = *wg_slots[i];
-    std::optional<InventorySpecialCard> card;  // amount 1, since only one copy would go into the deck
+    std::optional<InventorySpecialCard> card;  // new item with amount 1: only one copy would go into the deck
     const InventoryCard* owned = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
     fillupCardFrame(slot, icons, card ? &*card : nullptr, card.has_value());

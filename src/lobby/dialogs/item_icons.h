@@ -14,9 +14,9 @@ class ItemIcons {
  public:
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
-  // Caches the last icon of each kind, and returns it if the next call wants the same size (in whole numbers)
-  // and neither call passes a `real_item`. Otherwise, or if `copy` is set, creates a new icon. Throws for
-  // kinds without a picture.
+  // Returns an icon. The last icon of each kind is cached, and returned again for the same size in whole
+  // numbers. Icons that were created for a `real_item` are never reused. If `copy` is set, always creates a
+  // new icon, which isn't cached. Throws for kinds without a picture.
   using Icon = std::shared_ptr<runtime::DisplayObject>;
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr, bool copy = false);

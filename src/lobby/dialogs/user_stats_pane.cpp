@@ -23,7 +23,8 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
-  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);  // a visible pane stays at its page
+  // If the pane is already visible, keeps the page that is open.
+  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);
 }
 
 void Widget_UserStatsPane::show(std::size_t page) {
@@ -66,8 +67,8 @@ static std::string ratio(double victories, double all) {
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session) {
   using core::FormatPrice;
   using Row = Widget_UserStatsPane::Row;
-  constexpr runtime::Rgb raised = 0x7FE36A;    // increased by a bonus
-  constexpr runtime::Rgb standing = 0xFF7A66;  // for values that compare players
+  constexpr runtime::Rgb raised = 0x7FE36A;    // the colour of values that are increased by a bonus
+  constexpr runtime::Rgb standing = 0xFF7A66;  // the colour of rating, MMR and league
   const core::Language& language = session.language;
   const auto row = [&](std::string_view ru, std::string_view en, std::string value,
                        runtime::Rgb color = Widget_UserStatsPane::plain) {

@@ -1,4 +1,5 @@
-// Statistics about a player or a clan, on pages with buttons to turn them.
+// Shows statistics about a player or a clan. They are divided into pages, with buttons for the previous and
+// the next page.
 #pragma once
 
 #include <optional>
@@ -26,8 +27,9 @@ class Widget_UserStatsPane {
     std::vector<Row> rows;  // the first seven are shown
   };
 
-  explicit Widget_UserStatsPane(Symbol& pane);  // an asset_mc_stats_page
-  void setContent(std::vector<Page> content);   // at least one page; a visible pane keeps its page
+  explicit Widget_UserStatsPane(Symbol& pane);  // its layout is asset_mc_stats_page
+  // `content` needs at least one page. If the pane is already visible, the same page stays open.
+  void setContent(std::vector<Page> content);
 
  private:
   struct Line {
@@ -44,9 +46,9 @@ class Widget_UserStatsPane {
   std::size_t page_ = 0;
 };
 
-// The four pages about any player. `session` is that of the player who opens them.
+// Fills the pane with four pages about any player. `session` belongs to the player who looks at them.
 void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session);
-// The page about a clan
+// Fills the pane with a page about a clan.
 void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language);
 
 }  // namespace lobby
