@@ -97,7 +97,7 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
       duration);
 }
 
-// The slot first gets a little wider, then a little taller.
+// Highlights the slot and enlarges it for a moment. It first gets a little wider, then a little taller.
 void Dialog_Lottery::pop(Slot& slot, double seconds) {
   slot.highlight(true);
   gui.sounds.Play("gui_click_short", {.volume = 0.6});

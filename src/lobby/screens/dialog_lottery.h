@@ -11,7 +11,7 @@
 
 namespace lobby {
 
-// A prize, with the server's name for its type: "coins_big" has an amount, "black_card" a card
+// A prize. `prize_type` is the server's name for it: "coins_big" has an amount, "black_card" a card.
 struct LotterySlot {
   std::string prize_type;
   std::uint32_t amount = 0;
@@ -42,7 +42,7 @@ class Dialog_Lottery : public Screen {
     Symbol& wg_unit_slot = slot.child("wg_unit_slot");
     TextField& lbl_amount = slot.child("lbl_amount");
     std::string prize_type = {};
-    std::unique_ptr<InventoryItem> card = {};  // the card that can be won; null: the prize is an amount
+    std::unique_ptr<InventoryItem> card = {};  // the card that can be won; null if the prize is an amount
 
     void highlight(bool on) const {
       wg_selector.visible = on;

@@ -15,13 +15,13 @@ class LobbyNotification {
     shown,
     urgent,   // has priority if the bar is full: a reward, or an event of a few days
     hidden,   // not shown, but may be shown later
-    finished  // gone until the next login
+    finished  // removed until the next login
   };
 
   virtual ~LobbyNotification() = default;
   virtual const std::string& id() const = 0;  // determines what a click does
   virtual State evalState(User& user) = 0;    // called once a frame; also updates the icon
-  // Creates an icon that fits the box; later calls return the same one
+  // Creates an icon of this size. Later calls return the same icon.
   virtual std::shared_ptr<runtime::DisplayObject> getIcon(unsigned width, unsigned height) = 0;
 };
 

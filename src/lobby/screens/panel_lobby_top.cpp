@@ -18,7 +18,7 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
   for (DisplayObject* mark : {&wg_mailbox_exclamation_, &wg_chatbox_exclamation_, &wg_newach_exclamation_}) {
     mark->touchable = false;
   }
-  btn_player_info.hitByContent = true;  // the avatar is a triangle; taps beside it belong to the screen below
+  btn_player_info.hitByContent = true;  // taps beside the triangular avatar belong to the screen below
 }
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
@@ -100,7 +100,7 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
   wg_clan.visible = true;
 }
 
-// Two words at most, each on a line of its own
+// Shows at most two words of the name, each on its own line.
 void Panel_LobbyTop::fillupUserName(const std::string& name) {
   std::vector<std::string> words = runtime::split(name, " ");
   if (words.size() > 2) words.resize(2);

@@ -17,7 +17,7 @@ class Panel_LobbyTop : public Symbol {
  public:
   explicit Panel_LobbyTop(Gui& gui);
 
-  // The title of the screen on top. If not set, its place and the achievements button are hidden.
+  // Shows the title of the current screen. If it isn't set, hides the title and the achievements button.
   void setScreenName(std::optional<std::string_view> name);
 
   // Called once a frame: `fillup` for the balances, then either the player's or the clan's block

@@ -10,7 +10,8 @@ namespace lobby {
 
 static constexpr char room[] = "wg_room";
 
-// The room reaches from the top panel to the lowest row of buttons.
+// Resizes the picture of a room behind the controls. It extends from the top panel to the lowest row of
+// buttons.
 static void fillRoom(Symbol& wg_room, double height) {
   constexpr double top = 84, lowestRow = 92, middle = 640;
   runtime::DisplayObject &view = wg_room.displayObject("wg_view"), &edge = wg_room.displayObject("wg_edge");

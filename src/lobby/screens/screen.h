@@ -12,26 +12,26 @@ namespace lobby {
 // 960 on a tablet. The lobby sets it with layoutControls.
 class Screen : public Symbol {
  public:
-  // The caption in the top panel while the screen is on top; not set: its place there is hidden.
+  // The caption that the top panel shows while this is the current screen; not set if there is none.
   virtual std::optional<std::string_view> title() const = 0;
-  virtual bool isMap() const { return false; }  // fills the display, without top panel and background
+  virtual bool isMap() const { return false; }  // true if it fills the display, without top panel
 
-  // Positions the children for this height, according to the first line of the layout:
+  // Positions the children for a display of this height, as described in the first line of the layout:
   //   <symbol center="0.57" bottom="btn_back">
-  // puts the middle of the content at 57 % of the height, and btn_back at the bottom edge. A room (wg_room)
-  // fills the display behind them.
+  // puts the middle of the content at 57 % of the height, and btn_back at the bottom edge. If there is a
+  // child wg_room, the picture of a room, it fills the background.
   virtual void layoutControls(double height);
 
  protected:
   Screen(Gui& gui, const std::string& layout);
 
-  static constexpr double bottomOffset = 20;  // between the bottom edge and the children that are fixed to it
+  static constexpr double bottomOffset = 20;  // distance of the lowest children from the bottom edge
 
  private:
   std::vector<DisplayObject*> at_bottom_;
-  double center_;     // 0: nothing is centred
+  double center_;     // `center` in the layout; 0 if nothing is centred
   double middle_;     // vertical centre of the content in the layout
-  double shift_ = 0;  // how far the content has been moved from there
+  double shift_ = 0;  // how far the content has been moved from `middle_`
 };
 
 }  // namespace lobby

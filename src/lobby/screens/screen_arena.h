@@ -21,7 +21,7 @@ class Screen_Arena : public Screen {
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_makebet = child("btn_makebet");
-  std::uint32_t bet() const;  // the chosen amount, which is kept for the next visit
+  std::uint32_t bet() const;  // the chosen bet, which is remembered for the next visit
 
  private:
   struct Slot {

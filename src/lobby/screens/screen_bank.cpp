@@ -18,7 +18,7 @@ Screen_Bank::Screen_Bank(Gui& gui)
   int frame = 0;
   for (Slot& slot : wg_slots_) {
     runtime::Clip& emerald = slot.slot.child("wg_emerald_icon");
-    emerald.setCurrentFrame(frame += 3);  // so that they don't turn in step
+    emerald.setCurrentFrame(frame += 3);  // different start frames, so that the emeralds don't turn in step
     slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product)); });
     slot.btn_gift_info.onClick(
         [this, &slot] { on_gamblechest_info_(static_cast<std::uint32_t>(giftOf(slot.product))); });
@@ -28,7 +28,8 @@ Screen_Bank::Screen_Bank(Gui& gui)
 
 std::optional<std::string_view> Screen_Bank::title() const { return gui.language.tr("БАНК", "BANK"); }
 
-// Returns only the number and the word after it, since stores add more
+// Shortens a product's title to the number and the word after it, on two lines. Stores add further words to
+// titles.
 static std::string productLines(const std::string& title) {
   std::string lines;
   for (const std::string& word : runtime::split(title, " ")) {

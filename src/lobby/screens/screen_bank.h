@@ -43,11 +43,11 @@ class Screen_Bank : public Screen {
     std::array<DisplayObject*, 3> gifts{&slot.displayObject("wg_gacha_block.wg_gamblechest_small"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_medium"),
                                         &slot.displayObject("wg_gacha_block.wg_gamblechest_big")};
-    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // larger packages show more of them
+    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // emeralds; larger packages show more
     std::size_t product = 0;
   };
   void showPage(std::size_t page);
-  int giftOf(std::size_t product) const;  // size of the product's free gift; -1: none
+  int giftOf(std::size_t product) const;  // size of the product's free gift; -1 if it has none
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   DisplayObject &wg_broken_ = child("wg_dragonegg_broken"), &wg_glow_ = child("wg_dragonegg_glow"),

@@ -55,7 +55,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   const std::string layout = gui.application.readText("assets/gui/asset_booster_anim_png.layout");
   booster_anim_ = std::make_shared<SpriteAnimation>(
       gui.loop.clock, std::vector{gui.picture("asset_booster_anim_png")}, layout);
-  booster_anim_->smoothing = true;  // it is drawn larger than its frames
+  booster_anim_->smoothing = true;  // since it is drawn larger than its frames
   wg_anim_pad_.addChild(booster_anim_);
   btn_back.setEnabled(false);
   start_ = gui.loop.clock.now();

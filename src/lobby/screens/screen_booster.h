@@ -19,11 +19,11 @@ class Screen_Booster : public Screen {
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
   void showAll();  // without animation, for screenshots
-  void cleanup();  // when the player leaves the screen
+  void cleanup();  // call this when the player leaves the screen
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
-  DisplayObject& wg_cloth = child("wg_cloth");  // on which the cards lie
+  DisplayObject& wg_cloth = child("wg_cloth");  // the cloth below the cards
   TextField& lbl_info = child("lbl_info");      // the headline
 
  private:
@@ -32,7 +32,7 @@ class Screen_Booster : public Screen {
     DisplayObject &wg_backside = slot.child("wg_backside"), &wg_name_pad = slot.child("wg_name_pad"),
                   &wg_face_place = slot.child("wg_face_place"), &wg_flash = slot.child("wg_flash");
     TextField& lbl_name = slot.child("lbl_name");
-    std::shared_ptr<DisplayObject> face = nullptr;  // null: the booster contained fewer cards
+    std::shared_ptr<DisplayObject> face = nullptr;  // the card; null if the booster contained fewer
   };
   bool update();                          // returns false when all cards are shown
   bool turn(Slot& slot, double seconds);  // returns true when the card is face up

@@ -64,7 +64,7 @@ void Screen_CardUpgrade::update() {
   lbl_note_.visible = !catalystUsed();
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
-  // Each gear drives the next one, which turns the other way.
+  // Adjacent gears turn in opposite directions, at speeds that depend on their numbers of teeth.
   static constexpr std::array<double, 3> teeth{-12, 16, -9}, start{0, 0, 0.35};
   for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
     wg_gears_[i]->rotation = start[i] + 16 * gui.loop.clock.now() / teeth[i];

@@ -14,14 +14,14 @@ class Screen_CardUpgrade : public Screen {
               const CardUpgrade& upgrade);
   void setBalances(std::uint32_t catalysts, std::uint32_t scrolls);
   void setChances(std::uint32_t success, std::uint32_t downgrade);  // percent
-  void setAnimationState(bool on);                                  // the gears turn during an attempt
-  void cleanup();                                                   // when the player leaves the screen
-  void update();                                                    // once a frame
+  void setAnimationState(bool on);                                  // turns the gears during an attempt
+  void cleanup();  // call this when the player leaves the screen
+  void update();   // once a frame
   bool catalystUsed() const { return wg_catalyst_icon_.visible; }
   void setCatalystUsed(bool on);
   std::optional<std::string_view> title() const override;
 
-  bool unit_mode = true;  // false: a spell or a weapon
+  bool unit_mode = true;  // false for a spell or a weapon
   Button &btn_back = child("btn_back"), &btn_upgrade = child("btn_upgrade"),
          &btn_catalyst_slot = child("btn_catalyst_slot"),
          &btn_purchase_catalysts = child("btn_purchase_catalysts"),

@@ -12,7 +12,7 @@ namespace lobby {
 class Screen_ClanCreate : public Screen {
  public:
   explicit Screen_ClanCreate(Gui& gui);
-  void fillup();  // with a new random logo each time
+  void fillup();  // creates a new random logo each time
   std::optional<std::string_view> title() const override;
 
   std::uint32_t insigniaCode() const { return insignia_code_; }

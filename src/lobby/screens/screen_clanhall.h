@@ -28,7 +28,7 @@ class Screen_Clanhall : public Screen {
   struct Site {
     std::string id;    // of the building
     Symbol& cell;      // shows the building
-    Button* selector;  // lets the leader build it; null: every clan has this building
+    Button* selector;  // lets the leader build it; null if every clan has this building
   };
   const std::vector<Site> sites;
 

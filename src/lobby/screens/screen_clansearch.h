@@ -19,8 +19,8 @@ class Screen_ClanSearch : public Screen {
 
   explicit Screen_ClanSearch(Gui& gui);
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
-  void searchOptionAnyClan(bool any);  // false: searches for a clan by its tag
-  // Offers the first three clans. Not set: offers to create a clan instead.
+  void searchOptionAnyClan(bool any);  // true to search for any clan, false to search by tag
+  // Offers the first three clans. If `clan_variants` isn't set, offers to create a clan instead.
   void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;
 
@@ -33,7 +33,8 @@ class Screen_ClanSearch : public Screen {
  private:
   std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
   std::array<Button*, 3> btn_slots_ = children("btn_choose");
-  DisplayObject &wg_creation_ = child("wg_creation"), &wg_tag_ = child("wg_tag");  // behind the input field
+  // `wg_tag_` is the background of the input field.
+  DisplayObject &wg_creation_ = child("wg_creation"), &wg_tag_ = child("wg_tag");
   std::optional<Clans> clan_variants_;
   Choose on_slot_chosen_;
 };

@@ -24,7 +24,7 @@ class Screen_Clanshop : public Screen {
               Purchase on_purchase_click_fn, Describe on_item_info_click_fn);
   void activateCategory(ClanShopItemType category);  // does nothing if it is already open
   std::optional<ClanShopItemType> activeCategory() const { return active_cat_; }
-  void refreshActivePage();  // after its items have changed
+  void refreshActivePage();  // call this when the items of the page have changed
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");

@@ -14,8 +14,9 @@ class GameSession;
 
 class Screen_ClanWarList : public Screen {
  public:
-  // What a place in the list shows. Not set: a war for which the player can register. "3": the player is one
-  // of three members who have registered and wait for enemies. Anything longer is a war's id, see ClanWarId.
+  // What a slot of the list shows. If it isn't set, the slot is a war for which the player can register. A
+  // number such as "3" means that three members, including the player, have registered and are waiting for an
+  // enemy clan. Anything longer is a war's id, see ClanWarId.
   using Slot = std::optional<std::string>;
   static bool isWarRegistrationSlot(const Slot& id) { return !id; }
   static bool isWarOngoingRegistrationsSlot(const Slot& id);

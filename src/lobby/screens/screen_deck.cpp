@@ -112,7 +112,7 @@ void Screen_Deck::layoutControls(double height) {
   placeRows();
 }
 
-// The plan
+// Planning the rows of the list
 
 void Screen_Deck::reconstruct() {
   const GameSession& session = session_();
@@ -243,7 +243,8 @@ void Screen_Deck::rebindScroller() {
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
 
-  // Enough for the rows in view, some above and below it, and the three rows that lessons can point at
+  // Creates enough shelves for the rows in view, some above and below them, and the three rows that lessons
+  // can point at.
   const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
   while (shelves_.size() < needed) {
     Shelf& shelf = shelves_.emplace_back();
@@ -428,7 +429,7 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   gui.sounds.Play("gui_click");
 }
 
-// Returns true if the deck can't take another copy of the card.
+// If the deck can't take another copy of the card, flashes the limit that has been reached, and returns true.
 bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);

@@ -23,7 +23,8 @@ class Screen_Deck : public Screen {
   explicit Screen_Deck(Gui& gui);
   using SessionGetter = std::function<GameSession&()>;  // the current session, which each login replaces
   using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
-  // Starts with the player's current deck. The second callback is only for missing golden cards.
+  // Starts with the player's current deck. `display_special_card_notice_fn` is only called for golden cards
+  // that the player lacks.
   void fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
               std::function<void(const InventoryCardSKU& card)> display_special_card_notice_fn);
   void setActivePreset(std::uint32_t index);
@@ -31,8 +32,9 @@ class Screen_Deck : public Screen {
   DeckCategory activeCategory() const { return active_cat_; }
   void refreshActiveCategory();  // rebuilds the list at the same scroll position
   void scrollTo(double y) { scroll_ctrl_.scrollTo({0, y}); }
-  void update();                            // once a frame
-  bool readPortraits(double milliseconds);  // for rows in or near the view; returns false if some are left
+  void update();  // once a frame
+  // Loads portraits for rows in or near the view, for about this long. Returns false if some are left.
+  bool readPortraits(double milliseconds);
   void layoutControls(double height) override;
   std::optional<std::string_view> title() const override { return {}; }
 
@@ -52,7 +54,7 @@ class Screen_Deck : public Screen {
 
  private:
   static constexpr std::size_t columns = 4, most_groups = 5;
-  using Cards = std::vector<const InventoryCardSKU*>;  // null: an empty place
+  using Cards = std::vector<const InventoryCardSKU*>;  // null for an empty place
   struct Row {
     double y;
     std::array<const InventoryCardSKU*, columns> cards;
@@ -80,11 +82,11 @@ class Screen_Deck : public Screen {
     Look look = {};
   };
   struct Shelf {
-    const Row* row = nullptr;  // null: the shelf is free
+    const Row* row = nullptr;  // null if the shelf is free
     std::vector<Holder> holders;
   };
 
-  // The plan
+  // Planning the rows of the list
   void reconstruct();
   void addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards);
   void setRatings(TextField& lbl_rating, std::uint32_t tier);
@@ -110,7 +112,7 @@ class Screen_Deck : public Screen {
   void updateFlashes();
 
   ItemIcons* icons_ = nullptr;
-  std::set<std::string> portraits_;  // those that have been loaded
+  std::set<std::string> portraits_;  // ids of the cards whose portraits are loaded
   SessionGetter session_;
   CardTap display_card_info_fn_;
   std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;

@@ -205,7 +205,8 @@ std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
     if (notice.state == State::shown || notice.state == State::urgent) due.push_back(&notice);
   }
   const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
-  // Drops the last ones; urgent ones only if no others are left.
+  // If there isn't enough room, drops notifications from the end. Urgent ones are only dropped if no others
+  // are left.
   while (due.size() > static_cast<std::size_t>(room)) {
     const auto last =
         std::find_if(due.rbegin(), due.rend(), [](const Notice* one) { return one->state == State::shown; });

@@ -77,7 +77,7 @@ class Screen_Lobby : public Screen {
   runtime::Container& wg_notifications_ = make<runtime::Container>();
   std::vector<Notice> notifications_;
   double max_notificationbar_height_ = 0;
-  const std::shared_ptr<runtime::Filter> filter_shadow_;  // of the icons in the bar
+  const std::shared_ptr<runtime::Filter> filter_shadow_;  // the shadow of the icons in the notification bar
   std::uint32_t social_capabilities_ = 0;
   std::vector<runtime::Listener> listeners_;
 };

@@ -11,8 +11,8 @@ class Screen_MatchMaking : public Screen {
   struct Modes {
     std::uint32_t duel_extra_reward = 0;  // emeralds for the first victory; 0: none
     bool duel_enabled = true;
-    int campaign_stage = -1;  // 0 to 2: a mission of the tutorial, which replaces practice
-    int arena_rating = -1;    // rating required for the arena; -1: the player has it
+    int campaign_stage = -1;  // 0 to 2: the tutorial's mission that replaces practice; -1: none
+    int arena_rating = -1;    // rating required for the arena; -1 if the player has reached it
     bool has_clan = false;
     std::uint32_t dungeon_price = 0;
   };

@@ -19,7 +19,7 @@ Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
 
 std::optional<std::string_view> Screen_Mine::title() const { return gui.language.tr("ШАХТА", "MINE"); }
 
-// The list extends to the bottom edge.
+// Extends the list to the bottom edge of the display.
 void Screen_Mine::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_list_.scrollRectangle = runtime::Rectangle{0, 0, wg_mask_.getBounds(this).width, height - wg_list_.y};

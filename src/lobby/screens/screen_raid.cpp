@@ -11,7 +11,7 @@ namespace lobby {
 
 std::optional<std::string_view> Screen_Raid::title() const { return gui.language.tr("РЕЙД", "RAID"); }
 
-// The first two words on two lines, truncated if they are too long
+// Returns the first two words of the name, on two lines. Words that are too long are truncated.
 static std::string linesOf(const std::string& name) {
   static constexpr std::size_t longest = 13;
   const std::vector<std::string> words = runtime::split(name, " ");

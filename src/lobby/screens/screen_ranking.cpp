@@ -93,7 +93,7 @@ void Screen_Ranking::readTable(const std::string& table) {
   static constexpr std::size_t longestName = 14, longestPrice = 6, longestShortForm = 5;
   const bool clans = active_category_ == ScoreTableType::CLAN;
   std::vector<std::string> blocks = runtime::split(table, "\r");
-  blocks.pop_back();  // what follows the last row's end is incomplete
+  blocks.pop_back();  // the text after the last separator isn't a complete row
   for (const std::string& block : blocks) {
     const std::size_t value = block.find('\b');
     if (value == std::string::npos) continue;

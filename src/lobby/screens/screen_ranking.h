@@ -32,7 +32,8 @@ class Screen_Ranking : public Screen {
   void setActiveCategory(std::string_view id);  // a ScoreTableType
   const std::string& activeCategory() const { return active_category_; }
   void setLoadingState(bool loading);
-  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. Not set: there is no table.
+  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. If `table` isn't set, shows
+  // that there is no data.
   void fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
               std::function<void(const std::string& id)> on_entry_click_fn);
 

@@ -130,7 +130,7 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
     slot.price = nullptr;
     slot.product = products[i].id;
     show(slot, *session_->items.find(ids[i]));
-    slot.lbl_iteminfo.setText(products[i].title);  // not the item's name, since the period can differ
+    slot.lbl_iteminfo.setText(products[i].title);  // the store's title, since its VIP period can differ
     slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
     slot.wg_coins.visible = slot.wg_price_hard.visible = false;
     slot.wg_price_inapp.visible = true;

@@ -24,11 +24,12 @@ class Screen_Shop : public Screen {
   void fillup(const GameSession& session, ItemIcons& icons, Purchase on_purchase_click_fn,
               Describe on_item_info_click_fn);
   // Shows the items of a category, unless it is already open. If the player has a VIP account,
-  // `generic_vip_ends` is its end (Unix time in milliseconds), which is shown instead of items.
+  // `generic_vip_ends` is the time when it ends (Unix time in milliseconds). This time is then shown instead
+  // of items.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
-  // The VIP page for stores that sell VIP as a subscription. Shows the active subscription, or if there is
-  // none, the products, in the order of the page's items. The store's logo, if any, is shown before the
-  // prices.
+  // Shows the VIP page for stores that sell VIP as a subscription. It contains the active subscription or, if
+  // there is none, the products in the order of the page's items. The store's logo, if any, is shown before
+  // the prices.
   using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   void showSubscriptions(const std::vector<platform::InappSKU>& products,
                          const platform::InappSubscription* active, const runtime::TexturePtr& logo,
@@ -39,7 +40,7 @@ class Screen_Shop : public Screen {
   Button& btn_back = child("btn_back");
   std::array<Button*, 6> buttons_by_category = children("btn_category");
   Button* booster_for_tutorial = nullptr;   // buys the first item of the page
-  std::vector<std::string> packs_category;  // the last category; set by the code that shows the screen
+  std::vector<std::string> packs_category;  // items of the last category, set by the code showing the screen
 
  private:
   struct Slot {

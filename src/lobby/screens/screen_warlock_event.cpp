@@ -107,7 +107,7 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
-  // A timer ends the block even if the screen is closed meanwhile.
+  // The timer unblocks the input even if the screen is closed before the animation ends.
   block_ = gui.application.stage.blockInput();
   unblock_ = {gui.application.timers, cupsFade * 1000, [this] { block_.reset(); }};
   callAfter(cupsFade, [this, on_close = std::move(on_close)] {

@@ -18,15 +18,15 @@ class Screen_WarlockEvent : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // Three states: with a card, the warlock offers a shard of it for `price` catalysts; with a time, he is
-  // away until then; with neither, he has nothing to offer. With `after_reveal`, the statuette that was
-  // revealed stays visible.
+  // If `card` is set, the warlock offers one of its shards for `price` catalysts. Otherwise he is away until
+  // `next_trial_time`, or has nothing to offer if that isn't set either. With `after_reveal`, the statuette
+  // that was revealed stays visible.
   void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
               bool after_reveal = false);
   void update(std::uint32_t catalysts);  // once a frame
   bool attemptBlocked() const { return wg_timer_.visible; }
 
-  void animateGamble();  // afterwards, the player can choose a cup
+  void animateGamble();  // shows the animation after which the player can choose a cup
   // Shows whether the player has won. Input is blocked until the animation has ended.
   void reveal(std::size_t cup, bool win, std::function<void()> on_close);
 
@@ -61,7 +61,7 @@ class Screen_WarlockEvent : public Screen {
     double time;
     std::function<void()> call;
   };
-  std::optional<Next> next_;     // the next step of the cups, and its time
+  std::optional<Next> next_;     // the next step of the animation, and its time
   std::shared_ptr<void> block_;  // blocks all input while it exists
   runtime::DelayedCall unblock_;
   runtime::PRNG rng_;

@@ -8,16 +8,16 @@ namespace lobby {
 class Screen_WorldMap : public Screen {
  public:
   explicit Screen_WorldMap(Gui& gui) : Screen(gui, "asset_dlg_worldmap") {}
-  // Puts the map below the controls; its owner removes it.
+  // Adds the map below the controls. The caller has to remove it.
   void fillup(DisplayObject& wg_map, bool enable_respts);
   // The times are seconds until the next point; not set: the points are full.
   void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
               std::optional<double> respts_timer);
-  void showHint(std::string_view text);  // for a few seconds
+  void showHint(std::string_view text);  // shows the text for a few seconds
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
 
-  double expts_flash = 0;  // set to 1, makes the points flash red for a few seconds
+  double expts_flash = 0;  // set this to 1 to make the exploration points flash red for a few seconds
 
   Button& btn_back = child("btn_back");
   Button& btn_go_home = child("btn_go_home");

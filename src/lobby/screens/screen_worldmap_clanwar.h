@@ -15,7 +15,8 @@ class Screen_WorldMap_ClanWar : public Screen {
   using Actions = std::array<bool, 3>;  // by ClanWar::Action: true if it is still possible in this turn
 
   explicit Screen_WorldMap_ClanWar(Gui& gui);
-  // Puts the map below the controls; its owner removes it. If no actions are given, the player only watches.
+  // Adds the map below the controls. The caller has to remove it. If no actions are given, the player only
+  // watches.
   void fillup(DisplayObject& wg_map, const ClanWar& clanwar, std::int32_t action_reward,
               std::optional<Actions> actions_available);
   void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
@@ -23,15 +24,15 @@ class Screen_WorldMap_ClanWar : public Screen {
   bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
-  // Clicking an action's button sets its state. Setting the current state again ends the action.
+  // Selects a mode of the screen. Selecting the current action again ends it.
   void setState(ClanWar::State state);
-  void markDone(ClanWar::Action action);  // afterwards, the player can choose the next action
+  void markDone(ClanWar::Action action);  // call this after an action; the player can then choose another one
   // The colour of an action's button, and of the cells where it can be used
   static runtime::Rgb colorOf(ClanWar::State state);
 
   void showTurn(std::uint32_t turn, std::uint32_t last);  // `last` is the last turn that has passed
   void hideHistory() { wg_history_.visible = false; }
-  void showFallen();  // the player's army can't act any more
+  void showFallen();  // shows that the player's army has fallen and can't act any more
 
   Button& btn_back = child("btn_back");
   Button &btn_prev = child("wg_history.btn_prev"), &btn_next = child("wg_history.btn_next"),
