@@ -13,7 +13,7 @@ namespace {
 
 using Box = runtime::Frame::Box;
 
-// The shaders' ids of their entry point and parameters
+// The ids of the shaders' entry point and parameters
 constexpr std::uint32_t entry = 3584231070, useDiffuse = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
@@ -85,7 +85,7 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (std::exchange(is_first_frame_, false)) return;  // the first frame takes long enough without textures
+  if (std::exchange(is_first_frame_, false)) return;  // textures load later, to keep the first frame short
   constexpr std::size_t atOnce = 3 << 19;  // bytes loaded per frame, to keep frames short on phones
   while (!arriving_.empty()) {
     if (!arriving_.back()->fillMore(atOnce)) return;
@@ -102,8 +102,9 @@ void HexMapRenderer::render(bool moves) {
   if (isNew || (!next_ && animation_time_ != shown_.time)) {
     next_ = {animation_time_, {seen.left, seen.top, seen.right, seen.top}};
   }
-  // Seconds for a complete picture. At rest, this is a little less than the time between two frames, so that
-  // each frame completes one. During a drag, nobody notices that clouds move less often.
+  // How many seconds a complete picture takes. At rest, this is a little less than the time between two
+  // frames, so that each frame completes a picture. During a drag, it takes longer, since nobody notices that
+  // the clouds move less often.
   const double pace = seen == shown_.painted ? 0.09 : 0.15;
   const bool isRenewed = next_ && paintNext(isNew ? 1 : std::min(1.0, passed / pace));
   if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);

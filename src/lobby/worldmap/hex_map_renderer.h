@@ -40,11 +40,12 @@ class HexMapRenderer {
   virtual bool detectChanges() { return true; }
   virtual void fill() = 0;        // fills the layers, cell by cell
   virtual void drawLayers() = 0;  // called after the land has been drawn
-  // An overlay with a fixed place on the stage, such as the compass. fillOverlay returns its area there.
+  // Fills an overlay that has a fixed place on the stage, such as the compass. Returns its area on the stage.
   virtual runtime::Rectangle fillOverlay() { return {}; }
   virtual void drawOverlay() {}
   // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
-  // drawn, nearer ones last. Beyond the map, there are no cells: `cell` is null.
+  // drawn. Cells nearer to the viewer come last, so that they cover the others. For places beyond the map's
+  // edge, `cell` is null.
   template <class Call>
   void forEachCell(Call&& call) const;
   Color tintOfOpenCells() const;  // pulsates, to show the player where to tap
@@ -58,7 +59,7 @@ class HexMapRenderer {
   const WorldMap& map_;
   const Viewport& viewport_;
   gpu::ManagedContext3D context_;
-  core::GameClock clock_;  // of clouds and lights
+  core::GameClock clock_;  // animates clouds and lights
 
  private:
   struct Shader : gpu::PreShader3D {
@@ -74,7 +75,7 @@ class HexMapRenderer {
     bool operator==(const Size&) const = default;
   };
   struct Picture {
-    double time;  // for clouds and lights
+    double time;  // animation time of clouds and lights
     Box painted;
   };
 
@@ -92,22 +93,23 @@ class HexMapRenderer {
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
 
-  runtime::Point origin_;  // the point of the world from which pixels are counted
+  runtime::Point origin_;  // the point of the world at pixel (0, 0)
   Size size_{};
   Picture shown_{};
   std::optional<Picture> next_;
-  Box overlay_{};                            // its area in the picture that is shown
-  runtime::Rectangle area_;                  // the part of the world that is being drawn
-  double last_frame_time_, animation_time_;  // the second one is for clouds and lights
+  Box overlay_{};            // the overlay's area in the picture that is shown
+  runtime::Rectangle area_;  // the part of the world that is being drawn
+  // When the last frame was drawn, and the animation time of clouds and lights
+  double last_frame_time_, animation_time_;
 };
 
 template <class Call>
 void HexMapRenderer::forEachCell(Call&& call) const {
   const core::OffsetCoord first = cellAt({area_.x, area_.y}), last = cellAt({area_.right(), area_.bottom()});
-  constexpr int reach = 3;  // cells that the widest clouds cover
+  constexpr int reach = 3;  // how many cells the widest clouds extend in each direction
   const int left = first.col - reach, right = last.col + reach;
   for (int row = first.row - reach; row <= last.row + reach; ++row) {
-    // Odd columns lie half a cell nearer.
+    // Odd columns are half a cell nearer to the viewer, so they come after the even ones.
     for (const int odd : {0, 1}) {
       for (int col = left + ((left ^ odd) & 1); col <= right; col += 2) {
         const bool stored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;

@@ -55,7 +55,7 @@ void HexMapWidget::cover() {
   background->setHeight(end.y - corner.y);
   cover_->addChild(background);
   const auto loading = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
-  constexpr double middle = 0.57;  // the `center` of its layout
+  constexpr double middle = 0.57;  // the value of `center` in the layout
   const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;
   const double first = globalToLocal({0, double(top)}).y,
                last = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
@@ -100,7 +100,7 @@ void HexMapWidget::onPointer(PointerEvent& event) {
   if (!renderer_->isShown()) return;
   const Point point = event.position;
   const runtime::Rectangle screen{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
-  if (!screen.contains(point)) prev_panning_pt_.reset();  // the drag has left the window
+  if (!screen.contains(point)) prev_panning_pt_.reset();  // ends the drag: the pointer has left the window
   if (event.kind == PointerEvent::press && event.target == this) {
     prev_panning_pt_ = orig_tap_pt_ = point;
     handCursor = false;

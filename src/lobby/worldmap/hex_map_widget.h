@@ -19,8 +19,8 @@ class HexMapWidget : public runtime::Container {
   void update();  // draws a frame; called once a frame by the code that shows the map
   void enableMouseEvents(bool enable);
   void gotoCenter();
-  // Scrolls only as far as needed to show the cell well. `highest` limits the cell's distance above the
-  // middle of the stage, as a fraction of the height.
+  // Scrolls just far enough to show the cell at some distance from the edges. `highest` limits the cell's
+  // distance above the middle of the stage, as a fraction of the height.
   void reveal(core::OffsetCoord cell, double highest = 0.32);
 
   runtime::DisplayObject* hit(runtime::Point point) override;
@@ -52,7 +52,8 @@ class HexMapWidget : public runtime::Container {
   std::shared_ptr<runtime::Container> cover_;
   std::unique_ptr<HexMapRenderer> renderer_;
   std::optional<runtime::Rest> rest_;
-  // The last point of a drag, and its start while it can still be a tap
+  // The last point of the current drag, and the point where the touch began. The second one isn't set if the
+  // touch can no longer be a tap.
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;
   runtime::Listener reached_, left_, pointer_;
 };

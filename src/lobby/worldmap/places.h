@@ -8,20 +8,21 @@
 
 namespace lobby {
 
-inline constexpr double TILE_HEIGHT_ws = 89.7;  // determines the zoom
+inline constexpr double TILE_HEIGHT_ws = 89.7;  // used to calculate the zoom
 
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h);
 core::FractionalHex WorldspacePixelToHex(runtime::Point place);
 
 runtime::Point centerOf(core::OffsetCoord cell);
 core::OffsetCoord cellAt(runtime::Point place);
-// Counterclockwise from the lower right, including cells beyond the map's edge
+// The six neighbours, counterclockwise from the lower right. They can be beyond the map's edge.
 std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell);
 
 // The distance from the middle cell of a map with `size` cells on each side
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size = 64);
 
-// Bosses get stronger with the distance: 0 in the middle of a player's world, 1 in its corners
+// The cell's distance from the middle of a player's world: 0 in the middle, 1 in the corners. Bosses get
+// stronger with the distance.
 double bossDistance(core::OffsetCoord cell);
 double bossPower(core::OffsetCoord cell);
 

@@ -48,11 +48,12 @@ inline constexpr Find finds[] = {
 // clang-format on
 const Find* findOf(const core::Cell& cell);  // null if the cell contains nothing to find
 
-// A setting's tiles in 200 slots, in proportion to their roll_power
+// A table for choosing one of a setting's tiles at random. Each tile fills a part of the 200 slots, in
+// proportion to its roll_power.
 using RollTable = std::array<std::uint8_t, 200>;
 const RollTable& rollTableOf(std::uint32_t setting);
 
-// The settings' names in maps of clan wars, and the environments of battles there
+// For each setting, its name in maps of clan wars, and the environment of battles there
 inline constexpr std::array<std::string_view, core::Cell::SETTING_NUM> setting_lands{"sand", "grass", "lava",
                                                                                      "snow"},
     setting_map_names{"air", "earth", "fire", "water"};

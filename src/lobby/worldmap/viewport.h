@@ -13,7 +13,7 @@ class Viewport {
   explicit Viewport(const runtime::Application& application) : application_(application) {}
 
   runtime::Point target;       // the point in the middle of the stage
-  std::optional<double> zoom;  // the scale at which a small map fits the window
+  std::optional<double> zoom;  // set for small maps: the scale at which the map fits the window
 
   // Pixels per unit of the map. On a phone, a hex is at least high enough to be tapped with a finger.
   double scale() const;

@@ -56,7 +56,7 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
 }
 
 void WorldMap::generate(std::uint32_t tile_seed) {
-  // The four lands are around the castle, turned from the diagonals by 30 degrees.
+  // The four lands surround the castle. Their directions are the diagonals, rotated by 30 degrees.
   constexpr double angle = std::numbers::pi / 6, diagonals[][2]{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
   double axes[Cell::SETTING_NUM][2];
   for (std::uint32_t i = 0; i < Cell::SETTING_NUM; ++i) {
@@ -242,7 +242,8 @@ void require(bool holds, const char* what) {
   if (!holds) throw std::runtime_error(std::string("the clan war's map is broken: ") + what);
 }
 
-// Tile numbers must have no sign, fraction, or flags for turned pictures.
+// Reads a tile number from the editor's file. Throws if it is negative, has a fraction, or contains the
+// editor's flags for rotated tiles.
 std::int64_t tileNumber(const Record& value) {
   require(value.is_number_integer(), "a tile's number is missing");
   const auto number = value.get<std::int64_t>();
@@ -255,7 +256,7 @@ const Record& entry(const Record& list, std::size_t index) {
   return list[index];
 }
 
-// The file name is the land: "../tiles/snow.tsx"
+// The name of the tile set's file is the name of the land, as in "../tiles/snow.tsx".
 std::uint32_t settingOf(const std::string& source) {
   const std::size_t slash = source.rfind('/'), dot = source.rfind('.');
   require(slash != std::string::npos && dot != std::string::npos && dot > slash, "its land has no name");
@@ -282,7 +283,7 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   }
 
   const std::span<const Tile> tiles = tilesOf(setting);
-  // The editor's sand tiles don't include endOfMapTile.
+  // The editor's sand tiles don't include endOfMapTile, so their numbers are shifted.
   const std::int64_t skipped = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
   Cells cells = cells_;
   for (std::int64_t i = 0; i < size * size; ++i) {

@@ -1,5 +1,6 @@
-// A map of hexagons: a player's own world, of which the server only stores the cells that the player has
-// changed, or the field of a clan war. It has no graphics, and exists longer than its view.
+// A map of hexagons: either a player's own world or the field of a clan war. Of a player's world, the server
+// only stores the cells that the player has changed. The map has no graphics, and exists longer than the view
+// that shows it.
 #pragma once
 
 #include <array>
@@ -45,18 +46,20 @@ class WorldMap {
   // Only changes the cell here: the server isn't informed.
   void putStorageCellUnsafe(int x, int y, std::uint32_t cell) { cells_.at(indexOf(x, y)) = cell; }
   std::span<const std::uint32_t> full_storage() const { return cells_; }  // row by row, 64 in each
-  // Calls `call` with (x, y, Cell), counterclockwise from the lower right. Calls see what earlier ones
-  // changed.
+  // Calls `call` with (x, y, Cell) for each neighbour, counterclockwise from the lower right. Later calls
+  // receive cells as changed by earlier ones.
   template <class Call>
   void scanTileNeighbors(int x, int y, Call&& call) const;
 
   // Exploring
   bool discoverTile(int x, int y);  // returns false if it can't be discovered now
   std::function<void(core::Cell::Encounter)> on_encounter_found;
-  double tileDiscoveringProcess();  // 0 to 1 while new cells are opening, otherwise NaN; returns 1 only once
+  // Progress of the animation that opens new cells, 0 to 1. Returns 1 only once, and NaN while no cells are
+  // opening.
+  double tileDiscoveringProcess();
   std::span<const std::string_view> getPossibleBossCards(std::uint32_t setting_id) const;
   void unlockBossNeighbors(int x, int y);
-  void ressurectBoss(core::Cell& cell, int x, int y);  // only allowed once before each flush
+  void ressurectBoss(core::Cell& cell, int x, int y);  // only allowed once before each flushStorageQueue
   const ExtraChances& extraChances() const { return extra_chances_; }
 
   // Changes for the server, which stores them in numbered slots. If several slots contain the same cell, the
@@ -69,7 +72,7 @@ class WorldMap {
   void flushStorageQueue();  // call this after the server has stored all changes
   std::uint32_t knownCellsNumber() const { return known_cells_num_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
-  // Counts the different cells in the words. `cells` gets the first word of each.
+  // Returns how many different cells the words describe. The first word of each cell is added to `cells`.
   static std::uint32_t CountKnownCells(std::span<const std::uint32_t> words,
                                        std::vector<std::uint32_t>* cells = nullptr);
 
@@ -94,8 +97,11 @@ class WorldMap {
   std::uint32_t known_cells_num_ = 0, exploration_points_used_ = 0;
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
-  Cells slots_;                 // for cells that were loaded, or changed since the last flush
-  Cells untouched_encounters_;  // slots of the encounters that are still there
+  // For each cell, its slot on the server. NO_SLOT unless the cell was loaded or changed since the last
+  // flush.
+  Cells slots_;
+  // For each cell, the slot of its encounter. NO_SLOT if there is none, or if it has been used up.
+  Cells untouched_encounters_;
 };
 
 template <class Call>

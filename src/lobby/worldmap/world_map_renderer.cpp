@@ -19,8 +19,8 @@ struct CloudLook {
   std::uint32_t tint;
 };
 
-// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayTower` allows clouds
-// that cover their neighbours, which must be clouds, too.
+// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayTower` allows a cloud
+// that covers neighbouring cells: these must be under clouds, too.
 CloudLook lookOfCloud(int col, int row, bool mayTower) {
   std::uint32_t dice =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
@@ -72,7 +72,8 @@ void WorldMapRenderer::fill() {
   for (auto* batch : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_})
     batch->clear();
   const Color white = gpu::DynamicQuadBatch::white;
-  // By state. The colour of the land can still be seen in cells that a boss blocks.
+  // Tints by the cells' state. Cells that a boss blocks are tinted lightly, so that the colour of the land
+  // remains visible.
   const Color tints[]{white, HexColor::ToARGB8888(0xCCCCCC), tintOfOpenCells(),
                       HexColor::ToARGB8888(0xC48C84), white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
@@ -141,7 +142,7 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   }
 }
 
-// Beside the area that a phone's notch covers
+// Places the compass beside the area that a phone's notch covers.
 WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application& application) {
   const auto& insets = application.device.safeAreaInsets;
   const double size = 0.1 * application.stage.stageWidth(), middle = 0.675 * size;

@@ -15,7 +15,7 @@ struct CustomObject {
 
 class WorldMapRenderer : public HexMapRenderer {
  public:
-  // The object can be removed at any time.
+  // `object` is read in each frame, so the caller can remove the object at any time.
   WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                    const std::optional<CustomObject>& object);
 
@@ -33,11 +33,12 @@ class WorldMapRenderer : public HexMapRenderer {
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void drawLayers() override;
-  runtime::Rectangle fillOverlay() override;  // fills the compass
+  // Prepares the compass for drawing, and returns its area on the stage.
+  runtime::Rectangle fillOverlay() override;
   void drawOverlay() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;
-  std::vector<std::uint32_t> cells_;  // as of the last frame
+  std::vector<std::uint32_t> cells_;  // the map's cells in the last frame
   bool had_object_ = false;
 
   const Sprite castle_, cloud_shadow_, compass_base_, compass_arrow_, boss_frame_, boss_spikes_,

@@ -19,8 +19,8 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   struct Marks {
     const ClanWarPlayer* self = nullptr;  // null if the player only watches
     runtime::Rgb offered = 0x70E050;      // colour of the cells where the player can act
-    bool edit_mode = false;               // the player is giving orders
-    bool choosing_target = false;         // players who can't be chosen are dimmed
+    bool edit_mode = false;               // true while the player can choose actions
+    bool choosing_target = false;         // if true, players who can't be chosen are dimmed
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                           const std::vector<Participant>& participants, const Marks& marks);
@@ -35,7 +35,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
   void fillSwords();
   bool isDimmed(const ClanWarPlayer& player) const;
-  const ClanWarPlayer* playerAt(int col, int row) const;  // if there are several, one who is alive
+  const ClanWarPlayer* playerAt(int col, int row) const;  // a living player if there are several in the cell
 
   const Marks& marks_;
   std::vector<Marker> markers_;                  // in drawing order

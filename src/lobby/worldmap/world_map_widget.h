@@ -1,4 +1,4 @@
-// One visit to the player's own world.
+// Shows the player's own world and handles taps on it. Each visit creates a new widget.
 #pragma once
 
 #include <functional>
