@@ -72,7 +72,7 @@ class GameSession {
   // Shown once after the login
   struct Ban {
     std::string reason;
-    double endtime = 0;  // Unix time in milliseconds; 0: permanent
+    double endtime = 0;  // Unix time in milliseconds; 0 if the ban is permanent
   };
   std::optional<Ban> ban;
   std::vector<std::string> chestkey_senders;  // friends who sent keys
@@ -80,9 +80,8 @@ class GameSession {
   bool dailybonus_unanswered = false;  // the player tapped TAKE, but no answer arrived
   runtime::RecordPtr inapp_txn;  // a paid purchase that hasn't been delivered yet; null if there is none
 
-  // Quests and events
-  // Updates the quests from a flat list. It contains three values for each quest: its id, the progress, and
-  // the time when the next day begins. Returns false if all ids are unknown.
+  // Quests and events. `quest_update` is a flat list with three values for each quest: its id, the progress,
+  // and the time when the next day begins. updateQuest returns false if all ids are unknown.
   bool updateQuest(const runtime::Record& quest_update);
   void beginNewDay();                       // resets the quests; called when the next day begins
   const WeeklyEvent* active_weeklyevent();  // null if there is none; removes an event that is over
@@ -113,7 +112,7 @@ class GameSession {
   void readPlayer(const runtime::Record& session, Faults& faults);
   void readMines(const runtime::Record& session);
 
-  double day_end_ = 0;  // as last sent by the server
+  double day_end_ = 0;  // when the current day ends, as last sent by the server
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
   std::deque<ServerVariables> former_vars_;  // old values, kept since views may still point to them
 };

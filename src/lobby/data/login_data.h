@@ -52,9 +52,8 @@ struct LoginData {
   std::optional<double> next_firstvictoryreward_time;
   std::map<std::string, TopRankTabCategoryInfo, std::less<>> toprank_tab_info;  // by score table
 
-  // Offers and events
-  // When the daily quests are renewed. Once that time has come, this is infinite until the server sends the
-  // next one.
+  // Offers and events. `next_day_time` is when the daily quests are renewed. Once that time has come, it is
+  // infinite until the server sends the next one.
   double next_day_time = 0;
   std::map<std::string, QuestTracker, std::less<>> daily_quests_tracker;
   std::optional<WeeklyEvent> weeklyevent;  // may be over; use GameSession::active_weeklyevent

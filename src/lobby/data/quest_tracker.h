@@ -12,7 +12,7 @@ namespace lobby {
 
 // The server counts the progress and sends it with its answers.
 struct QuestTracker : DailyQuest {
-  QuestTracker(std::string id, const runtime::Record& entry);  // from its entry in the session record
+  QuestTracker(std::string id, const runtime::Record& entry);  // reads its entry in the session record
 
   std::string id;
   std::int32_t progress = 0;  // CONSUMED once its reward has been collected

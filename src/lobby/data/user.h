@@ -151,7 +151,7 @@ class User {
 
   // The portal. Its first seal consists of four white shards, which regenerate with time.
   std::uint32_t regeneratedPortalShards() const;
-  double whitePortalShardRegenTimer() const;  // seconds until the next one; also runs if the seal is complete
+  double whitePortalShardRegenTimer() const;  // seconds until the next shard; also runs if the seal is full
   bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
   std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // number of shards of seal 0, 1 or 2
   void increasePortalSealProgress(const std::string& seal_sku_id);

@@ -22,7 +22,7 @@ static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
   return item == items.end() ? nullptr : item->second.get();
 }
 
-// Renewing
+// Renewing the player's items
 template <class... Kinds>
 static void assign(InventoryItem& item, const InventoryItem& now) {
   const auto as = [&]<class Kind>(std::type_identity<Kind>) {

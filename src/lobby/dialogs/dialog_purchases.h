@@ -46,7 +46,7 @@ class Dialog_PurchasedVIP : public Symbol {
 class Dialog_PurchasedRank : public Symbol {
  public:
   explicit Dialog_PurchasedRank(Gui& gui);
-  // The player's rank is a MilitaryRankType.
+  // `rank` is a MilitaryRankType.
   void fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
               std::string_view player_name);
 

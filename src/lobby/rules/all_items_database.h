@@ -53,7 +53,7 @@ class AllItemsDatabase {
   ItemIds fuse1_cards, fuse2_cards;
   ItemIds goblin_cards, warlock_cards;
   std::array<ItemIds, 4> goblin_cards_by_element;
-  std::array<CategorizedCardSet, 6> cards_by_tier;  // 0: tierless
+  std::array<CategorizedCardSet, 6> cards_by_tier;  // index 0 contains the tierless cards
   ItemIds GatherFusedCardIds(std::uint32_t subtier) const;
   static std::string ExtractShardId(std::string_view card_id);  // the id of a tierless unit's shards
 
@@ -63,7 +63,7 @@ class AllItemsDatabase {
 
   // Buildings and trophies
   ItemIds buildings, mines, trophies;                 // `trophies` are the warehouse's slots for chests
-  ItemIds allowed_buildings, allowed_clan_buildings;  // what players and what clan leaders can build
+  ItemIds allowed_buildings, allowed_clan_buildings;  // what players can build; what clan leaders can build
   ItemIds required_clan_buildings_for_citadel_upgrade;
 
   const std::shared_ptr<const bridge::CardDatabase> cards_database;

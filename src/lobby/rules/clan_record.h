@@ -51,7 +51,7 @@ struct ClanStats {
   std::int32_t treasury_income = 0, treasury_expenses = 0;
   std::int32_t joins = 0, disjoins = 0;
   std::int32_t buildings = 0, upgrades = 0;
-  std::int32_t citadel = 0;  // its level
+  std::int32_t citadel = 0;  // the citadel's level
 
   bool operator==(const ClanStats&) const = default;
 };

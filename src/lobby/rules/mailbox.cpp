@@ -236,7 +236,7 @@ void Mailbox::init(std::string_view packed, runtime::Log& log) {
       log.once("Mailbox::init: a mail is cut off: " + lines[0]);
       continue;
     }
-    if (lines[2] != "1") continue;  // the mail has another format version
+    if (lines[2] != "1") continue;  // skips mail with an unknown format version
     if (!find(lines[3])) {
       log.once("Mailbox::init: unknown subject found: " + lines[3]);
       continue;

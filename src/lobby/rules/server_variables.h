@@ -86,7 +86,7 @@ struct ServerVariables {
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;
-  // What one load of a mine brings at this level, with this number of occupied slots
+  // Returns how much one load of a mine yields at this level, with this number of occupied slots.
   std::uint32_t mineYield(std::string_view id, unsigned level, unsigned occupied_slots) const;
   // How long a load takes. `masonry` is the level of the clan's masonry, which shortens it; not set if there
   // is none
@@ -97,10 +97,10 @@ struct ServerVariables {
   // Emeralds for finishing the building's current upgrade at once; `now` is a time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 
-  // The price for skipping the rest of a wait of `minutes`, in proportion to the time left; the full price if
-  // the wait is over
+  // Returns the price for skipping the rest of a wait that takes `minutes` altogether. It is proportional to
+  // the time left. If the wait is over, returns the full price.
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
-  // An item of a list; 0 beyond its end
+  // Returns an item of the list, or 0 if the index is beyond its end.
   template <class Number>
   static Number at(const std::vector<Number>& list, std::size_t index) {
     return index < list.size() ? list[index] : Number();

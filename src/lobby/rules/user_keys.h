@@ -30,9 +30,9 @@ struct UserKey {
   static constexpr char RAID_TRIALS[] = "raid_trials";
   static constexpr char RAID_TRIALS_RESET_MS[] = "raid_trials_reset_ms";
   static constexpr char WEEKLYEVENT_CD_END_MS[] = "weeklyevent_cd_end_ms";
-  static constexpr char EXPTS_EXTRA[] = "expts_extra";  // exploration points
+  static constexpr char EXPTS_EXTRA[] = "expts_extra";  // extra exploration points
   static constexpr char EXPTS_REGEN_START_MS[] = "expts_regen_start_ms";
-  static constexpr char RESPTS_EXTRA[] = "respts_extra";  // revival points
+  static constexpr char RESPTS_EXTRA[] = "respts_extra";  // extra revival points
   static constexpr char RESPTS_REGEN_START_MS[] = "respts_regen_start_ms";
   static constexpr char PORTAL_SHARD_REGEN_START_MS[] = "portal_shard_regen_start_ms";
 
@@ -72,7 +72,7 @@ struct ItemKey {
   static constexpr char UPGRADE_END[] = "U";  // when a building's upgrade will be complete
   static constexpr char TIMER_END[] = "T";    // when a mine has finished its load, or a chest can be opened
 
-  // Of a trophy chest
+  // Only for trophy chests
   static constexpr char CHEST[] = "c";  // its size
   static constexpr char CONTENT[] = "ct";
   static constexpr char CONTENT_AMOUNT[] = "n";

@@ -26,7 +26,7 @@ class Screen_Clanhall : public Screen {
                 &wg_clanwars_exclamation = child("wg_clanwars_exclamation");
 
   struct Site {
-    std::string id;    // of the building
+    std::string id;    // the building's id
     Symbol& cell;      // shows the building
     Button* selector;  // lets the leader build it; null if every clan has this building
   };

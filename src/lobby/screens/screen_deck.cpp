@@ -322,7 +322,7 @@ Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU& card) {
   return nullptr;
 }
 
-// A card
+// Single cards
 
 Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   GameSession& session = session_();

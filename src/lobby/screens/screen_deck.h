@@ -100,7 +100,7 @@ class Screen_Deck : public Screen {
   void show(Shelf& shelf, const Row& row);
   Holder* holderOf(const InventoryCardSKU& card);
 
-  // A card
+  // Single cards
   Look lookAt(const InventoryCardSKU& card) const;
   void fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look);
   void fillupMissingFused(Holder& holder, const Look& look);

@@ -68,7 +68,7 @@ class HexMapRenderer {
     gpu::UniformBinding parameter;
     gpu::ShaderSourcePtr source;
   };
-  using Box = runtime::Frame::Box;  // in pixels from the origin
+  using Box = runtime::Frame::Box;  // in pixels, relative to `origin_`
   struct Size {
     int width, height;  // of the stage
     double scale;       // pixels for each unit of the world

@@ -14,7 +14,7 @@ namespace lobby {
 struct Tile {
   std::string_view filename;
   std::uint32_t roll_power;  // relative frequency in players' worlds; 0: only in maps of clan wars
-  bool passable;             // in clan wars
+  bool passable;             // true if players can enter it in clan wars
   std::array<std::uint32_t, 4> chances;  // in percent: nothing, a resource, a boss, a chest
 };
 

@@ -66,7 +66,7 @@ void WorldMapRendererClanWar::fill() {
                   runtime::mix(marks_.offered, HexColor::WHITE, gui_.loop.clock.periodic(3, 0, 0.5)));
   constexpr double opacity = 0.62;  // of the clouds
   const Color veil = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
-  const Color tints[]{white, offered, white, HexColor::ToARGB8888(0xFF6666)};  // by state
+  const Color tints[]{white, offered, white, HexColor::ToARGB8888(0xFF6666)};  // by the cell's state
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
     if (!cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile)) {
