@@ -101,13 +101,13 @@ TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   }
 }
 
-TEST_F(CardsTest, BeginnersPlayNoCardsOfHigherLeagues) {
+TEST_F(CardsTest, DecksWithCardsOfHigherLeaguesAreRejected) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_duelist:1"}})));
   EXPECT_FALSE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}})));
 }
 
-TEST_F(CardsTest, AFusionTakesCoinsAndGoldenCardsButNoBlackOnes) {
+TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
   Client& anna = rich();
   const Record before = saved("anna");
   const auto coins = [&](const Record& record) {

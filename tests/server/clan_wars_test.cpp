@@ -143,7 +143,7 @@ TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
   EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
 }
 
-TEST(WarFields, TeamsCanMeetInTheThirdTurn) {
+TEST(WarFields, DrawnFieldsLetTeamsMeetInTheThirdTurn) {
   std::mt19937 random(1);
   std::set<std::string> lands;
   for (int i = 0; i < 60; ++i) {
@@ -373,7 +373,7 @@ TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
   EXPECT_TRUE(hears("clanwar.finished").is_null()) << "the news is sent only once";
 }
 
-TEST_F(ClanWarsTest, DevelopersCanDeleteAWar) {
+TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
   restart("keeper");
   Client& ruth = logIn("ruth");
   enlist(ruth);

@@ -93,7 +93,7 @@ TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
                                 "MEMBER_JOIN se@otto", "MEMBER_JOIN se@anna"));
 }
 
-TEST_F(ClansTest, JoiningNeedsAFreePlaceAndSometimesAnInvitation) {
+TEST_F(ClansTest, JoiningNeedsAFreePlaceAndInSomeClansTheLeadersConsent) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
   change("NIGHT OWLS", [](Record& clan) {

@@ -493,7 +493,7 @@ TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
 }
 
-TEST_F(DuelTest, DuelsThatDontBeginCostNothing) {
+TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   ask(otto, "matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
   enqueue(anna);
   settle();
@@ -616,7 +616,7 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   EXPECT_EQ(paidOf(35), 28) << "the limit is for the last 60 minutes";
 }
 
-TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotCome) {
+TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   meet();
   duel(anna, "able_to_bootstrap");
   EXPECT_EQ(enqueue(anna, true)["result"], "success");
@@ -667,7 +667,7 @@ struct BotDuelTest : DuelTest {
 
 // The player may get a phone call, be in a tunnel or sleep. But a client that was restarted has forgotten the
 // duel, which then ends.
-TEST_F(BotDuelTest, DuelWaitsADayForItsPlayer) {
+TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
     double hours;
     bool saysGoodbye, waits;
@@ -689,7 +689,7 @@ TEST_F(BotDuelTest, DuelWaitsADayForItsPlayer) {
   }
 }
 
-TEST_F(BotDuelTest, LeavingIsADefeatFromTheThirdTimeADay) {
+TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
   edit("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
     player["user"]["bonus_hp"] = 1;
@@ -724,7 +724,7 @@ TEST_F(BotDuelTest, LeavingIsADefeatFromTheThirdTimeADay) {
 }
 
 // The player continues the duel while the server is down.
-TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownMeanwhile) {
+TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownDuringTheDuel) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};

@@ -116,7 +116,7 @@ TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
   EXPECT_TRUE(startGoblin().is_null()) << "nothing left to win";
 }
 
-TEST_F(EventsTest, EachBetWithTheWarlockIsDecidedOnce) {
+TEST_F(EventsTest, WarlockBetsCostCatalystsAndWinOneOfThreeTimes) {
   for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
   EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "that card is a goblin's prize";
   EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";

@@ -45,7 +45,7 @@ TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
   EXPECT_EQ(item("bld_goldmine")["L"], 1);
 }
 
-TEST_F(KingdomTest, MinesPayOneCycleWithABonusForMiners) {
+TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   EXPECT_EQ(collect()["gain"], 150);
@@ -113,7 +113,7 @@ TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
 }
 
 // Otherwise players would have to wait for years.
-TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
+TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
   const auto crackEgg = [&] { return command(anna, "misc", "pickup_dragonegg"); };
@@ -146,7 +146,7 @@ TEST_F(KingdomTest, NothingStaysLockedAfterTheSystemClockWasAhead) {
 
 // If the clock's battery is empty, some machines start in 1970, others in the year of their operating system,
 // until they get the time from the network.
-TEST_F(KingdomTest, NothingIsLockedOrExpiresAfterTheSystemClockWasBehind) {
+TEST_F(KingdomTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");
   for (const double lost : {clock->startedAt, 2 * 365 * 24 * 60 * minute}) {
@@ -173,7 +173,7 @@ TEST_F(KingdomTest, NothingIsLockedOrExpiresAfterTheSystemClockWasBehind) {
   }
 }
 
-TEST_F(KingdomTest, TheLibrarySellsWhatItsLevelAllows) {
+TEST_F(KingdomTest, LibrarySellsOnlyItemsThatItsLevelAllows) {
   give("bld_library", {{"N", 1}, {"L", 0}});
   edit("anna", [](Record& player) { player["user"]["scrolls"] = 500; });
   const auto use = [&](Record good) { return ask(anna, "library.use", {{"sku_idx", std::move(good)}}); };
@@ -247,7 +247,7 @@ TEST_F(KingdomTest, FriendsSendOneKeyADay) {
   EXPECT_EQ(sent, rules().number("rules.friends_keys_a_day"));
 }
 
-TEST_F(KingdomTest, MineAchievementNeedsItsLevelInAllMines) {
+TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
   for (const std::string& mine : rules().items.mines) give(mine, {{"N", 1}, {"L", 1}, {"T", 0}});
   give("bld_emeraldmine", {{"N", 1}, {"L", 0}, {"T", 0}, {"U", 1}});
   ask(anna, "users.fetch_own_data");

@@ -690,7 +690,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
 }
 
 // If an answer got lost, the revived boss is still there on the next visit, free of charge.
-TEST_F(OperationsTest, RevivedBossStaysUntilTheFight) {
+TEST_F(OperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {
     return wordOf(fieldAt(3), {0, 0, Cell::STATE_DISCOVERED, content, encounter, 2});

@@ -72,7 +72,7 @@ struct PeopleTest : GameFixture {
   }
 };
 
-TEST(CleanTextTest, CleanedTextIsAVisibleLine) {
+TEST(CleanTextTest, CleanedTextIsOneVisibleLineOrEmpty) {
   const std::pair<std::string, std::string> texts[] = {
       {"  Привет, мир!\n", "Привет, мир!"},
       {"a\nb\bc\rd", "a bcd"},
@@ -86,7 +86,7 @@ TEST(CleanTextTest, CleanedTextIsAVisibleLine) {
   for (const auto& [text, clean] : texts) EXPECT_EQ(server::cleaned(text, 100), clean);
 }
 
-TEST_F(PeopleTest, ChatShowsSendersAsTheServerKnowsThem) {
+TEST_F(PeopleTest, ChatShowsTheSavedNameAndRankOfSenders) {
   Client &anna = logIn("anna"), &ben = logIn("ben");
   ask(anna, "personal_data.update", {{"name", "An\nna"}});
   edit("anna", [](Record& player) { player["user"]["inv_items"]["items"]["mrank"] = {{"N", 3}}; });

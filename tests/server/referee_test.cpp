@@ -59,7 +59,7 @@ TEST_F(RefereeTest, RefereeFindsTheWinnerOrTheCheater) {
   }
 }
 
-TEST_F(RefereeTest, RefereeDecidesNothingWithoutABoard) {
+TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
   Record nowhere = battle;
   nowhere["snapshot_id"] = "nowhere";
   EXPECT_EQ(server::settle(rules(), nowhere, "", 0).reason, "the referee can't begin");
@@ -141,7 +141,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
 }
 
 // The player may have closed the game when the end was in sight.
-TEST_F(RefereeTest, UnreportedEndAgainstABotIsFound) {
+TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   struct Move {
     const char* card;
     int cell;

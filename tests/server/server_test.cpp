@@ -329,7 +329,7 @@ TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
   EXPECT_TRUE(server->sessions.online("se@" + name(players - 1)));
 }
 
-TEST_F(ServerTest, RequestsHaveTheContentTypeJson) {
+TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
   std::set<std::string> types;
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     types.insert(exchange->header("Content-Type"));
@@ -340,7 +340,7 @@ TEST_F(ServerTest, RequestsHaveTheContentTypeJson) {
 }
 
 // Another program locks the file, and a full disk ends a transaction by itself.
-TEST_F(ServerTest, ServerCopesWithALockedOrFullDatabase) {
+TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   const std::string file = (folder / "server.db").string();
   server.reset();
   start({.port = 0, .database = file});
@@ -474,7 +474,7 @@ TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
 
 // ./run starts a server like this for each game: games with the same database share one, others have their
 // own.
-TEST_F(ServerTest, GamesShareAServerWhileAnyOfThemRuns) {
+TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
   const std::filesystem::path playing = folder / "playing";
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   std::vector<std::unique_ptr<FILE, int (*)(FILE*)>> programs;
@@ -540,7 +540,7 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
 }
 
 // The web server in front of it knows only this port, so it can't take another one.
-TEST_F(ServerTest, PublicServerNeedsItsFixedPort) {
+TEST_F(ServerTest, PublicServerFailsToStartIfItsPortIsInUse) {
   const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
   std::unique_ptr<server::HttpServer> other;
   try {

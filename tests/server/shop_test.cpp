@@ -83,7 +83,7 @@ TEST_F(ShopTest, OrdersAreConfirmedOnceTheyArePaid) {
     EXPECT_EQ(upload(name, picture), 400) << name;
 }
 
-TEST_F(ShopTest, PurchasedItemsAreHandedOver) {
+TEST_F(ShopTest, PurchasedItemsAreAddedToThePlayer) {
   anna();
   edit("anna", [](Record& player) {
     player["user"]["free_soft_currency"] = 1000;
@@ -212,7 +212,7 @@ TEST_F(ShopTest, LotterySpinsCostTickets) {
   EXPECT_TRUE(spin().is_null());
 }
 
-TEST_F(ShopTest, DragonEggNeedsTimeAfterEachPickup) {
+TEST_F(ShopTest, DragonEggCantBePickedUpAgainAtOnce) {
   const auto crack = [&] { return command(anna(), "misc", "pickup_dragonegg"); };
   const Record egg = crack();
   EXPECT_EQ(egg["softcurrency"], user()["free_soft_currency"]);
