@@ -3,8 +3,8 @@
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 
-// The lobby computes many values by itself, from the answers that it gets. The next login must have the same
-// values.
+// The lobby computes many values by itself, from the answers that it gets. The record of the next login must
+// contain the same values.
 struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   lobby::Lobby lobby;
   std::shared_ptr<lobby::GameSession> session;

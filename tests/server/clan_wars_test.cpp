@@ -308,7 +308,7 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   pass(5000);
   const std::string id = ruth.takePush("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
-  for (int turn = 1; turn <= 8; ++turn) {  // she doesn't move, but the bot does
+  for (int turn = 1; turn <= 8; ++turn) {  // the player doesn't move, but the bot does
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
@@ -420,7 +420,8 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   EXPECT_FALSE(isKept());
 }
 
-// Otherwise players couldn't leave their clan until the war's date.
+// A war that began while the clock was ahead would otherwise last until that date, and its players couldn't
+// leave their clan.
 TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
   restart("rich");
   constexpr double year = 365 * 864e5;
@@ -459,11 +460,11 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
     pass(20000);
   }
-  pass(5 * 20000);  // the jumps of the clock may have delayed it a little
+  pass(5 * 20000);  // the jumps of the clock may have delayed the war's end a little
   EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
 }
 
-// Five against five, for six hours
+// A war of five against five that takes six hours
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   server.reset();
   start({.port = 0, .like = "rich"});

@@ -6,7 +6,7 @@
 
 using testing::ElementsAre, testing::HasSubstr;
 
-// Players like "founder" are rich, and have a clan hall but no clan.
+// New players start like the model player "founder", who is rich and has a clan hall, but no clan.
 struct ClansTest : GameFixture {
   ClansTest() { restart(); }
   void restart(const std::string& like = "founder") {
@@ -201,7 +201,7 @@ TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
   change("NIGHT OWLS", [](Record& clan) {
-    clan["snapshot"]["inv_items"]["items"]["bld_clanshop"]["L"] = 1;  // 5 percent off
+    clan["snapshot"]["inv_items"]["items"]["bld_clanshop"]["L"] = 1;  // reduces prices by 5 percent
   });
   edit("anna", [](Record& player) {
     player["user"]["honor"] = 1000;

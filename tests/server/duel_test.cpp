@@ -92,7 +92,7 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
   EXPECT_EQ(battle["se@anna"]["hp"], 3);
 
-  // Of four answers to a player's polls one gets lost, and one is empty.
+  // Of every four answers to a player's polls, one gets lost and one is empty.
   std::map<std::string, int> polls;
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     const int fate = exchange->path.ends_with("/connect") ? ++polls[exchange->header("Cookie")] % 4 : 0;
@@ -201,7 +201,7 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "passes must be sent as turns";
 }
 
-// Some cards return others from the board to a hand, also to the opponent's.
+// Some cards return others from the board to the player's hand, or even to the opponent's.
 TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -212,7 +212,7 @@ TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
   EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
 }
 
-// Otherwise both clients and a referee would see different boards.
+// If the opponent got a different move, the boards of both clients and of a referee would differ.
 TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -254,7 +254,7 @@ TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   EXPECT_THAT(one.pushes, testing::SizeIs(1));
 }
 
-// Otherwise endless emotes would disconnect the opponent, who would lose.
+// A player who sends emotes without end could otherwise disconnect the opponent, who would lose the duel.
 TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -357,7 +357,7 @@ TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   EXPECT_EQ(won["rating_elo_gain"], 3) << "she had the higher rating";
 }
 
-// Nobody loses the duel meanwhile, and it is paid once.
+// While the end can't be saved, nobody loses the duel. Afterwards it is counted only once.
 TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   begin();
   server::Game& game = server->game();
@@ -373,7 +373,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
   EXPECT_LT(saved("otto")["user"]["rating"], 100) << "the defeat is counted once";
 
-  // The same if the duel hasn't begun yet: its end is retried, too.
+  // The end of a duel that hasn't begun yet is retried, too.
   meet();
   load();
   duel(anna, "bootstrap_finished");
@@ -382,7 +382,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(endOf(anna), "NOT_STARTED");
 }
 
-// After a power failure both clients have seen the end, but the server still waits for the last move.
+// After a power failure, the server may have lost the last move of a duel whose end both clients have seen.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   using Table = server::Database::Table;
   const auto resultFor = [&](Client& client) { return duel(client, "fetch_results")["result"]; };
@@ -412,7 +412,7 @@ TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   }
 }
 
-// Otherwise two accounts could win hundreds of duels in seconds.
+// If players were paid without fighting, two accounts could win hundreds of duels in seconds.
 TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   static constexpr int rating = 500;
   const Record emeralds = saved("anna")["user"]["free_hard_currency"];
@@ -449,7 +449,7 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   }
 }
 
-// The results show what was paid, whenever they are fetched.
+// The results show what was paid when the duel ended, even if they are fetched later.
 TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
   const auto win = [&] {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
@@ -482,7 +482,7 @@ TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
   EXPECT_TRUE(unpaid.at("next_first_victory_ms").is_null()) << "the day's first victory is still to come";
 }
 
-// Otherwise the opponent would wait without end.
+// If a client doesn't end its turn, the opponent mustn't wait forever.
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
@@ -522,7 +522,7 @@ TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
   EXPECT_TRUE(record().is_null());
 }
 
-// Otherwise thirty players who never answer would keep all others from meeting.
+// Thirty players who never respond could otherwise keep all others from meeting.
 TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   const auto meetsOtto = [&] {
     battle = nullptr;
@@ -665,8 +665,8 @@ struct BotDuelTest : DuelTest {
   }
 };
 
-// The player may get a phone call, be in a tunnel or sleep. But a client that was restarted has forgotten the
-// duel, which then ends.
+// The player may be offline because of a phone call, a tunnel or sleep. But a client that was restarted has
+// forgotten the duel, which then ends.
 TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
     double hours;
@@ -704,7 +704,7 @@ TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
     EXPECT_EQ(results["is_last"], isLast);
     EXPECT_EQ(golden(), 3);
     EXPECT_EQ(before["bonus_hp"], 1);
-    // The duel has ended meanwhile, but another device has continued it and reports a victory.
+    // The duel has already ended, but a different device has continued it and reports a victory.
     Client& late = *clients.back();
     EXPECT_FALSE(isPaid(command(late, "duel", "fetch_results",
                                 {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
@@ -810,7 +810,7 @@ TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
     lobby::DeckPreset deck(rules().items);
     deck.deserialize(computer["deck"].get<std::string>());
     EXPECT_TRUE(deck.complete()) << computer["deck"];
-    std::map<std::uint32_t, std::uint32_t> units;  // by tier
+    std::map<std::uint32_t, std::uint32_t> units;  // number of unit cards by tier
     for (const auto& [id, copies] : deck.allIds()) {
       const auto& kind = *rules().items.find<lobby::InventoryCardSKU>(id);
       const bool isUnit = id.starts_with("c_");
@@ -974,7 +974,7 @@ TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
-// Otherwise somebody could win the coins of made-up accounts.
+// Without these limits, players could create accounts and win their coins.
 TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
   stake = 50000;
   const auto refill = [&] {
@@ -1030,7 +1030,7 @@ TEST_F(ArenaTest, HiddenOffersReplaceVisibleOnesInTurn) {
   EXPECT_EQ(shown(), "ghcaef") << "all offers are shown";
 }
 
-// Six such offers would hide all others.
+// Lobbies show only six offers, so six invalid ones would hide all others.
 TEST_F(ArenaTest, OffersThatNobodyCanAcceptAreRejected) {
   const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
   for (const auto& [version, boards] : others) {

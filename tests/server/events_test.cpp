@@ -4,7 +4,7 @@
 
 struct EventsTest : GameFixture {
   static constexpr double hour = 3600e3, week = 7 * 24 * hour;
-  static constexpr double monday = 1700438400000;  // the first one after the fixture's start, at 0:00
+  static constexpr double monday = 1700438400000;  // the first Monday after the fixture's start, at 0:00
   static constexpr double minute = 60e3;
 
   // Logs in again, since a long silence ends the session.
@@ -55,7 +55,7 @@ TEST_F(EventsTest, RiddleCanBeRequestedAgainIfItsAnswerGotLost) {
 }
 
 TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
-  constexpr double december = 1701392400000, january = december + 31 * 24 * hour;  // at 1:00
+  constexpr double december = 1701392400000, january = december + 31 * 24 * hour;  // on the first, at 1:00
   const auto end = [&] { return double(user()["lottery_end_time_ms"]) + registered(); };
   enterAt(monday);
   enterAt(december - 2 * minute);

@@ -48,7 +48,8 @@ struct GameFixture : testing::Test {
       config.AUTH_DATA = runtime::share(std::move(auth));
       return config;
     }
-    // Takes the first push with that "__cmd", or that "event" of a battle; null if there is none.
+    // Removes and returns the first push whose "__cmd" has this name. Pushes of a battle are found by their
+    // "event" instead. Returns null if there is none.
     Record takePush(const std::string& name) {
       const auto push = std::ranges::find_if(pushes, [&](const Record& push) {
         return member(push, push["__cmd"] == "gameplay" ? "event" : "__cmd") == name;
@@ -86,8 +87,8 @@ struct GameFixture : testing::Test {
     server->turn(0);
     awaitWhatWasSent();
   }
-  // Runs clients and server until `done` returns true, while the game's clock stands still. False if that
-  // never happens
+  // Runs clients and server until `done` returns true, while the game's clock stands still. Returns false if
+  // that never happens.
   bool until(const std::function<bool()>& done) {
     for (int i = 0; i < 4000; ++i) {
       if (done()) return true;
@@ -112,7 +113,7 @@ struct GameFixture : testing::Test {
     EXPECT_TRUE(until([&] { return client.connected || !client.refusal.empty(); })) << name;
     return client;
   }
-  // The answer, or null for a refusal
+  // Sends a request and returns the answer, or null if the request was rejected.
   Record ask(Client& client, const std::string& name, Record data = Record::object()) {
     std::optional<Record> answer;
     const auto sent = client.link.enqueueRequest(
@@ -122,7 +123,7 @@ struct GameFixture : testing::Test {
     return answer.value_or(nullptr);
   }
   static bool isRefused(const Record& answer) { return answer.is_null() || answer.contains("error"); }
-  // command(anna, "misc", "practice_reward", {})
+  // Sends a request that belongs to a family, such as command(anna, "misc", "practice_reward").
   Record command(Client& client, const std::string& family, const std::string& name,
                  Record data = Record::object()) {
     data["command"] = name;

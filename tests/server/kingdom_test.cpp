@@ -34,7 +34,7 @@ TEST_F(KingdomTest, BuildingsCantBeHigherThanTheCastle) {
 
   EXPECT_EQ(upgrade("bld_castle")["softcurrency"], coins - 1100);
   EXPECT_TRUE(upgrade("bld_castle").is_null()) << "it is already being upgraded";
-  wait(5 - 0.02);  // the client's clock is a second ahead
+  wait(5 - 0.02);  // a second early, since the client's clock may be ahead
   EXPECT_EQ(upgrade("bld_goldmine")["softcurrency"], coins - 1600);
   EXPECT_EQ(item("bld_castle")["L"], 1);
 
@@ -112,7 +112,7 @@ TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
   });
 }
 
-// Otherwise players would have to wait for years.
+// Waiting times that begin while the clock is ahead would otherwise last for years.
 TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
   build("bld_goldmine");
   const auto collect = [&] { return ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}}); };
@@ -132,7 +132,7 @@ TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(practise()));
   EXPECT_EQ(item("bld_castle")["L"], 1);
 
-  // The same for players who have registered while the clock was ahead.
+  // Players who registered while the clock was ahead don't have to wait for years, either.
   clock->startedAt += ahead;
   Client& playing = logIn("ben");
   clock->startedAt -= ahead;
@@ -144,8 +144,8 @@ TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
   EXPECT_FALSE(isRefused(command(ben, "misc", "pickup_dragonegg")));
 }
 
-// If the clock's battery is empty, some machines start in 1970, others in the year of their operating system,
-// until they get the time from the network.
+// If the battery of their clock is empty, some machines start in 1970, and others in the year of their
+// operating system. The clock is right again when they get the time from the network.
 TEST_F(KingdomTest, WaitingTimesEndAndVipIsKeptAfterTheSystemClockWasBehind) {
   clock->startedAt += 3 * 365 * 24 * 60 * minute;
   logIn("ben");

@@ -472,7 +472,8 @@ TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
   EXPECT_EQ(stateOf(behind), Cell::STATE_DISCOVERABLE) << "it doesn't return to the mist";
 }
 
-// Lobbies report what they have found. Clients that make it up gain little more than they could by luck.
+// Clients report which encounters players have found. Clients that make them up gain little more than they
+// could by luck.
 TEST_F(OperationsTest, ImplausiblyManyEncountersAreRejected) {
   using core::Cell;
   edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
@@ -515,7 +516,7 @@ TEST_F(OperationsTest, OnlyReachableFieldsCanBeExplored) {
     cell.encounter = encounter;
     return cell;
   };
-  constexpr std::size_t first = 0, second = 6, third = 18;  // one behind the other
+  constexpr std::size_t first = 0, second = 6, third = 18;  // fields in a row, beginning beside the castle
   struct Case {
     const char* what;
     std::vector<std::pair<std::size_t, Cell>> queue;
@@ -673,7 +674,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
   };
   foughtAt(clock->unixTime() - user()["reg_date"].get<double>());
   EXPECT_EQ(consume(2, boss, "boss", "reward", "tomes")["error"], "fights_too_often");
-  foughtAt(1e15);  // while the system clock was ahead
+  foughtAt(1e15);  // a fight that was saved while the system clock was ahead
   const int tomes = runtime::toInteger(member(user(), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
@@ -689,7 +690,7 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
   EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
 }
 
-// If an answer got lost, the revived boss is still there on the next visit, free of charge.
+// If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
 TEST_F(OperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
   using core::Cell, core::CellWord;
   const auto word = [](Cell::Content content, Cell::Encounter encounter) {

@@ -37,7 +37,7 @@ struct PeopleTest : GameFixture {
     settle();
     return listener;
   }
-  // Null if it is rejected
+  // Publishes a message on a channel of the chat. Returns the answer, or null if the message was rejected.
   Record publish(Client& client, const std::string& channel, Record data = Record::object()) {
     std::optional<Record> answer;
     client.link.serverPublish("/chat/" + channel, std::move(data),
@@ -269,7 +269,8 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   };
   server::Game& game = server->game();
   EXPECT_THAT(table(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"));
-  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);  // bots would lead
+  // Removes the bots from these tables, since they would be first.
+  for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);
   ask(ben, "time.sync");
   ask(anna, "time.sync");
   const std::string ratings = "se@ben\b300\rse@anna\nAnna\b120\r",
@@ -296,7 +297,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(table(again, "RATING", 2), "se@anna\nAnna\b500\rse@ben\b300\r");
   EXPECT_EQ(table(again, "COINSINCOME", 2), "");
 
-  // The system clock is ahead for an evening, or behind.
+  // A system clock that is wrong for an evening doesn't change the seasons and their tables.
   for (const double wrong : {3 * 365 * 864e5, -1.5e12, -25 * 864e5}) {
     clock->startedAt += wrong;
     Client& vera = logIn("vera");

@@ -39,7 +39,7 @@ struct RandomRequests : GameFixture {
   static constexpr int numPlayers = 6;
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
-  std::map<std::string, std::vector<std::string>> operations;  // quoted words in the code of each
+  std::map<std::string, std::vector<std::string>> operations;  // by name, with the quoted words in their code
   std::vector<std::string> known;                              // ids of all kinds
   std::vector<Record> heard;                                   // values of answers and pushes
   std::vector<std::string> names;
@@ -382,7 +382,7 @@ struct RandomRequests : GameFixture {
     return Record::object();
   }
 
-  Record latest(const char* field) {  // its latest value in all received records
+  Record latest(const char* field) {  // the field's latest value in all received records
     for (auto value = heard.rbegin(); value != heard.rend(); ++value) {
       if (value->is_object() && value->contains(field)) return (*value)[field];
     }
@@ -390,7 +390,7 @@ struct RandomRequests : GameFixture {
   }
   Record parametersOf(const std::string& operation, const std::string& name) {
     const std::vector<std::string>& words = operations[operation];
-    // Parameters that fit or were accepted are tried unchanged, and with changes.
+    // Parameters that probably fit, or that were accepted before, are sent both unchanged and with changes.
     const auto good = accepted.find(operation);
     const bool isKnown = good != accepted.end() && happens(0.5);
     Record data = isKnown ? good->second : happens(0.7) ? fitting(operation, name) : Record::object();
@@ -436,7 +436,7 @@ struct RandomRequests : GameFixture {
     if (record.contains("mailbox")) {
       const std::string packed = runtime::toText(record["mailbox"]);
       for (const Record& letter : runtime::parse(runtime::inflate(runtime::fromBase64(packed)))) {
-        heard.push_back(runtime::split(letter.get<std::string>(), "\n")[0]);  // its id
+        heard.push_back(runtime::split(letter.get<std::string>(), "\n")[0]);  // the message's id
       }
     }
     for (const Record& value : record) {
@@ -445,7 +445,8 @@ struct RandomRequests : GameFixture {
     if (heard.size() > most) heard.erase(heard.begin(), heard.begin() + most / 2);
   }
 
-  // Of this thread, so that other programs hardly matter
+  // Returns the processor time that this thread has used, in milliseconds. Other programs hardly influence
+  // it.
   static double processorTime() {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);

@@ -75,7 +75,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
   std::filesystem::remove_all(folder);
 }
 
-// The winner doesn't need the loser's confirmation, whatever the loser reports, if anything.
+// The winner gets the victory even if the loser reports something wrong or nothing at all.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";
@@ -140,7 +140,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   }
 }
 
-// The player may have closed the game when the end was in sight.
+// Players may close the game shortly before the end, so that their clients don't report it.
 TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
   struct Move {
     const char* card;

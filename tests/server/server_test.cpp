@@ -23,7 +23,7 @@ struct ServerTest : GameFixture {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("morvane" + std::to_string(getpid()));
   ServerTest() {
-    std::filesystem::remove_all(folder);  // of a run that was killed
+    std::filesystem::remove_all(folder);  // left over if an earlier run was killed
     std::filesystem::create_directories(folder);
   }
   ~ServerTest() override {
@@ -127,7 +127,7 @@ TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   EXPECT_FALSE(logIn("guess", {}));
 }
 
-// Their ids are public, and they use several devices, so there is no key.
+// The ids of these players are public, and they use several devices. So a device's key can't identify them.
 TEST_F(ServerTest, PlayersOfNetworksNeedTheNetworksSignature) {
   const std::string secret = rules().of("rules.network_secret");
   const auto logIn = [&](const std::string& platform, const Record& proof) {
@@ -210,7 +210,7 @@ TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
 
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
   settle();
-  // From here on she doesn't fetch any messages.
+  // The client doesn't fetch any messages after this.
   const Record much = {{"text", std::string(1 << 20, 'x')}};
   const auto tell = [&](const std::function<void()>& say) {
     for (int i = 0; i < 100; ++i) say(), server->sessions.flush();
@@ -243,7 +243,7 @@ struct WaitingLineTest : testing::Test {
   }
 };
 
-// However many connections an account uses, and however much it requests at once
+// The share doesn't depend on how many connections an account uses, or how much it requests at once.
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   for (int i = 0; i < 2; ++i) ask("v", 20, 2);
   line.serve();
@@ -295,7 +295,8 @@ TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   EXPECT_THAT(logged.back(), testing::StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
-// Each of these was long enough to block the server for seconds, without a login.
+// Each of these requests could block the server for seconds if it was parsed, and anybody can send them
+// without a login.
 TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
   std::string records = "[", keys = "[{", lists(200, '[');
   while (records.size() < 250000) records += "{},";
@@ -339,7 +340,7 @@ TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
   EXPECT_THAT(types, testing::ElementsAre("application/json"));
 }
 
-// Another program locks the file, and a full disk ends a transaction by itself.
+// First, another program locks the file. Then the disk is full, which ends a transaction by itself.
 TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   const std::string file = (folder / "server.db").string();
   server.reset();
@@ -392,7 +393,7 @@ TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
   }
 }
 
-// Also in older databases, which have no table of ratings
+// This includes players of older databases, which have no table of ratings.
 TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   const std::string file = (folder / "old.db").string();
   sqlite3* old = nullptr;
@@ -426,7 +427,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   rise(database, 0);
   EXPECT_EQ(found(database, 0, 0), "broken good new odd");
 
-  // Among many players, too, the choice is random.
+  // The choice is also random if there are many players.
   database.change([&] {
     for (int i = 0; i < 1000; ++i) {
       database.save(Table::players, std::to_string(i), {{"user", {{"rating", i % 10 ? 5000 : 7000}}}});
@@ -443,7 +444,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   }
 }
 
-// Whether all records fit into the cache or none
+// The cache has room for all records, for some of them, or for none.
 TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
   using Table = server::Database::Table;
   static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
@@ -519,7 +520,7 @@ struct ServerProgram {
 
 TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
   const std::string file = (folder / "server.db").string();
-  std::signal(SIGHUP, SIG_DFL);  // even if these tests were started by nohup
+  std::signal(SIGHUP, SIG_DFL);  // in case these tests were started by nohup, which ignores the signal
   for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
     const bool isNew = !std::filesystem::exists(file);
     ServerProgram program(" --port 0 --database " + file);
@@ -539,13 +540,13 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
   }
 }
 
-// The web server in front of it knows only this port, so it can't take another one.
+// The web server in front of a public server only knows this port, so the server can't use a different one.
 TEST_F(ServerTest, PublicServerFailsToStartIfItsPortIsInUse) {
   const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
   std::unique_ptr<server::HttpServer> other;
   try {
     other = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
-  } catch (const std::system_error&) {  // another program has it
+  } catch (const std::system_error&) {  // another program is using the port
   }
   ServerProgram second(world);
   std::string said = second.line();
@@ -578,7 +579,7 @@ TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
   EXPECT_TRUE(logIn("anna").connected);
 }
 
-// Clients that show a player load the picture from its host.
+// Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game.
 TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file)
@@ -620,7 +621,7 @@ TEST(PatientClock, ClockFollowsOnlyLastingJumps) {
   EXPECT_EQ(passed(5), 5);
   system.startedAt -= 40 * day;
   EXPECT_EQ(passed(595), 600);
-  system.startedAt += 300;  // as time servers do
+  system.startedAt += 300;  // a small correction, as time servers make it
   EXPECT_EQ(std::round(clock.unixTime() - start), 600300);
   system.startedAt -= day + 300;
   EXPECT_EQ(passed(590), 1190);
@@ -663,7 +664,7 @@ TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 
-// Otherwise clients with incomplete requests would use up the limit of connections.
+// Clients that never complete their requests could otherwise use up the limit of connections.
 TEST(HttpServer, IncompleteRequestsTimeOut) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   server::HttpServer server(
@@ -690,7 +691,7 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
   close(client);
 }
 
-// Otherwise requests couldn't be served in a fair order.
+// Requests can only be served in a fair order once their connections are accepted.
 TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   constexpr std::size_t most = 300;
   std::size_t asked = 0;
@@ -712,7 +713,7 @@ TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   for (const int client : clients) close(client);
 }
 
-// They are rejected, and other players can continue.
+// Garbled requests are rejected, and other players can continue.
 TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   const Record before = saved("anna");

@@ -19,7 +19,7 @@ struct ShopTest : GameFixture {
     data["sku_id"] = item;
     return ask(anna(), "shop.purchase", std::move(data));
   }
-  // Posts like the test store, and returns status and body.
+  // Sends the server a message as the test store does, and returns the status and body of the answer.
   std::pair<int, std::string> postToStore(const std::string& path, const Record& what) {
     std::optional<runtime::HttpAnswer> answer;
     const runtime::HttpCall call =

@@ -1,4 +1,4 @@
-// Serves the game to lobbies on this machine, or to others.
+// Runs the game server, for lobbies on this machine or on others.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/resource.h>
@@ -74,7 +74,8 @@ static volatile std::sig_atomic_t isEnded = 0;
 static void handleSignals() {
   const auto end = [](int) { isEnded = 1; };
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
-  // The terminal was closed. nohup makes programs ignore this signal, so it stays ignored.
+  // SIGHUP means that the terminal was closed. If nohup has made the program ignore this signal, it stays
+  // ignored.
   if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, end);
 }
 
@@ -87,7 +88,8 @@ static void allowManyConnections() {
 }
 
 // Uses any free port if the usual one is taken, by another program or by the game of another user on this
-// machine. A fixed port can't be replaced, since the web server in front of this one wouldn't find another.
+// machine. A fixed port can't be replaced, since the web server in front of this one wouldn't find the new
+// one.
 static std::unique_ptr<server::GameServer> start(const server::Rules& rules, const runtime::Clock& clock,
                                                  runtime::Log& log, server::GameServer::Options options,
                                                  bool isPortFixed) {

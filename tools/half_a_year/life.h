@@ -31,7 +31,7 @@ class Life {
 
   const server::Rules& rules;
   const Habits habits;
-  void passDay();  // with all its visits; the first one begins with the registration
+  void passDay();  // simulates all visits of a day; the first day begins with the registration
   int days() const { return days_; }
 
   // Sends a request, and adds its gains and costs to the sums for that purpose. Returns null if the server
@@ -60,7 +60,7 @@ class Life {
 
   using Ledger = std::map<std::string, std::map<std::string, double>>;  // by resource and purpose
   Ledger income, expenses;
-  std::map<std::string, int> counts;  // of battles, by how they ended
+  std::map<std::string, int> counts;  // numbers of battles by their result, such as "duels won"
 
   const std::string id = "se@somebody";
   core::GameClock gameClock;

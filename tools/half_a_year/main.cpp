@@ -19,7 +19,7 @@ Simulates half a year of one of these players, or of all three, on the game serv
 after a day, a week, a month and half a year. RULES.json replaces single values of assets/data/server.json.
 )";
 
-// "duels won 310, mines 120": averages per day, the largest first
+// Returns the averages per day, the largest first: "430 (duels won 310, mines 120)"
 static std::string perDay(const std::map<std::string, double>& now, std::map<std::string, double>& before,
                           int days) {
   std::vector<std::pair<double, std::string>> parts;

@@ -40,7 +40,7 @@ void duel(Life& life) {
 }
 
 bool raid(Life& life) {
-  constexpr std::size_t place = 2;  // pays most, however strong the player is
+  constexpr std::size_t place = 2;  // the victim in this slot pays most, even if the player is weak
   constexpr double minutes = 1.2, victories = 0.6;
   const Record found = life.ask("raid: search_candidates", {}, "raids");
   const Record begun = life.ask("raid: choose_opponent",
@@ -56,7 +56,7 @@ bool raid(Life& life) {
 
 void takeTrials(Life& life) {
   constexpr double minutes = 2.5, victories = 0.6;
-  constexpr int enemies = 12;  // beaten in the last trial
+  constexpr int enemies = 12;  // enemies that the player beats in the last trial
   for (const int trial : {2, 1, 0}) {
     if (life.minutesLeft() < minutes) return;
     const bool won = life.succeeds(victories + life.habits.skill);
