@@ -255,8 +255,8 @@ static double endOfTurn(const ClanWar& war) {
 
 void ClanWars::settle(ClanWar& war) {
   if (war.over()) return;
-  // A turn that begins in the future shows that the system clock was ahead then, or is behind now. The turn
-  // is restarted at the current time. If the clock was behind, the turn is restarted again once the clock is
+  // If a turn begins in the future, the system clock was ahead when it began, or is behind now. The turn is
+  // restarted at the current time. If the clock was behind, the turn is restarted again once the clock is
   // right; otherwise the server would treat players as absent for the time in between.
   const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
   if (began > now + slight || (began < formerly && formerly <= now)) {

@@ -47,7 +47,7 @@ std::string cleaned(std::string_view text, std::size_t longest) {
   bool isSeen = false;
   for (const char32_t character : runtime::decode(text)) {
     if (character == '\n' || character == '\t') {
-      clean += U' ';  // keeps words apart
+      clean += U' ';  // otherwise two words would become one
     } else if (!isAmong(unwanted, character)) {
       piled = isAmong(accents, character) ? piled + 1 : 0;
       if (piled <= mostAccents) clean += character;

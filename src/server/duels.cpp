@@ -267,7 +267,7 @@ void Duels::saveChanged() {
   }
 }
 
-// Beginnings
+// Beginning a duel
 
 Record Duels::drawHand(const lobby::DeckPreset& deck) {
   const std::size_t units = 3 + game_.pick(2), supports = 6 - units;
@@ -382,7 +382,7 @@ Record Duels::drawBot(Player& player) {
 
 void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
-  static constexpr std::string_view unfair = "l1_morv_4x4";  // the player who begins there loses
+  static constexpr std::string_view unfair = "l1_morv_4x4";  // the player who begins on this map loses
   const bool againstComputer = seekers.size() == 1;
   if (!againstComputer && maps.size() > 1) std::erase(maps, unfair);
   const std::string map = maps[game_.pick(maps.size())];

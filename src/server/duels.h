@@ -80,7 +80,7 @@ class Duels {
   void loadSaved(const std::string& player);
   Duel::EndCallback endCallback(const Duel::Setup& setup);
   runtime::Record describe(const Player& player);
-  runtime::Record drawBot(Player& player);  // if no opponent was found
+  runtime::Record drawBot(Player& player);  // the opponent if no player was found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
   void finishDuel(const std::string& uuid, const std::string& code);
   void shun(Player& player);

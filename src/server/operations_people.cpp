@@ -183,7 +183,7 @@ static Record takeReferralPrize(const Request& request) {
          "not all conditions are met");
   player.give(REFPROG_PRIZE_ID);
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  std::vector<std::string> cards;  // that the player doesn't own
+  std::vector<std::string> cards;  // cards that the player doesn't own
   for (const std::string& card : items.cards_by_tier[0].units) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY && !player.ownsCard(card))

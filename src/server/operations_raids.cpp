@@ -195,7 +195,7 @@ static Record beginRaid(const Request& request) {
   demand(slot < victims.size() && victims[slot] == request["qvuid"],
          "the player wasn't offered this opponent");
   if (toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1) {
-    raise(player.record[givenBack], 1);  // to log it only once
+    raise(player.record[givenBack], 1);  // so that the message is logged only once
     request.game.log.write(
         player.id +
         " has interrupted more raids than a bad connection explains; the attempts aren't refunded");

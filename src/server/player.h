@@ -134,8 +134,8 @@ class Player {
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
   // Begins a new day if the last one is over, and pays completed quests that weren't collected. Call it when
-  // `clan` is set, since the clan gets a share. Returns the sums, such as "softcurrency_gain"; null if there
-  // was nothing
+  // `clan` is set, since the clan gets a share. Returns what was paid, such as "softcurrency_gain", or null
+  // if it was nothing.
   runtime::Record beginDayIfDue();
 
  private:

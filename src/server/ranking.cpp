@@ -56,8 +56,8 @@ static std::string keyOf(const std::string& table, int number) {
   return table + "/" + std::to_string(number);
 }
 
-// The system clock may be wrong for some hours. Seasons that ended while it was ahead are resumed, and end
-// again later. While it is behind nothing ends, and once it is right everything continues as before.
+// The system clock may be wrong for some hours. If it was ahead, seasons that ended too early are resumed,
+// and end again later. While it is behind, no season ends. Once it is right, everything continues as before.
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
   if (running_.start <= now && now < running_.end) return;

@@ -21,7 +21,7 @@ class Ranking {
  public:
   explicit Ranking(Game& game) : game_(game) {}
 
-  void endSeasons();                // those that are over; called before each transaction
+  void endSeasons();                // ends the seasons that are over; called before each transaction
   void book(const Player& player);  // called whenever a player is saved
   void book(const Clan& clan);      // called before a clan is saved
   void leaveOut(Player& player);    // removes the player for the rest of the current season

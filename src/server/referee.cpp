@@ -64,7 +64,8 @@ class ReplayingLobby : public bridge::DetachedLobby {
     }
   }
   void MultiplayerPvPSession_CheckEndgameState(unsigned first, unsigned second, AnswerCallback) override {
-    // Boards never end with more than 1 health on both sides, so a move couldn't be played.
+    // A board that has ended never has more than 1 health on both sides. If both have more, a move couldn't
+    // be played.
     if (std::min(first, second) > 1) {
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};

@@ -17,7 +17,7 @@ class Rules;
 // If neither `winner`, `isDraw` nor `goesOn` is set, the referee can't decide.
 struct Ruling {
   std::string reason;              // for the log
-  std::optional<int> winner = {};  // a side
+  std::optional<int> winner = {};  // the side that has won: 0 or 1
   bool isDraw = false;             // the board has ended without a winner
   bool goesOn = false;             // the board hasn't ended
   bool hasEnded = false;           // the board has ended; otherwise the winner's opponent has cheated

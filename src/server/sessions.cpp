@@ -28,7 +28,7 @@ struct Sessions::Session {
   std::vector<std::string> waiting = {};  // for the next poll
   std::vector<std::string> sent = {};     // not acknowledged yet
   std::size_t bytes = 0;                  // bytes of all pending messages
-  bool isUrgent = false;                  // other messages than news are waiting
+  bool isUrgent = false;                  // messages other than news are waiting
   int answers = 0;                        // number of answered polls
   unsigned part = 0;                      // group of players who get news together
   HttpServer::ExchangePtr poll = {};

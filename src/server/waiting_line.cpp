@@ -49,7 +49,7 @@ void WaitingLine::forgetCheap() {
   mostCosts_ = std::max(fewCosts, 2 * costs_.size());
 }
 
-// Measures processor time: a busy machine makes nobody's request more expensive.
+// Costs are measured in processor time, so that they don't grow if other programs keep the machine busy.
 void WaitingLine::serve() {
   static constexpr double moment = 0.005;  // seconds
   const auto spent = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
