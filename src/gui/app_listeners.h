@@ -29,8 +29,8 @@ class AppDeactivateListener : public AppActivateListener {
       : AppActivateListener(stage.deactivated, std::move(callback)) {}
 };
 
-// Lays out an object whenever the stage's size changes. This begins when the object reaches the stage, and
-// ends for good when it leaves the stage.
+// Calls the layout function whenever the stage's size changes while the object is on the stage. Once the
+// object has left the stage, the listener never calls it again.
 class StageResizeListener {
  public:
   using Layout = std::function<void(runtime::DisplayObject& object, int width, int height)>;

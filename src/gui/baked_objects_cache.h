@@ -14,7 +14,7 @@ class BackedObjectsCache {
 
   // Returns a picture of the object, stretched to this size in pixels.
   runtime::TexturePtr getCachedBakedObject(runtime::DisplayObject& object, int width, int height);
-  void purge();  // pictures in use stay valid
+  void purge();  // empties the cache; pictures in use stay valid
 
  private:
   struct Baked {

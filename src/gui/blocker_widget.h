@@ -1,4 +1,4 @@
-// Keeps pointer events from objects that are covered.
+// Keeps pointer events from reaching objects that are covered, for example by a dialog.
 #pragma once
 
 #include "runtime/container.h"
@@ -8,8 +8,8 @@ namespace gui {
 // While the listener exists, no pointer event of the object or of its children reaches the object's parents.
 [[nodiscard]] runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object);
 
-// A shade that covers everything. Placed directly below a dialog, it blocks pointer events for all objects
-// beneath. The dialog still gets its events, but the parent that it shares with the shade doesn't.
+// Covers the whole stage and blocks the pointer. Placed directly below a dialog, it keeps pointer events from
+// all objects below. The dialog still gets its events, but its parent doesn't.
 class BlockerWidget : public runtime::Container {
  public:
   BlockerWidget();

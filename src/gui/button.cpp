@@ -46,7 +46,7 @@ void Button::react(bool lively) {
   face_.shine = lively ? livelyShine : runtime::Color(0, 0, 0);
 }
 
-// Its whole box reacts to the pointer, even where its picture is transparent.
+// The button's whole box reacts to the pointer, even where its picture is transparent.
 runtime::DisplayObject* Button::hit(runtime::Point point) {
   if (!touchable) return nullptr;
   if (hitByContent) return Container::hit(point) ? this : nullptr;

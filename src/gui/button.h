@@ -5,14 +5,14 @@
 
 namespace gui {
 
-// Lights up under a mouse pointer, or on a phone while the finger on it may still click; otherwise its
-// content is the same in all states. Its whole box reacts to the pointer, unless `hitByContent` is set.
+// A button lights up under a mouse pointer, or on a phone while the finger on it may still click. Its content
+// is otherwise the same in all states. Its whole box reacts to the pointer, unless `hitByContent` is set.
 class Button : public Symbol {
  public:
-  Button(Gui& gui, const std::string& layout);  // with its own layout, such as a page's mark
+  Button(Gui& gui, const std::string& layout);  // with its own layout file, such as a page's mark
   explicit Button(Gui& gui);
 
-  // Its caption: the first text among its own children
+  // The button's caption is the first text among its own children.
   void setText(std::string_view text);
   std::string text() const;
 
@@ -20,14 +20,15 @@ class Button : public Symbol {
   void setEnabled(bool enabled);
   bool enabled() const { return buttonMode(); }
 
-  bool hitByContent = false;  // only reacts where its content is, even outside its box
-  double fingerReach = 0;     // margin around its box in which a finger still hits it
+  bool hitByContent = false;  // reacts where its content is drawn, instead of in its whole box
+  double fingerReach = 0;     // margin around the box in which a finger still hits the button
 
   DisplayObject* hit(runtime::Point point) override;
   void draw(runtime::Canvas& canvas) const override;
 
  private:
-  // The content as it is drawn. It moves and shines, while the button itself stays in place.
+  // Draws the button's content. A lit button moves and brightens its face, so that the button itself stays in
+  // place.
   struct Face : DisplayObject {
     explicit Face(const Button& button) : button(button) {}
     std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;

@@ -7,7 +7,7 @@ namespace gui {
 
 class Gui;
 
-// Its size is that of the frame, even if something extends beyond it.
+// The icon's size is the size of the card's frame, even if something extends beyond the frame.
 class CardIcon : public bridge::CardFace {
  public:
   CardIcon(Gui& gui, bridge::CardLook look);

@@ -14,17 +14,19 @@ namespace gui {
 
 class Gui;
 
-// A mouse clicks when its button is pressed. A finger may be about to swipe, so it clicks when it is lifted,
-// if it has stayed on the control. These events aren't passed on.
+// Calls back for each click on the control. A mouse clicks when its button is pressed. A finger may be about
+// to swipe, so it clicks when it is lifted, if it has stayed on the control. The control's parents don't
+// receive these events.
 [[nodiscard]] runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& control,
                                                  std::function<void(const runtime::PointerEvent&)> click);
 
-// Listens until it is destroyed.
+// Calls the handler for each click on the control, until this object is destroyed.
 class ClickHandler {
  public:
   ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler);
 
-  void operator()() const {  // as if the control had been clicked; that may destroy this handler
+  // Calls the handler as if the control had been clicked. The handler may destroy this object.
+  void operator()() const {
     const auto click = click_;
     click();
   }

@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t mostLines = 3000;
 constexpr int key = '`';
 constexpr double lineHeight = 22;
-constexpr double chartWidth = 240, chartHeight = 60;  // one pixel for each frame
+constexpr double chartWidth = 240, chartHeight = 60;  // pixels; a chart shows one value per pixel and frame
 
 }  // namespace
 
@@ -50,7 +50,9 @@ void DeveloperConsole::open() {
   input_->setPosition({6, height - lineHeight - 2});
   input_->accepts = [](const std::string& text) { return text.find(key) == text.npos; };
   input_->keyPressed = [this](int code) {
-    if (code == key) {  // also here, since other listeners don't get keys that are typed into the field
+    // The key also has to be handled here, since other listeners don't get keys that are typed into the
+    // field.
+    if (code == key) {
       close();
     } else if (code == runtime::keyEnter && !input_->text().empty()) {
       lastCommand_ = input_->text();

@@ -49,7 +49,7 @@ class DeveloperConsole : public runtime::Container {
   void removeGraph(const std::string& name) { graphs_.erase(name); }
   void fixGraphRange(const std::string& name, double min, double max);
 
-  void hide();  // closes it and clears the log; the rest stays
+  void hide();  // closes the console and clears its log, but keeps commands, records and graphs
 
  private:
   struct Line {
@@ -58,7 +58,7 @@ class DeveloperConsole : public runtime::Container {
   };
   struct Graph {
     std::function<double()> value;
-    std::deque<double> values;  // one for each frame, the oldest first
+    std::deque<double> values;  // one value for each frame, the oldest first
     std::optional<std::pair<double, double>> range;
   };
   template <class... Values>
@@ -69,7 +69,7 @@ class DeveloperConsole : public runtime::Container {
     write(text.str(), color);
   }
   void write(const std::string& text, runtime::Rgb color);
-  void scroll(int lines);  // positive: up, to older lines
+  void scroll(int lines);  // a positive number scrolls up, to older lines
   void drawGraphs();
   void open();
   void close();
@@ -84,7 +84,7 @@ class DeveloperConsole : public runtime::Container {
   int scrolled_ = 0;
   std::string lastCommand_;
 
-  std::vector<runtime::TextField*> rows_;  // from the top
+  std::vector<runtime::TextField*> rows_;  // the visible lines, from top to bottom
   runtime::InputField* input_ = nullptr;
   runtime::Container* charts_ = nullptr;
   std::vector<runtime::Listener> listeners_;

@@ -1,4 +1,4 @@
-// Shows dialogs above dialogs, and screens above screens.
+// Shows a stack of dialogs or screens, of which only the top one is visible.
 #pragma once
 
 #include <functional>
@@ -17,15 +17,16 @@ class BlockerWidget;
 
 // How an element appears and disappears.
 enum class InterstitialEffect {
-  fade,                      // zooms in the middle of the stage, and slides to its corner when it is covered
+  // zooms in or out in the middle of the stage; slides to the stage's corner when another element covers it
+  fade,
   instantSwapWithCentering,  // appears in the middle of the stage immediately
   instantSwap                // stays where its owner has put it
 };
 
-// Only the top element of the stack is shown. Every change is a transition on the game clock. If its duration
-// is 0, it has ended, and all its callbacks were called, when show or hide returns. The caller owns the
-// elements. An element may be on the stack more than once: each showing has its own callbacks, which aren't
-// called while it is covered.
+// Only the top element of the stack is shown. Every change is a transition on the game clock. With a duration
+// of 0, `show` and `hide` complete the transition and call all its callbacks before they return.
+// The caller owns the elements. An element may be on the stack more than once: each showing has its own
+// callbacks, which aren't called while it is covered.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -35,38 +36,43 @@ class DisplayObjectStackController {
 
   struct Showing {
     Callback fill = {};     // fills the element; also called whenever it returns to the top
-    Callback on_open = {};  // when it has appeared
-    Callback on_tick = {};  // in every frame while it is on top
-    std::function<void(Callback go)> leave = {};  // work before it closes, such as saving; has to call `go`
-    Callback on_end = {};                         // however it ends
-    std::vector<runtime::Done> waiting = {};      // called after its end
-    Clicks clicks = {};                           // click handlers of its controls, until it begins to close
+    Callback on_open = {};  // called when the element has fully appeared
+    Callback on_tick = {};  // called in every frame while the element is on top
+    // Called before the element closes, for example to save something. It has to call `go` to continue.
+    std::function<void(Callback go)> leave = {};
+    Callback on_end = {};                     // called when the showing ends, for whatever reason
+    std::vector<runtime::Done> waiting = {};  // called after `on_end`, when the element has disappeared
+    Clicks clicks = {};                       // click handlers of the element's controls
   };
 
-  // Elements are displayed at the z-order `layer`; during a transition, the upper one is at `layer` + 1. With
-  // a tint layer, a shade at that layer covers everything below and blocks the pointer while the stack isn't
-  // empty, and taps are ignored for a moment after a sudden change. On a large stage, a picture of the stage
-  // then replaces the object at the content layer.
+  // Elements are displayed at the z-order `layer`; during a transition, the upper one is at `layer` + 1. If
+  // there is a tint layer, a darkened background in that layer covers everything below and blocks the pointer
+  // while the stack isn't empty. Taps are then ignored for a moment after a sudden change. On a large stage,
+  // the object at the content layer is hidden meanwhile, and the background contains a picture of it.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
 
-  // Mustn't be called during a transition. If `fill` throws, the element isn't shown.
+  // Puts an element on top of the stack. Mustn't be called during a transition. If `fill` throws, the element
+  // isn't shown.
   void show(Element& element, Showing showing, double timescale = 1);
   // Replaces the top showing by another one of the same element. Its `waiting` callbacks are kept, and so are
   // the click handlers that the new one doesn't replace.
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
-  void refill();                            // fills the top element again, as if it had just returned there
-  void endCovered(const Element& element);  // ends the element's topmost covered showing
-  // Calls back after the transition, or immediately if there is none. An empty callback cancels the call.
+  void refill();  // calls the top element's `fill` again, as if the element had just returned to the top
+  // Ends a showing of this element that is covered. If there are several, it ends the topmost one.
+  void endCovered(const Element& element);
+  // Calls back when the running transition has ended, or immediately if there is none. An empty callback
+  // cancels the previous call.
   void waitInterstateFinish(Callback onReady);
   void update();  // has to be called once a frame
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
   Element* objectOnTop() const;  // during a transition, the element that will be on top afterwards
-  std::vector<Element*> objectsStack() const;  // from bottom to top, without one that appears or disappears
+  // The elements from bottom to top, without an element that is still appearing or already disappearing
+  std::vector<Element*> objectsStack() const;
   bool hasObject(const Element& element) const;
 
   Showing& top();  // mustn't be called during a transition
@@ -86,7 +92,7 @@ class DisplayObjectStackController {
   struct StackElement : Showing {
     StackElement(std::shared_ptr<Element> content, Showing showing);
     const std::shared_ptr<Element> content;
-    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // empty while it is covered
+    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // empty while the element is covered
   };
   using Entry = std::shared_ptr<StackElement>;
   // An element's part in a transition: the upper one zooms, the lower one slides.
@@ -113,19 +119,20 @@ class DisplayObjectStackController {
   const InterstitialEffect effect_;
   const double duration_;
   const int layer_, contentLayer_;
-  std::shared_ptr<BlockerWidget> tint_;  // null without a tint layer
+  std::shared_ptr<BlockerWidget> tint_;  // the darkened background; null without a tint layer
 
   std::vector<Entry> stack_;
   State state_ = State::off;
   double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
-  // The shade stays opaque, since the last element was hidden in the same frame, without a transition.
+  // Whether the background stays dark instead of fading in. This is so if the last element was hidden in the
+  // same frame, without a transition.
   bool keepsShade_ = false;
   // In milliseconds of real time, since the game clock runs fast after standby.
   double transitionBeganAt_ = 0;
   std::optional<Role> upper_, lower_;
-  Entry coming_, leaving_;  // during a transition
+  Entry coming_, leaving_;  // the elements that appear and disappear in the running transition
   std::shared_ptr<Element> covered_, returning_;
-  Entry filled_;  // whose `fill` is running
+  Entry filled_;  // the showing whose `fill` is running
   Callback onClose_, onReady_;
 };
 

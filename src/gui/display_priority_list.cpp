@@ -99,7 +99,8 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// A binary search. A new object is placed before the first object of the same z-order that the search meets.
+// Returns the index for a new object, by binary search. If the search finds an object of the same z-order,
+// the new one is placed directly below it.
 int DisplayPriorityList::placeFor(int zorder) const {
   int count = static_cast<int>(list_.size()), low = 0, carry = 0;
   for (int step = count; step > 0;) {

@@ -36,7 +36,7 @@ class DisplayPriorityList {
       : container_(std::move(container)) {}
 
   void insert(Object& object, int zorder, double x = unset, double y = unset);
-  void insertCentered(Object& object, int zorder);  // on the stage
+  void insertCentered(Object& object, int zorder);  // centres the object on the stage
   void insertOrReorder(Object& object, int zorder);
   void changeOrder(Object& object, int zorder);
   void remove(Object& object);  // throws if it isn't listed
@@ -47,8 +47,8 @@ class DisplayPriorityList {
   int getZOrder(const Object& object) const;      // -1 if it isn't listed
   Object* getAtZOrder(int zorder) const;          // the lowest object with this z-order, or null
   Object* hitTest(runtime::Point onStage) const;  // the topmost visible object at this point
-  std::vector<Object*> getForeigns() const;       // children that were added in another way
-  void checkIntegrity() const;                    // throws if children and list differ
+  std::vector<Object*> getForeigns() const;       // children of the container that aren't in this list
+  void checkIntegrity() const;                    // throws if the container's children differ from this list
   runtime::Container& container() const { return *container_; }
 
  private:
@@ -60,7 +60,7 @@ class DisplayPriorityList {
   int indexOf(const Object& object) const;  // -1 if it isn't listed
 
   std::shared_ptr<runtime::Container> container_;
-  std::vector<Entry> list_;  // in the order of the children
+  std::vector<Entry> list_;  // in the order of the container's children
 };
 
 }  // namespace gui

@@ -24,7 +24,8 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
-  constexpr int beforeLessons = 1;  // so that lessons don't react to ignored taps
+  // Runs before the lessons' filter, so that lessons don't react to taps that are ignored.
+  constexpr int beforeLessons = 1;
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
@@ -48,7 +49,8 @@ void Gui::pauseTaps() {
 void Gui::pauseRepeatedTaps() {
   repeatedTap_ = lastTap_;
   repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
-  framesUntilVisible_ = 2;  // the time is measured from the next frame, when this one has drawn the change
+  // This frame draws the change. The pause is measured from the next one.
+  framesUntilVisible_ = 2;
 }
 
 void Gui::beginPauses() {
@@ -100,7 +102,7 @@ runtime::TexturePtr Gui::picture(const std::string& name) {
   const auto place =
       std::ranges::find_if(places, [&](const auto& file) { return exists(application.file(file)); });
   if (place == std::end(places)) return nullptr;
-  // Cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
+  // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
   const bool isOfCard = place >= places + 2;
   const auto picture = runtime::Picture::load(application.file(*place));
   return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2,

@@ -1,4 +1,4 @@
-// What all views of one lobby share.
+// The services that all views of a lobby share, such as sounds, pictures and layouts.
 #pragma once
 
 #include <map>
@@ -45,8 +45,8 @@ class Gui {
   // appears or disappears suddenly, since a tap right after that was meant for what the player saw before.
   // Repeated taps in one place prolong the pause, except on buttons that only close a view.
   void pauseTaps();
-  // The same, but only for taps in the same place as the last one, since players who know the way may already
-  // tap the next control.
+  // Like `pauseTaps`, but only ignores taps in the same place as the last one. Players who know the way may
+  // already tap the next control, which is elsewhere.
   void pauseRepeatedTaps();
   bool ignoresTap(runtime::Point place) const;
   bool ignoresClick() const { return ignoresClick_; }  // whether the current click is ignored
@@ -56,7 +56,7 @@ class Gui {
   // "gui_click_hard".
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
 
-  // Pictures and layouts, from assets/gui/, assets/cards/ and assets/layouts/
+  // Pictures from assets/gui/ and assets/cards/, and layouts from assets/layouts/
   runtime::TexturePtr picture(const std::string& name);  // null for an unknown name
   // All pictures whose names begin with the prefix, sorted by name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);
@@ -74,9 +74,10 @@ class Gui {
   bool isRepeated(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
-  int framesUntilVisible_ = 0;  // until the player sees the last sudden change
+  int framesUntilVisible_ = 0;  // frames until the last sudden change is visible to the player
   bool ignoresClick_ = false;   // whether the current press, and the tap that may follow it, are ignored
-  std::optional<runtime::Point> lastTap_, repeatedTap_;  // repeatedTap_ is lastTap_ at the last pause
+  // `repeatedTap_` is the last tap before the current pause.
+  std::optional<runtime::Point> lastTap_, repeatedTap_;
   runtime::Listener taps_, frames_;
 };
 

@@ -9,7 +9,8 @@ std::shared_ptr<RemotePicture> ImageLoaderCache::find(const std::string& url) {
   if (const auto known = precache_.find(url); known != precache_.end()) return known->second;
   const auto known = std::ranges::find(cache_, url, &Entry::url);
   if (known != cache_.end()) return known->picture;
-  if (cache_.size() == mostEntries) cache_.pop_front();  // widgets keep the pictures that they show
+  // Widgets that show the removed picture keep it.
+  if (cache_.size() == mostEntries) cache_.pop_front();
   cache_.push_back({url, std::make_shared<RemotePicture>(application_, client_, url)});
   return cache_.back().picture;
 }

@@ -18,7 +18,7 @@ class ImageLoaderCache {
   using Widget = std::shared_ptr<ImageLoaderWidget>;
   Widget GetInstance(const std::string& image_url, double width, double height,
                      double wheel_outer_diameter = 0, double wheel_inner_diameter = 0);
-  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // cached forever
+  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // the picture stays cached
 
   // The avatar of a profile, which has an address for each size; any may be missing.
   enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };
@@ -37,7 +37,7 @@ class ImageLoaderCache {
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
-  std::deque<Entry> cache_;  // the oldest first
+  std::deque<Entry> cache_;  // the oldest entry first
   std::map<std::string, std::shared_ptr<RemotePicture>> precache_;
 };
 

@@ -6,7 +6,7 @@
 
 namespace gui {
 
-constexpr double timeout = 5500;  // milliseconds
+constexpr double timeout = 5500;  // milliseconds until a load counts as failed
 
 RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
                              const std::string& url)
@@ -63,7 +63,7 @@ void ImageLoaderWidget::end() {
     image_->smoothing = smoothing;
     fit();
   }
-  // A callback may call onLoad again, which then answers immediately.
+  // A callback may call `onLoad` again. The load has ended, so `onLoad` then calls back immediately.
   for (const LoadCallback& callback : std::exchange(waiting_, {})) onLoad(callback);
 }
 

@@ -30,34 +30,37 @@ class RemotePicture {
 
 class ImageLoaderWidget : public runtime::Container {
  public:
-  // Diameters of the wheel; 0: no wheel
+  // The diameters are those of the progress wheel; with an outer diameter of 0 there is no wheel.
   ImageLoaderWidget(runtime::Application& application, std::shared_ptr<RemotePicture> picture,
                     runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
 
-  // Calls back with the picture, or with null if it can't be loaded. If that is already known, the callback
-  // is called immediately, and onLoad returns true.
+  // `onLoad` calls back with the picture, or with null if it can't be loaded. If the load has already ended,
+  // it calls back immediately and returns true.
   using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   bool onLoad(LoadCallback callback);
   bool ended() const { return picture_ && picture_->ended(); }
 
-  // Shows another picture. Callbacks that are still waiting are called when this one has loaded or failed.
+  // Shows a different picture. Callbacks that are still waiting for the previous one are called when the new
+  // one has loaded or failed.
   void load(std::shared_ptr<RemotePicture> picture);
-  void stop();  // stops waiting for a picture that hasn't loaded yet, and shows nothing
+  // Stops waiting for a picture that hasn't loaded yet, and shows nothing instead. A loaded picture stays.
+  void stop();
 
-  bool smoothing = true;  // for pictures that load from now on
+  bool smoothing = true;  // smooths scaled pictures; only affects pictures that finish loading after a change
 
-  // The area that the picture fills. A tall picture gets the area's height, a wide one its width; the other
-  // dimension may exceed that of the area.
+  // Sets the area that the picture fills. A tall picture gets the area's height, a wide one its width. The
+  // picture's other dimension may be larger than the area's.
   void setTargetSize(double width, double height);
 
-  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;  // the area
+  // Returns the target area, whatever the picture's size.
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
  private:
   void end();
   void fit();
 
   runtime::Application& application_;
-  std::shared_ptr<RemotePicture> picture_;  // null once it was stopped
+  std::shared_ptr<RemotePicture> picture_;  // null after `stop`
   runtime::Point size_;
   const double outerDiameter_, innerDiameter_;
   runtime::DisplayObject* wheel_ = nullptr;

@@ -13,9 +13,10 @@ class IntegerCounterController {
   IntegerCounterController(const core::GameClock& clock, std::int64_t value)
       : clock_(clock), curr_target_(value) {}
 
-  void setTarget(std::int64_t target);  // if it is still running, it restarts from the previous target
-  std::int64_t value();                 // the number to show now
-  double shake_factor() const { return shake_factor_; }  // how large the last change was, from 0 to 1
+  // Counts to the new target. If it is still counting, it jumps to the previous target first.
+  void setTarget(std::int64_t target);
+  std::int64_t value();                                  // the number to display now
+  double shake_factor() const { return shake_factor_; }  // size of the last change; 1 means 3000 or more
 
  private:
   const core::GameClock& clock_;

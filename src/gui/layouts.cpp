@@ -35,10 +35,11 @@ struct Layouts::File {
   }
 };
 
-// An XML element, whose style provides missing attributes
+// An XML element of a layout. Attributes that it lacks are taken from its style.
 class Element {
  public:
-  // The attributes of a `use` element, which replace the $names in its symbol
+  // The attributes of a `use` element. In the symbol that it uses, each $name is replaced by the attribute of
+  // that name.
   struct Parameters {
     std::map<std::string, std::string> values;
     mutable std::set<std::string> used;
@@ -105,7 +106,7 @@ class Element {
     return choice<bool>(name, {{"true", true}, {"false", false}}, otherwise);
   }
 
-  // The attributes that weren't read yet
+  // Returns the attributes that weren't read yet, and marks them as read.
   std::map<std::string, std::string> takeRest() const {
     std::map<std::string, std::string> rest;
     for (const pugi::xml_attribute attribute : node().attributes()) {
@@ -191,7 +192,8 @@ class Builder {
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
     const Point size = root.point("size", {}), origin = root.point("origin", {});
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
-    root.number("center", 0);  // only screens use `center` and `bottom`; reading them marks them as allowed
+    // Only screens use `center` and `bottom`. Reading these attributes here marks them as allowed.
+    root.number("center", 0);
     root.find("bottom");
     root.refuseRest();
     addChildren(symbol, root);
@@ -332,7 +334,7 @@ class Builder {
     }
     if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
     if (!captionStyle.empty() && (!words.empty() || button->numChildren() == ownChildren)) {
-      // As if the layout contained <text style="..."/>
+      // Creates the caption as if the layout contained <text style="..."/>.
       pugi::xml_document written;
       pugi::xml_node node = written.append_child("text");
       node.append_attribute("style") = captionStyle.c_str();
@@ -414,13 +416,13 @@ class Builder {
                                                                   {"bottom", runtime::VerticalAlign::bottom}},
                                                                  runtime::VerticalAlign::top);
     style.wrap = element.flag("wrap", true);
-    style.even = style.align == center;  // centred texts don't end with a single word on the last line
+    style.even = style.align == center;  // centred texts are wrapped into lines of similar length
     style.boxWidth = size.x;
     style.boxHeight = size.y;
     return style;
   }
 
-  // Includes hidden children, so that a size never depends on what is shown.
+  // Returns the bounds of all children, including hidden ones, so that a size never depends on what is shown.
   static Rectangle contentOf(const Symbol& symbol) {
     std::optional<Rectangle> all;
     for (const ObjectPtr& child : symbol.children()) {

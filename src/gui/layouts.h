@@ -17,10 +17,11 @@ class Layouts {
   explicit Layouts(Gui& gui);
   ~Layouts();
 
-  // An error in a file throws std::runtime_error with file and line. If there is no file, but a picture of
-  // that name, the symbol contains only this picture.
+  // Adds the layout's children to the symbol. An error in the file throws std::runtime_error with file and
+  // line. If there is no layout file, but a picture of that name, the symbol contains only this picture.
   void build(Symbol& symbol, const std::string& layout);
-  std::string attribute(const std::string& layout, const char* name);  // of the root element; "" if not set
+  // An attribute of the layout's root element, or "" if it isn't set
+  std::string attribute(const std::string& layout, const char* name);
 
  private:
   friend class Element;

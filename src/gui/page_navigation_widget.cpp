@@ -22,7 +22,7 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
       pages_(sorted(std::move(pages))),
       activated_(std::move(activated)) {
   ASSERT(!pages_.empty(), "there are no pages");
-  constexpr double margin = 0.1;  // free at each end, as a share of the line
+  constexpr double margin = 0.1;  // free space at each end, as a fraction of the line's length
   setPosition(barLine.position());
   const int count = static_cast<int>(pages_.size());
   for (int i = 0; i < count; ++i) {

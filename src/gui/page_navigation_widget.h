@@ -13,7 +13,7 @@ class PageNavigationWidget : public runtime::Container {
   using PageCallback = std::function<void(double value, int index)>;
 
   // Creates one mark for each value in `pages`, in ascending order; `mark` is the layout of a button. The
-  // meaning of the values is up to the owner, who also adds the widget to the parent of the line.
+  // values are only passed to `activated`. The owner has to add the widget to the parent of `barLine`.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                        std::vector<double> pages, bool horizontal, PageCallback activated);
 
@@ -25,9 +25,10 @@ class PageNavigationWidget : public runtime::Container {
   // has marks, they are replaced and the current page stays; otherwise the first page is shown.
   static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
                         const std::function<void(std::size_t page)>& show);
-  void showSamePageAs(const PageNavigationWidget* former);  // null: the first page
+  // Shows the page that `former` showed, or the first page if it is null.
+  void showSamePageAs(const PageNavigationWidget* former);
 
-  // These don't call `activated`.
+  // These highlight a mark without calling `activated`.
   void hilightActiveButton(int index);
   void gotoStart() { hilightActiveButton(0); }
 

@@ -26,7 +26,7 @@ std::optional<Rectangle> Panel::contentBounds(const runtime::Matrix& toSpace) co
   return toSpace.boundsOf({0, 0, size_.x, size_.y});
 }
 
-// Corners shrink if there is no room for them.
+// Returns the size of the drawn corners, which shrink if the panel is too small for them.
 Point Panel::border() const {
   double scale = border_.y > 0 ? 1 : size_.y / picture_.y;
   if (border_.x > 0) scale = std::min(scale, size_.x / 2 / border_.x);

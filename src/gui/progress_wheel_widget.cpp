@@ -10,7 +10,7 @@ using std::numbers::pi;
 
 static constexpr double thickness = 4, softEdge = 1;
 
-// White, with round ends and soft edges
+// Draws one streak of the wheel: a white line with round ends and soft edges.
 static runtime::TexturePtr streakOf(double length) {
   constexpr int density = 2;  // pixels per unit
   const auto picture =

@@ -7,7 +7,7 @@
 
 namespace gui {
 
-// Its position is that of its centre.
+// The widget's position is the centre of the wheel.
 class ProgressWheelWidget : public runtime::DisplayObject {
  public:
   ProgressWheelWidget(const runtime::Application& application, double radius, double inner_radius);

@@ -20,9 +20,9 @@ class Registry {
     return static_cast<View&>(get(typeid(View)));
   }
 
-  // For tools, which show all of them by name
+  // The names of all views, for tools that show each of them
   std::vector<std::string> names() const;
-  Symbol* find(std::string_view name);  // null if there is none
+  Symbol* find(std::string_view name);  // creates the view if needed; null if there is no view of this name
 
  protected:
   explicit Registry(Gui& gui) : gui_(gui) {}
@@ -39,7 +39,7 @@ class Registry {
     std::string name;
     std::type_index kind;
     std::function<std::shared_ptr<Symbol>()> make;
-    std::shared_ptr<Symbol> view;  // null until it is needed
+    std::shared_ptr<Symbol> view;  // null until the view is first needed
   };
   Symbol& get(std::type_index kind);
   static Symbol& viewOf(Entry& entry);

@@ -10,9 +10,10 @@ namespace gui {
 
 namespace {
 
-constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;  // units; units per millisecond
+// `smallestStep` is in units, the speeds are in units per millisecond.
+constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;
 constexpr double freeFriction = 0.0045;
-// `endDepth` is how far inside the end the spring's target is.
+// The spring pulls content back from beyond an end. Its target is `endDepth` units inside that end.
 constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;
 // Beyond an end, the content moves by this share of the finger's motion.
 constexpr double fingerBeyondEnd = 0.5;
@@ -38,7 +39,7 @@ struct ScrollController::Axis {
   double Rectangle::*size;
   double runtime::DisplayObject::*scale;
 
-  double end(const Rectangle& range, const Rectangle& window) const {  // the last position
+  double end(const Rectangle& range, const Rectangle& window) const {  // the highest scroll position
     return range.*start + range.*size - window.*size;
   }
 };
@@ -287,7 +288,8 @@ void ScrollController::move(Point position) {
     const double rest = gui_.application.stage.tapTolerance();
     if (way.length() <= rest) return;
     mayTap_ = false;
-    lastFinger_ = finger_ + way * (rest / way.length());  // so that the list doesn't jump by the tolerance
+    // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
+    lastFinger_ = finger_ + way * (rest / way.length());
   }
   pendingTouch_ = true;
   finger_ = position;
@@ -332,7 +334,7 @@ void ScrollController::frameStep() {
   } else {
     freeStep(passed);
   }
-  if (!content_) return;  // a listener has removed the content
+  if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
   if (!animationTarget_ && !touching_ && speed_ == Point{} && scrollingWithinContentArea()) {
     lockedForPaging_ = false;
     frames_.remove();
@@ -346,7 +348,9 @@ void ScrollController::animatedStep(double milliseconds) {
   Point place, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = range.*axis->start, end = axis->end(range, window), at = position_.*axis->at;
-    double& to = place.*axis->at;  // the target, but not beyond an end unless the content is already there
+    // The animation's target, limited to the ends. If the content is already beyond an end, that end doesn't
+    // limit it.
+    double& to = place.*axis->at;
     to = (*animationTarget_).*axis->at;
     if (at >= start) to = std::max(to, start);
     if (at <= end) to = std::min(to, end);
@@ -372,7 +376,7 @@ void ScrollController::fingerStep(double milliseconds) {
   pendingTouch_ = false;  // last, because moveBy depends on held()
 }
 
-// One implicit step of x'' = -friction * x' - spring * (x - target).
+// Moves released content by one implicit step of x'' = -friction * x' - spring * (x - target).
 void ScrollController::freeStep(double milliseconds) {
   const Rectangle range = *contentRect(), window = this->window();
   const double rate = 1 / milliseconds;
@@ -403,7 +407,8 @@ void ScrollController::freeStep(double milliseconds) {
 void ScrollController::moveBy(Point step, double milliseconds, Point limit, bool stopsThen) {
   const Rectangle range = *contentRect();
   Rectangle window = this->window();
-  // Steps of less than a unit add up, otherwise the content would lag behind the finger.
+  // While the content follows a finger or an animation, steps of less than a unit add up. Otherwise it would
+  // lag behind.
   const bool addsUp = animationTarget_ || held();
   for (const Axis* axis : {&horizontal, &vertical}) {
     double& by = step.*axis->at;

@@ -49,7 +49,7 @@ class ScrollController {
   void scrollToBottom(bool animated = false);
   void scrollToLeft(bool animated = false);
   void scrollToRight(bool animated = false);
-  void scrollToPage(int page, bool animated = true);  // if only one direction scrolls
+  void scrollToPage(int page, bool animated = true);  // does nothing unless exactly one direction is enabled
   void setCurrentPage(Point page, bool animated = true);
 
   // Current state
@@ -58,17 +58,19 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touching_; }
   bool scrollingWithinContentArea() const;
-  bool held() const { return touching_ || pendingTouch_; }  // by the finger
+  bool held() const { return touching_ || pendingTouch_; }  // whether a finger or the mouse drags the content
   bool inFreeScrollingState() const { return !animationTarget_ && !held(); }
 
-  // Settings, read at each use
+  // Settings. A change takes effect immediately.
   bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;
   bool displayVerticalScrollbar = false, displayHorizontalScrollbar = false;
-  bool pagingEnabled = false;  // when released, it snaps to pages of the viewport's size
+  bool pagingEnabled = false;  // when released, the content stops at a whole page (the viewport's size)
   double wheelScrollingMagnitude = 10;
-  int contentMarginWidth = 0, contentMarginHeight = 0;  // only used by the owner's layout
+  // Not used by this class, only by the layout of its owner
+  int contentMarginWidth = 0, contentMarginHeight = 0;
 
-  runtime::Signal<> scrollPositionChange;  // sent after each step, but not by scrollTo without animation
+  // Sent whenever the content scrolls, except by `scrollTo` without animation
+  runtime::Signal<> scrollPositionChange;
   runtime::Signal<> pageChange;
 
  private:
@@ -76,7 +78,7 @@ class ScrollController {
   static const Axis horizontal, vertical;
 
   bool isEnabled(const Axis& axis) const;
-  double relativePosition(const Axis& axis) const;  // 0 to 1 between the ends
+  double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
   Rectangle window() const { return content_->scrollRectangle.value_or(Rectangle{}); }
   void setWindow(const Rectangle& window);
 
@@ -101,20 +103,24 @@ class ScrollController {
   void hideScrollBars();
 
   Gui& gui_;
-  std::shared_ptr<runtime::Container> content_, container_;  // both are null, or neither
+  std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll
   std::optional<Rectangle> contentRect_;
-  mutable std::optional<Rectangle> cachedBounds_, viewport_;  // measured when first needed
+  mutable std::optional<Rectangle> cachedBounds_, viewport_;  // not set until first needed
   double scaleRatio_ = 1;
 
   // The pointer, in stage pixels
   bool touching_ = false, pendingTouch_ = false, paused_ = false;
-  bool mayTap_ = false;  // the finger has hardly moved yet
+  bool mayTap_ = false;  // whether the touch may still be a tap: the finger has hardly moved
   Point lastFinger_, finger_;
   double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
 
   // The motion
-  Point speed_;              // smoothed, in units per millisecond; only used for a motion's direction and end
-  Point position_, before_;  // unrounded, after the last step and the one before
+  // The smoothed speed in units per millisecond. It is only used to determine the direction and the end of a
+  // motion.
+  Point speed_;
+  // The scroll position after the last step, and after the step before that. Unlike the drawn position, they
+  // aren't rounded.
+  Point position_, before_;
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
   bool lockedForPaging_ = false;

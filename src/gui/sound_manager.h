@@ -14,14 +14,14 @@ namespace gui {
 
 struct SoundOptions {
   double volume = 1;
-  int max_concurrent = std::numeric_limits<int>::max();  // of the same sound
+  int max_concurrent = std::numeric_limits<int>::max();  // how many of this sound may play at once
   double delay = 0;                                      // seconds to skip at its start
   bool loop = false;
   std::function<void()> finish_callback = {};
-  bool enforce_volume = false;  // audible even if the player has switched effects off
+  bool enforce_volume = false;  // plays even if the player has switched effects off
 };
 
-// A sound that is being played; identifies its channel.
+// A sound that is being played. Callers pass it to SoundManager to change or stop the sound.
 struct ActiveSound {
   const runtime::SoundPtr sound;
   const runtime::SoundChannelPtr channel;
@@ -35,8 +35,8 @@ class SoundManager {
   explicit SoundManager(runtime::Application& application);
   ~SoundManager() { Reset(true, true); }
 
-  // Null if there is no such sound, or if too many are playing. A sound can't be played as an effect and as
-  // music at the same time.
+  // `Play` and `PlayMusic` return null if there is no such sound, or if too many are playing. A sound can't
+  // be played as an effect and as music at the same time.
   using Channel = std::shared_ptr<ActiveSound>;
   static constexpr int endless = std::numeric_limits<int>::max();
   Channel Play(const runtime::SoundPtr& sound, const SoundOptions& options = {});
@@ -46,12 +46,13 @@ class SoundManager {
   Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeat_count = endless,
                     std::function<void()> finish_callback = {});
 
-  // The channel still has to be playing. Its volume is multiplied by the master volume of effects or music.
+  // Mustn't be called after the sound has ended. The volume is multiplied by the master volume of effects or
+  // music.
   void SetChannelVolume(const Channel& channel, double volume);
   void SetChannelPanning(const Channel& channel, double panning);  // -1 left to 1 right
-  void TerminateChannel(const Channel& channel);                   // without calling finish_callback
-  void CloseChannel(const Channel& channel);                       // calls finish_callback
-  void Reset(bool sound, bool music);  // terminates all effects, all music, or both
+  void TerminateChannel(const Channel& channel);  // stops the sound without calling finish_callback
+  void CloseChannel(const Channel& channel);      // stops the sound and calls finish_callback
+  void Reset(bool sound, bool music);             // stops all effects, all music, or both
 
   double master_sound_volume() const { return masters_[0]; }
   double master_music_volume() const { return masters_[1]; }
@@ -73,7 +74,7 @@ class SoundManager {
   void setMaster(bool isMusic, double volume);
 
   runtime::Application& application_;
-  double masters_[2] = {1, 1};  // of effects, of music
+  double masters_[2] = {1, 1};  // master volumes of effects and of music
   std::vector<Channel> active_;
   struct Takes {
     std::vector<runtime::SoundPtr> sounds;

@@ -1,5 +1,5 @@
-// A short animation, whose frames are all on one picture or each on its own. It only changes when `update` is
-// called.
+// A short animation. Its frames are parts of a single picture, or each frame has its own picture. A new frame
+// is only displayed when `update` is called.
 #pragma once
 
 #include <memory>
@@ -14,29 +14,32 @@ namespace gui {
 
 class SpriteAnimation : public runtime::Image {
  public:
-  // `config` is the frame layout as a text, see core::FrameLayout. A single picture contains all frames;
-  // otherwise each frame has its own. Throws std::runtime_error if they don't fit together.
+  // `config` describes the frames in the text format of core::FrameLayout. If there is only one picture, it
+  // contains all frames; otherwise each frame has its own. Throws std::runtime_error if the pictures don't
+  // match the description.
   SpriteAnimation(const core::GameClock& clock, const std::vector<runtime::TexturePtr>& pictures,
                   std::string_view config);
 
   core::FrameBasedPlayback playback;  // the owner starts and stops it
   double duration() const { return playback.duration(); }
 
-  std::shared_ptr<SpriteAnimation> makeInstance() const;  // with the same frames, but not playing
+  // Returns a new animation with the same frames, which isn't playing yet.
+  std::shared_ptr<SpriteAnimation> makeInstance() const;
 
   // Shows the current frame. The centre of the whole frame, including its empty edges, is at this position in
   // the parent. `frame_size` only changes the offset of the visible part, not its size.
   void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
 
-  // Where the current frame is on its picture, as fractions of its size, and its offset from the first
-  // frame's place, in units of the first frame's size
+  // The first function returns the current frame's area on its picture, as fractions of the picture's size.
+  // The second returns the frame's offset from the first frame, as fractions of the first frame's size.
   const runtime::Rectangle& currentFrameTexCoords() { return layout_.texture(playback.currentFrame()); }
   const runtime::Point& currentFrameOffset() { return layout_.offset(playback.currentFrame()); }
-  // Where to draw the current frame if a whole one fills the box
+  // Returns where to draw the visible part of the current frame, so that the whole frame with its empty edges
+  // fills the box.
   runtime::Rectangle extractCurrentFrameOutputRect(const runtime::Rectangle& box) {
     return layout_.place(playback.currentFrame(), box);
   }
-  bool hitTest(runtime::Point inParent) const;  // whether the current frame has a visible pixel there
+  bool hitTest(runtime::Point inParent) const;  // whether the current frame is visible at this point
 
  private:
   SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,

@@ -83,7 +83,7 @@ void Symbol::setButtonMode(bool on) {
   handCursor = on;
   if (!on) react(false);
   if (!on || pointer_) return;
-  constexpr int beforeClicks = 1;  // because click handlers stop the event
+  constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
   pointer_ = pointer().add(
       [this](const runtime::PointerEvent& event) {
         using enum runtime::PointerEvent::Kind;

@@ -17,11 +17,12 @@ class Children;
 class Gui;
 class TextField;
 
-// Its size and origin are those in the layout, even if children are hidden or added.
+// A symbol's size and origin are those in its layout, even if children are hidden or added.
 class Symbol : public runtime::Container {
  public:
-  Symbol(Gui& gui, const std::string& layout);  // throws std::runtime_error with file and line
-  explicit Symbol(Gui& gui) : gui(gui) {}       // an empty one
+  // An error in the layout throws std::runtime_error with file and line.
+  Symbol(Gui& gui, const std::string& layout);
+  explicit Symbol(Gui& gui) : gui(gui) {}  // an empty symbol without a layout
 
   // Named children. "wg_title_bar.lbl_title" is a child of a child. A view binds them once, as members:
   //   Button& btn_close = child("btn_close");
@@ -37,8 +38,9 @@ class Symbol : public runtime::Container {
     return dynamic_cast<Kind*>(lookUp(path));
   }
 
-  // For children that are added by code, and can be replaced by name. Those of the layout should only be
-  // hidden. Coordinates that are left out stay unchanged. Without an index the child is on top.
+  // These functions add, replace and remove children by name. Use them only for children that are added by
+  // code; children of the layout should only be hidden. Coordinates that are left out stay unchanged. Without
+  // an index the child is on top.
   static constexpr double unset = std::numeric_limits<double>::quiet_NaN();
   static constexpr int onTop = std::numeric_limits<int>::max();
   using Container::addChild;
@@ -53,27 +55,31 @@ class Symbol : public runtime::Container {
                     double y = unset, int index = onTop);
   void replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
                          const DisplayObject& sibling, double x = unset, double y = unset);
-  void removeChild(std::string_view name);  // does nothing if there is none
+  void removeChild(std::string_view name);  // does nothing if there is no such child
 
-  // Calls the handler for each click, with a sound. It replaces the previous one; an empty one removes it.
+  // Plays a sound and calls the handler for each click. A new handler replaces the previous one; an empty one
+  // removes it.
   void onClick(std::function<void()> handler);
-  // Whether it can be clicked; otherwise clicks are rejected with a sound. Only buttons can by default. On a
-  // phone it shines under the finger that may click it.
+  // Whether the symbol can be clicked. By default, only buttons can; clicks on other symbols are rejected
+  // with a sound. On a phone, the symbol lights up while the finger on it may still click.
   bool buttonMode() const { return handCursor; }
   void setButtonMode(bool on);
   std::string clickSound;  // "": the default sound of buttons or of other symbols
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
-  // As in the layout, in its own space
+  // The symbol's box from its layout, in the symbol's own coordinates
   const runtime::Rectangle& bounds() const { return bounds_; }
-  void growTo(double height) { bounds_.height = height; }  // for texts that need more lines
+  // Increases the height of the box, for texts that need more lines.
+  void growTo(double height) { bounds_.height = height; }
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
   Gui& gui;
 
  protected:
   static constexpr runtime::Color livelyShine{0x181814};
-  virtual void react(bool lively);  // lights up while the pointer may click it
+  // Called with true when the pointer may click the symbol, which then lights up, and with false when it no
+  // longer may.
+  virtual void react(bool lively);
 
  private:
   friend class Builder;
@@ -104,7 +110,8 @@ class Child {
   runtime::DisplayObject* object_;
 };
 
-// Numbered children, as pointers or as structs that begin with the symbol and bind its children in turn:
+// Converts numbered children to an array. Each item is a pointer to a child, or a struct whose first member
+// is the child and whose other members are children of that child:
 //   struct Row {
 //     Symbol& row;
 //     TextField& lbl_name = row.child("lbl_name");

@@ -15,15 +15,18 @@ namespace gui {
 
 class Button;
 
-// Listens to a list, or to a single button in one, until it is destroyed. A tap ends where it began: a drag
-// that begins on a row only scrolls.
+// Calls the handler for each tap on an item of the list, until this object is destroyed. The list may also be
+// a single button. A drag that begins on an item only scrolls the list, and lifting the finger on a different
+// button isn't a tap.
 //   TapHandler taps{list, [this](DisplayObject& met) { ... }};
 class TapHandler {
  public:
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  std::optional<const Button*> pressed_;  // the pressed button; null: something else; not set: no press
+  // The pressed button, or null if something other than a button is pressed. Not set while nothing is
+  // pressed.
+  std::optional<const Button*> pressed_;
   runtime::Listener pointer_;
 };
 

@@ -1,4 +1,4 @@
-// A text of a view.
+// A text in a view, which can be shrunk or shortened to fit its box.
 #pragma once
 
 #include <optional>
@@ -14,22 +14,24 @@ class TextField : public runtime::TextField {
   void setText(std::string_view text) override;
   void resize(double width, double height);  // changes the size of its box
 
-  // What happens to a text that is too long for the box: `smaller` reduces its letters so that it fits on one
-  // line; `shorter` cuts off its end, for names that players choose. In layouts: overflow="shorter"
+  // What happens to a text that is too long for its box: `smaller` reduces the letters until the text fits on
+  // one line; `shorter` cuts off the end, which suits names that players choose. In layouts:
+  // overflow="shorter"
   enum class Overflow { none, smaller, shorter };
   void setOverflow(Overflow overflow);
 
-  // Centres the drawn text vertically where its box was centred before.
+  // Moves the field so that its visible letters are vertically centred where its box was centred before.
   void alignVertically();
-  void restoreAlignment();  // centres the box there again
+  void restoreAlignment();  // undoes `alignVertically`
 
  private:
   void fit();
 
   Overflow overflow_ = Overflow::none;
-  std::string fullText_;              // the text before it was shortened
-  double size_ = 0;                   // of the letters, before they were made smaller
-  std::optional<double> centerLine_;  // in the parent's space
+  std::string fullText_;  // the text before it was shortened
+  double size_ = 0;       // height of the letters before they were reduced
+  // The y of the text's centre in the parent; only set while `alignVertically` is in effect
+  std::optional<double> centerLine_;
 };
 
 }  // namespace gui

@@ -21,7 +21,7 @@ runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr
 void MoveByCenter(runtime::DisplayObject& object, runtime::Point center);
 void MoveToStageCenter(runtime::DisplayObject& object);
 
-// These keep the proportions.
+// These scale the object and keep its proportions.
 void SetWidthProportionally(runtime::DisplayObject& object, double width);
 void SetHeightProportionally(runtime::DisplayObject& object, double height);
 // Scales the screen so that its right edge is at this distance from its origin.
@@ -29,23 +29,24 @@ void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);
 void FitIntoBoxProportionally(runtime::DisplayObject& object, double width, double height);
 void ScaleProportionally(runtime::DisplayObject& object, double factor);  // multiplies its scale
 
-// These ignore changes below the threshold. The matrix may turn and scale, but not skew.
+// These leave the object unchanged if the difference is below the threshold. The matrix may rotate and scale,
+// but not skew.
 void SetAlpha(runtime::DisplayObject& object, double alpha, double threshold = 1 / 256.);
 bool SetTransformMatrix(runtime::DisplayObject& object, const runtime::Matrix& matrix,
-                        double threshold = 0.001);  // returns true if it was changed
+                        double threshold = 0.001);  // returns true if the object was changed
 
-// Makes all buttons in `root` look as if the pointer had never been there.
+// Resets the look of all buttons in `root`, as if the pointer weren't on any of them.
 void ResetButtonsState(runtime::Application& application, runtime::Container& root);
 
-// Chooses the first of these letter heights at which a text of one line fits into its box. If none does, the
-// last one stays, and it returns false.
+// Sets the first of these letter heights at which the text fits into its box on one line. If none of them
+// does, the text keeps the last height, and the function returns false.
 bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights);
 
 // Returns the container's own child that is the object or contains it; null if the object isn't in there.
 runtime::DisplayObject* DeepScanForParentsChild(runtime::DisplayObject& object,
                                                 const runtime::Container& container);
 
-// A picture that the object's bounds fill exactly, whatever their proportions
+// Draws the object into a picture of this size. The object is stretched so that its bounds fill the picture.
 runtime::PicturePtr Bake(runtime::Application& application, const runtime::DisplayObject& object, int width,
                          int height);
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const runtime::DisplayObject& object);
@@ -61,13 +62,14 @@ ImagePtr BakeWithFilter(runtime::Application& application, const runtime::Displa
 // Replaces the container's first shape by a filtered picture of it; returns false if there is none.
 bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
                              const FilterPtr& filter);
-// Replaces these children by one picture beneath all others. Each index applies after the previous ones were
-// removed.
+// Replaces the children with these indices by one filtered picture of them, below all other children. The
+// children are removed one after the other, so each index has to allow for those removed before.
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
                                       const FilterPtr& filter, const std::vector<int>& children,
                                       double y_offset = 0);
 
-// The tree below an object, one line for each: its index among the children, name, size and position
+// Describes all objects in the tree below `root`, one line for each: its index among its parent's children,
+// name, size and position.
 std::string TraceDisplayObject(const runtime::Container& root, const std::string& indent = "");
 
 }  // namespace gui
