@@ -14,7 +14,7 @@ namespace net {
 
 static constexpr int maxBackoff = 5000;  // milliseconds
 
-// False if the URL has a query or names a file
+// Whether message types can be appended to the URL. False if it has a query or names a file.
 static bool isFolder(std::string_view url) {
   if (url.find('?') != url.npos) return false;
   url.remove_prefix(url.find("://") + 3);
@@ -64,7 +64,8 @@ std::string BayeuxClient::address(const std::string& type) const {
 void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
   for (Record& message : messages) {
     if (!clientId_.empty()) message["clientId"] = clientId_;
-    const Record id = message["id"];  // identifies the reply, so extensions can't change it
+    // The id identifies the reply, so any change by an extension is undone below.
+    const Record id = message["id"];
     for (const auto& [name, extension] : extensions_) extension->outgoing(message);
     message["id"] = id;
   }
@@ -128,7 +129,8 @@ void BayeuxClient::sendHandshake() {
 
 void BayeuxClient::sendConnect() {
   Record connect = message("/meta/connect", {{"connectionType", "long-polling"}});
-  if (!connected_) connect["advice"] = {{"timeout", 0}};  // so that the server answers immediately
+  // Makes the server answer the first poll immediately.
+  if (!connected_) connect["advice"] = {{"timeout", 0}};
   status_ = Status::connected;
   send(Record::array({std::move(connect)}), "connect");
 }
@@ -197,14 +199,16 @@ void BayeuxClient::schedule(double delay) {
   });
 }
 
-// Has no effect if the server can be reached but rejects the login, so that it isn't asked more often.
+// Only skips the delay if the server couldn't be reached. A server that rejects the login isn't asked more
+// often.
 void BayeuxClient::retryNow() {
   if (!isDisconnected() && failingSince_ && scheduled_.pending()) schedule(0);
 }
 
 void BayeuxClient::recoverFromStandby() {
   transport_.failAll();
-  backoff_ = 0;  // the network may need a moment after standby, which shouldn't cause long delays
+  // After standby, the network may need several attempts, which shouldn't lead to long delays.
+  backoff_ = 0;
   retryNow();
 }
 
@@ -300,12 +304,13 @@ void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   pollOrEnd(false);
 }
 
-// Continues after a login or a poll. If the server doesn't want a session, the session ends; `abort` also
-// cancels the messages that were sent since the login.
+// Schedules the next poll after a successful login or poll. If the server doesn't want a session, the session
+// ends instead; `abort` then also cancels messages that are still being sent.
 void BayeuxClient::pollOrEnd(bool abort) {
   if (isDisconnected()) return end(false);
   if (advice_.reconnect == "none") return end(abort);
-  advice_.reconnect = "retry";  // the advice "handshake" has been followed
+  // The server's advice to log in again ("handshake") has been followed and no longer applies.
+  advice_.reconnect = "retry";
   backoff_ = 0;
   if (awaitedMessages_ <= 0) scheduleConnect(0);
 }

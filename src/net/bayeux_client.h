@@ -21,7 +21,8 @@ using Subscription = std::shared_ptr<void>;  // held by the listener; destroying
 // retries by itself, as the server advises, until it is ended.
 class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
  public:
-  // The message's type ("handshake") is appended to the URL, unless that has a query or names a file.
+  // The type of a message, such as "handshake", is appended to the URL, unless the URL has a query or names a
+  // file.
   BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url);
 
   // `replied` parameters are called with the server's reply to the message, and `props` are added to its
@@ -31,7 +32,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // May be called again after a rejection. A successful reply has "reestablish" false for the first login,
   // and true when the session has logged in again by itself.
   void handshake(runtime::Record props, Callback replied = {});
-  // With `sync` the request has no timeout.
+  // Notifies the server and ends the session. With `sync` the request has no timeout.
   void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
   // After standby the connection may be dead without an error: a poll would wait for half a minute, and new
   // requests would wait for the previous one. This fails the running requests and reconnects.
@@ -40,7 +41,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void retryNow();
   void leave();  // ends the session at once; no callback is called any more
   bool isDisconnected() const { return status_ == Status::disconnected || status_ == Status::disconnecting; }
-  std::string_view getStatus() const;  // "handshaking", "connected"
+  std::string_view getStatus() const;  // such as "handshaking" or "connected"
   const std::string& getClientId() const { return clientId_; }
 
   // These throw if the session is disconnected.
@@ -53,16 +54,19 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
-  // Sends all that `say` publishes or subscribes in one request, even if it throws; the error is logged.
+  // Calls `say`, and sends all that it publishes or subscribes in one request. If it throws, the error is
+  // logged and the messages are still sent.
   void sendTogether(const std::function<void()>& say);
 
   // Channels may end in "/*" (one more segment) or "/**" (any number). "/meta/disconnect" reports every end
   // of the session, whichever side ended it.
   [[nodiscard]] Subscription addListener(const std::string& channel, Callback callback);
-  void clearListeners() { listeners_.clear(); }  // subscriptions, too; the server isn't notified
-  void clearSubscriptions();                     // those made by `subscribe`
+  // Removes all listeners and subscriptions without notifying the server.
+  void clearListeners() { listeners_.clear(); }
+  void clearSubscriptions();  // removes only what `subscribe` has added
 
-  // Extensions see every message, "ack" and "sig" first. These return false if the name is taken, or unknown.
+  // Extensions can read and change every message. "ack" and "sig" are registered by default. These functions
+  // return false if the name is already registered, or isn't registered.
   bool registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension);
   bool unregisterExtension(const std::string& name);
   bool ackEnabled = true;  // asks the server to resend lost messages
@@ -137,15 +141,16 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   int messageId_ = 0;
   Advice advice_;
   int backoff_ = 0, backoffIncrement_ = 1000;
-  std::optional<double> failingSince_;  // on the millisecond clock
+  std::optional<double> failingSince_;  // when polls began to fail, on the device's clock
   runtime::DelayedCall scheduled_;      // the next login or poll
   runtime::RecordPtr handshakeProps_;
   Callback handshakeReplied_;
   bool reestablish_ = false;
-  int awaitedMessages_ = 0;  // to be delivered before the first poll
-  bool holding_ = false;     // while a login is pending, and within `sendTogether`
+  int awaitedMessages_ = 0;  // messages that still have to arrive before the first poll
+  // Whether messages are held back: while a login is pending, and within `sendTogether`
+  bool holding_ = false;
   std::vector<runtime::Record> held_;
-  std::map<std::string, Callback> callbacks_;  // `replied` parameters, by message id
+  std::map<std::string, Callback> callbacks_;  // the `replied` callbacks, by message id
   std::vector<std::shared_ptr<Listener>> listeners_;
 };
 

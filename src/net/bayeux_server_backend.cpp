@@ -126,14 +126,17 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
   if (!refusal.is_object()) return;
   const std::string error = toText(member(refusal, "error_msg"));
-  if (error == "session_conflict") return retryHandshake(1000);  // the player's last session may still exist
-  if (error == "fights_elsewhere") {  // retrying would take over the session after the battle
+  // The player's previous session may not have ended yet.
+  if (error == "session_conflict") return retryHandshake(1000);
+  // The player is in a battle on a different device. A device that was connected before gives up, since
+  // retrying would take over the session after the battle.
+  if (error == "fights_elsewhere") {
     return connected_ ? handlePush({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
   }
   if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
 
-// Does nothing if the session logs in by itself before the delay ends.
+// Logs in again after the delay, unless the session has logged in by itself before.
 void BayeuxServerBackend::retryHandshake(double delay) {
   retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
     if (!handshaken_ && !blocked_) tryHandshake();

@@ -1,5 +1,5 @@
-// The lobby's connection to its game server: requests and their answers, pushes, channels. Each login creates
-// a new one.
+// The lobby's connection to its game server, for requests, pushes and channels. Each login creates a new
+// connection.
 #pragma once
 
 #include <functional>
@@ -17,9 +17,9 @@ class HTTP;
 
 // Who logs in, and where
 struct BayeuxServerConfig {
-  std::string BALANCER_URL;     // returns the server to use
-  std::string NODE_URL;         // the server itself; if set, the balancer isn't asked
-  std::string SERVER_PROTOCOL;  // "pavlyte_release"
+  std::string BALANCER_URL;     // address of the service that returns the server to use
+  std::string NODE_URL;         // address of the server itself; if set, the balancer isn't asked
+  std::string SERVER_PROTOCOL;  // the first part of the server's paths, such as "pavlyte_release"
   std::string LOGIN_PLATFORM_ID;
   std::optional<std::string> NATIVE_PLATFORM_ID;
   bool STAGING_APP = false;
@@ -29,11 +29,12 @@ struct BayeuxServerConfig {
   std::string LANG_CODE, APP_VERSION;
 };
 
-// Called once: with the answer, or with null if there won't be one, because the server rejected the request,
-// was busy, or the connection was lost.
+// Called once: with the answer, or with null if there won't be one. In that case the server has rejected the
+// request or was busy, or the connection was lost.
 using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
-// A handle to a request, for senders that need one. Destroying it has no effect.
+// A handle to a request, for senders that want to withdraw it or to know why it failed. Destroying the handle
+// has no effect on the request.
 class SentRequest {
  public:
   struct Waiting {
@@ -43,11 +44,13 @@ class SentRequest {
   SentRequest() = default;  // a request that wasn't sent
   SentRequest(bool sent, std::weak_ptr<Waiting> waiting) : sent_(sent), waiting_(std::move(waiting)) {}
 
-  // Even if the request wasn't sent, its callback may be called with null when the connection ends: call
-  // `withdraw` before you retry.
+  // Whether the request was sent. Even if it wasn't, its callback may be called with null when the connection
+  // ends, so call `withdraw` before you retry.
   bool sent() const { return sent_; }
-  bool refused() const;  // for callbacks that get null: the server has answered, and rejected the request
-  void withdraw();       // its callback is never called
+  // For callbacks that are called with null: returns true if the server has rejected the request, and false
+  // if it was busy or the connection was lost.
+  bool refused() const;
+  void withdraw();  // makes sure that the callback is never called
 
  private:
   bool sent_ = false;
@@ -66,25 +69,27 @@ class BayeuxServerBackend {
   void start(std::function<void(bool again)> on_reconnected,
              std::function<bool(const std::string& error)> on_handshake_error);
   void recoverFromStandby();  // reconnects, since the connection may be dead without an error
-  void retryNow();            // the player is waiting: skips the delay before the next attempt
-  void stop();                // for good; pending callbacks are never called
+  void retryNow();            // skips the delay before the next attempt to connect
+  void stop();                // disconnects for good; pending callbacks are never called
 
   // Requests. The callback may be empty.
   SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
 
-  // Pushes: records whose "__cmd" says what happened. An answer that ends the session is reported as
-  // "server.error".
+  // Messages that the server sends without a request (pushes). "__cmd" says what happened. An answer that
+  // ends the session is reported as "server.error".
   runtime::Signal<const runtime::Record&> notifications;
 
-  // Channels. A new handshake loses all subscriptions, so subscribe again on each of the `reconnections`.
+  // Channels. After a new login all subscriptions are lost, so subscribe again whenever `reconnections` is
+  // sent.
   SentRequest serverPublish(const std::string& channel, runtime::Record data, AnswerCallback callback = {});
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
-  runtime::Signal<> reconnections;                      // not sent for the first connection
+  runtime::Signal<> reconnections;                      // sent after each connection but the first
   void sendTogether(const std::function<void()>& say);  // sends all that `say` publishes in one request
 
-  BayeuxServerConfig config;         // read at each handshake
-  std::function<bool()> isFighting;  // whether the player is in a battle, for each poll; set before `start`
+  BayeuxServerConfig config;  // read again at each login
+  // Returns whether the player is in a battle, which is sent with each poll. Has to be set before `start`.
+  std::function<bool()> isFighting;
 
  private:
   struct Waiting {

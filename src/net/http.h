@@ -32,7 +32,8 @@ class HTTP {
   // Calls back with the answer's JSON, or with null after a failure.
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
-  // For servers that wrap their answer in a call: 0({"a":1}). After a failure `data` is {"error": text}.
+  // For servers that wrap their answer in a function call, such as 0({"a":1}). After a failure `data` is
+  // {"error": text}.
   void RequestViaJSONP(const std::string& url, double timeout_ms,
                        std::function<void(bool success, const runtime::Record& data)> callback);
 

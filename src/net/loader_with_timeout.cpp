@@ -10,7 +10,8 @@ namespace net {
 static constexpr int longestSide = 2048;  // larger pictures are rejected before they are unpacked
 static constexpr int largestShown = 512;
 
-// A large picture may be a small file, but would take 16 MB of memory for each friend in a list.
+// Reduces a picture to the size at which it is shown. Even a small file may contain a large picture, which
+// would take 16 MB of memory for each friend in a list.
 static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
   const double factor = static_cast<double>(largestShown) / std::max(picture->width(), picture->height());
   if (factor >= 1) return picture;
@@ -26,7 +27,7 @@ static runtime::PicturePtr decoded(const std::string& bytes, const std::string& 
   try {
     const runtime::PicturePtr picture = runtime::Picture::decode(bytes, name);
     return std::max(picture->width(), picture->height()) > longestSide ? nullptr : shrunk(picture);
-  } catch (const std::runtime_error&) {  // a server's error page, for example
+  } catch (const std::runtime_error&) {  // not a picture, but a server's error page, for example
     return nullptr;
   }
 }

@@ -14,12 +14,13 @@ class LoaderWithTimeout {
  public:
   LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client, double timeout_ms);
 
-  void load(const std::string& url);  // one at a time
-  void loadBytes(std::string bytes);  // a picture that was received in another way
+  void load(const std::string& url);  // mustn't be called while a picture is loading
+  void loadBytes(std::string bytes);  // decodes a picture that was received in a different way
   void close();                       // cancels the load; `ended` isn't sent for it
   bool loading() const { return timeout_.pending(); }
 
-  // Sent once for each load, never inside `load`. Null: the load failed, timed out, or wasn't a picture.
+  // Sent once for each load, but never before `load` returns. The picture is null if the load failed or timed
+  // out, or if the file wasn't a picture.
   runtime::Signal<const runtime::PicturePtr&> ended;
 
  private:

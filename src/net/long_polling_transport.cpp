@@ -105,7 +105,8 @@ void LongPollingTransport::abort() {
   failing_.cancel();
 }
 
-// Keeps the two cookies that the servers need; the one received last comes last.
+// Stores the two cookies that the servers need. In the header that sends them back, the cookie that was
+// received last is the last one.
 void LongPollingTransport::keepCookies(const runtime::HttpHeaders& headers) {
   const auto [begin, end] = headers.equal_range("Set-Cookie");
   for (auto header = begin; header != end; ++header) {

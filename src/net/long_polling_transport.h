@@ -12,26 +12,29 @@
 
 namespace net {
 
-// One poll and one ordinary request run at a time. Further ones wait, and fail if the running one fails.
+// Only one poll and one ordinary request run at a time. Further ordinary requests wait, and fail if the
+// running one fails.
 class LongPollingTransport {
  public:
   struct Envelope {
     std::string url;
-    runtime::RecordPtr messages;  // a list
-    bool sync = false;            // the request has no timeout
+    runtime::RecordPtr messages;  // a JSON array
+    bool sync = false;            // sends the request without a timeout
   };
   // One of these is called for each envelope, never inside `send`.
-  std::function<void(const Envelope&, runtime::Record answer)> onAnswer;  // a list of at least one record
+  // `answer` is an array of at least one record.
+  std::function<void(const Envelope&, runtime::Record answer)> onAnswer;
   std::function<void(const Envelope&, const runtime::Record& failure)> onFailure;
 
   LongPollingTransport(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
   void send(Envelope envelope);
-  void poll(Envelope envelope, double patience);  // patience: milliseconds beyond the usual timeout
-  void sendLast(const Envelope& envelope);        // without callbacks; `abort` doesn't cancel it
-  void abort();                                   // cancels everything, without callbacks
-  void failAll();                                 // fails the running requests, as if they were lost
+  // Sends a poll, whose timeout is `patience` milliseconds longer than that of other requests.
+  void poll(Envelope envelope, double patience);
+  void sendLast(const Envelope& envelope);  // sends a request without callbacks, which `abort` doesn't cancel
+  void abort();                             // cancels everything, without callbacks
+  void failAll();                           // fails the running requests, as if they were lost
 
   bool autoBatch = false;  // sends all waiting envelopes for the same URL in one request
 

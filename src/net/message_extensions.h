@@ -13,9 +13,9 @@ namespace net {
 
 class BayeuxClient;
 
-inline constexpr std::size_t mostMessages = 20;  // that a server accepts in one request
+inline constexpr std::size_t mostMessages = 20;  // number of messages that a server accepts in one request
 
-// Sees every message before it is sent or handled.
+// Can read and change every message before it is sent or handled.
 class MessageExtension {
  public:
   virtual ~MessageExtension() = default;
@@ -37,20 +37,20 @@ class AckExtension : public MessageExtension {
  private:
   BayeuxClient* session_ = nullptr;
   bool serverSupportsAcks_ = false;
-  int ackId_ = -1;  // from the last connect reply
+  int ackId_ = -1;  // the number to acknowledge, from the last reply to a poll
 };
 
 class SignatureExtension : public MessageExtension {
  public:
   void outgoing(runtime::Record& message) override;
 
-  // A decimal hash of the strings and whole numbers, which doesn't depend on their order. Anybody can compute
-  // it, since it needs no secret.
+  // Returns a decimal hash of the record's strings and whole numbers, which doesn't depend on their order.
+  // The hash needs no secret, so it doesn't prove who has sent the data.
   static std::string signRequest(const runtime::Record& data);
 };
 
-// Tells the server with each poll whether the player is in a battle, so that another device that wakes from
-// standby doesn't end the battle.
+// Tells the server with each poll whether the player is in a battle. Otherwise a different device of the
+// player could end the battle when it wakes from standby.
 class FightsExtension : public MessageExtension {
  public:
   explicit FightsExtension(std::function<bool()> fights) : isFighting_(std::move(fights)) {}

@@ -1,4 +1,4 @@
-// Sends the lobby's requests to the game server, whichever account is logged in.
+// Sends the lobby's requests to the game server, through the connection of the current login.
 #pragma once
 
 #include <cstdint>
@@ -13,13 +13,14 @@ class GameClock;
 
 namespace net {
 
-// Values that any answer may contain. They are reported before the answer's callback is called.
+// Receives values that any answer of the server may contain. They are reported before the answer's callback
+// is called.
 class AnswerNews {
  public:
   virtual ~AnswerNews() = default;
   virtual void onUnfetchedMail(bool waiting) = 0;
   virtual void onPendingHonor(std::uint32_t hundredths) = 0;
-  virtual void onClanTreasury(std::uint32_t coins) = 0;  // even if the player has left the clan
+  virtual void onClanTreasury(std::uint32_t coins) = 0;  // also called after the player has left the clan
   virtual void onAchievements(std::uint32_t mask) = 0;
 };
 
@@ -28,10 +29,10 @@ class Server {
   Server(core::GameClock& clock, AnswerNews& news) : clock_(clock), news_(news) {}
 
   SentRequest Request(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
-  // Command("clan", "leave", {}) is the request "clan.commands" with "command": "leave".
+  // Command("clan", "leave", {}) sends the request "clan.commands" with "command": "leave".
   SentRequest Command(const std::string& category, const std::string& cmd, runtime::Record params,
                       AnswerCallback callback = {});
-  void Suspend() { suspended_ = true; }  // nothing is sent any more, for the rest of the run
+  void Suspend() { suspended_ = true; }  // rejects all further requests until the program ends
 
   // The current login's connection. Add listeners for pushes and reconnections again at each login.
   std::shared_ptr<BayeuxServerBackend> transport;

@@ -1,4 +1,4 @@
-// A web server whose answers the test chooses, and a program with a client. Tests run the main loops of both.
+// A web server whose answers the test chooses, and an HTTP client. Tests run the main loops of both.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -50,7 +50,7 @@ struct Peer : testing::Test {
     }
   }
 
-  // Waits for the next request; null if none arrives
+  // Waits for the next request and returns it, or null if none arrives.
   Exchange next() {
     if (!turnUntil([this] { return !asked.empty(); })) return nullptr;
     return runtime::takeFirst(asked);

@@ -21,7 +21,7 @@ struct SessionTest : Peer {
                               .REFERRER_UID = {},
                               .LANG_CODE = "en",
                               .APP_VERSION = "1.2.3"});
-  std::vector<std::string> heard;  // everything that reaches the game
+  std::vector<std::string> heard;  // all answers and events that the connection has reported
   bool tryAgain = false;
   std::vector<runtime::Listener> listeners;
 
@@ -281,13 +281,14 @@ TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   receive("disconnect");
 }
 
-// Otherwise this device would take over the session after the battle.
+// If it continued, this device would take over the session after the battle.
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
   receive("connect");
   answer(Record::array(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}}));
-  // A conflict alone is no reason to give up, since the other session may be the player's own old one.
+  // After a mere session conflict the login is retried, since the other session may be the player's own
+  // previous one.
   for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {
     EXPECT_THAT(heard, IsEmpty());
     receive("handshake");
