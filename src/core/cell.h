@@ -1,4 +1,4 @@
-// One cell of a world map as it is stored, and the bosses who live there.
+// A cell of a world map in its stored form, and the list of all bosses.
 #pragma once
 
 #include <array>
@@ -18,9 +18,9 @@ struct Cell {
     STATE_FOGOFWAR,
     STATE_MISTYFOG,
     STATE_DISCOVERABLE,
-    STATE_DISCOVERABLE_LOCKED,  // until the adjacent boss is defeated
+    STATE_DISCOVERABLE_LOCKED,  // can be discovered after the adjacent boss is defeated
     STATE_DISCOVERED,
-    // On a clan war's map the same bits say whether a cell can be passed.
+    // On the map of a clan war, these states have the same values. They say whether a cell can be passed.
     STATE_CLANWAR_PASSABLE = 0,
     STATE_CLANWAR_PASSABLE_SHOWN,
     STATE_CLANWAR_UNPASSABLE,
@@ -40,7 +40,7 @@ struct Cell {
     ENCOUNTERVALUE_RESOURCE_COINS = 0,
     ENCOUNTERVALUE_RESOURCE_CATALYSTS,
     ENCOUNTERVALUE_RESOURCE_EMERALDS,
-    ENCOUNTERVALUE_BOSS_RUNE = 0,  // a boss's reward; the higher bits contain the boss's index
+    ENCOUNTERVALUE_BOSS_RUNE = 0,  // the reward for a boss; the higher bits contain the boss's index
     ENCOUNTERVALUE_BOSS_KEY,
     ENCOUNTERVALUE_BOSS_TOME,
     ENCOUNTERVALUE_BOSS_CARD_SHARD,
@@ -56,7 +56,8 @@ struct Cell {
   std::uint32_t bossIndex() const { return encounter_value >> ENCOUNTERVALUE_BOSS_BITS & 31; }
   std::uint32_t bossReward() const { return encounter_value & 3; }
 
-  // Packed into 20 bits, from the lowest: setting 2, tile 4, state 3, content 2, encounter 2, its value 7.
+  // A cell is packed into 20 bits. Starting at the lowest bit: setting (2 bits), tile (4), state (3), content
+  // (2), encounter (2), encounter value (7).
   static constexpr std::uint32_t BITS = 20, BITS_MASK = (1u << BITS) - 1;
   static constexpr Cell Decode(std::uint32_t word) {
     return {word & 3, word >> 2 & 15, word >> 6 & 7, word >> 9 & 3, word >> 11 & 3, word >> 13 & 127};
@@ -73,7 +74,7 @@ struct Cell {
     return (word & ~(3u << 9)) | content << 9;
   }
 
-  // By boss index. The picture's name is also the boss's id.
+  // The bosses by their index. The name of a boss's picture is also the boss's id.
   struct Boss {
     std::string_view filename;
     Text name;
@@ -81,7 +82,8 @@ struct Cell {
   static const std::array<Boss, 32> bosses;
 };
 
-// A cell with its coordinates, as maps are stored and sent. From the lowest bits: x (6), y (6), the cell.
+// A cell with its coordinates, in the form in which maps are stored and sent. The lowest 6 bits are x, the
+// next 6 are y, and the others are the cell.
 struct CellWord {
   static constexpr std::uint32_t SHIFT_BITS = 6, MAX_SIZE = 1u << SHIFT_BITS, SIZE_BITS_MASK = MAX_SIZE - 1,
                                  COORD_BITS_MASK = MAX_SIZE * MAX_SIZE - 1;

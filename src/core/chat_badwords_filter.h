@@ -22,10 +22,11 @@ class ChatBadwordsFilter {
   bool containsSwearings(std::string_view text) const;
   // Masks each word that is a swear word by itself.
   std::string replaceSwearings(std::string_view text) const;
-  std::string_view replaceWord() const;  // a random mask
+  std::string_view replaceWord() const;  // returns a random mask for a swear word, such as "@#$!@"
 
-  void addBadPattern(std::string_view pattern);   // patterns are in lower case
-  void addGoodPattern(std::string_view pattern);  // for innocent words that match a bad pattern
+  // A regular expression in lower case that matches swear words
+  void addBadPattern(std::string_view pattern);
+  void addGoodPattern(std::string_view pattern);  // for innocent words that match a bad pattern as well
   void addGoodWord(std::string_view word);
 
  private:

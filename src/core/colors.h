@@ -16,10 +16,12 @@ struct HexColor {
                                 LIME = 0x00FF00, GREEN = 0x008000, AQUA = 0x00FFFF, TEAL = 0x008080,
                                 BLUE = 0x0000FF, NAVY = 0x000080, FUCHSIA = 0xFF00FF, PURPLE = 0x800080;
 
-  // The bytes red, green, blue, alpha in memory, for vertices.
+  // Returns a colour for vertices. Its bytes in memory are red, green, blue and alpha.
   static std::uint32_t ToARGB8888(runtime::Rgb color, double alpha = 1);
-  static std::uint32_t Pack(double r, double g, double b, double a);  // 0xAARRGGBB, channels from 0 to 1
-  static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }  // of a packed colour
+  // Returns 0xAARRGGBB; channels are from 0 to 1.
+  static std::uint32_t Pack(double r, double g, double b, double a);
+  // Alpha of a packed colour, 0 to 1
+  static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }
   // With b32 the colour has an alpha channel, which is opaque unless randAlpha is set.
   static std::uint32_t RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255,
                                    bool b32 = false, bool randAlpha = false);
@@ -32,7 +34,7 @@ class ColorMatrix {
   ColorMatrix& adjustContrast(double value) { return adjustContrast(value, value, value); }
   ColorMatrix& adjustContrast(double r, double g, double b);  // 0 unchanged
   ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
-  ColorMatrix& adjustBrightness(double r, double g, double b);  // added to channels of 0 to 255
+  ColorMatrix& adjustBrightness(double r, double g, double b);  // added to each channel (0 to 255)
   ColorMatrix& adjustHue(double degrees);
   ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
   ColorMatrix& invert();

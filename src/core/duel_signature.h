@@ -9,8 +9,8 @@
 
 namespace core {
 
-// Depends on the order of the values, which are strings, numbers, booleans or nulls. The salt of the duel or
-// raid comes last.
+// Returns the signature of the values, which are strings, numbers, booleans or nulls. Their order matters:
+// the salt of the duel or raid has to be the last one.
 std::string calcSignature(const std::vector<runtime::Record>& values);
 
 }  // namespace core

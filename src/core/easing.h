@@ -26,7 +26,8 @@ double bounce_in(double t), bounce_out(double t), bounce_inout(double t);
 
 inline double Eval(Curve curve, double t, double lo, double hi) { return lo + curve(t) * (hi - lo); }
 
-// The same with an overshoot, or an amplitude and a period, of your choice. Amplitudes below 1 count as 1.
+// The "back" curves with a given overshoot, and the "elastic" curves with a given amplitude and period.
+// Amplitudes below 1 count as 1.
 double back_in(double t, double overshoot), back_out(double t, double overshoot),
     back_inout(double t, double overshoot);
 double elastic_in(double t, double amplitude, double period),
@@ -51,11 +52,13 @@ class EaseNumber {
              easing::Curve curve = easing::cubic_out);
 
   double value();
-  void setValue(double value);  // jumps there, and continues to the target
+  void setValue(double value);  // jumps to the value, then continues to the target
   double target() const { return target_; }
-  void setTarget(double target);                            // a running motion keeps its progress
-  void setInstant(double value);                            // jumps there and stops
-  bool targetReached() const { return value_ == target_; }  // as of the last call of `value`
+  // Changes the target. A running motion continues from the same point of its curve.
+  void setTarget(double target);
+  void setInstant(double value);  // jumps to the value and stays there
+  // Whether the last call of `value` returned the target
+  bool targetReached() const { return value_ == target_; }
 
   double speed() const { return speed_; }
   easing::Curve curve() const { return curve_; }
@@ -64,7 +67,7 @@ class EaseNumber {
  private:
   const GameClock* clock_;
   double value_, start_, target_;
-  std::optional<double> startTime_;  // not set at rest
+  std::optional<double> startTime_;  // not set while the number isn't moving
   double duration_ = 0;
   double speed_;
   easing::Curve curve_;

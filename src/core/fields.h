@@ -25,14 +25,16 @@ struct Field {
       member;
 };
 
-// These throw an error that names the key if the value can't be converted to that type.
+// These convert a value to the type of the target. If that isn't possible, they throw an error that names the
+// key.
 void read(const runtime::Record& value, std::string_view key, std::uint32_t& target);
 void read(const runtime::Record& value, std::string_view key, std::int32_t& target);
 void read(const runtime::Record& value, std::string_view key, double& target);
 void read(const runtime::Record& value, std::string_view key, bool& target);
 void read(const runtime::Record& value, std::string_view key, std::string& target);
 void read(const runtime::Record& value, std::string_view key, std::optional<std::string>& target);
-const runtime::Record* find(const runtime::Record& record, std::string_view key);  // null for an unknown key
+// Null if the record doesn't have the key
+const runtime::Record* find(const runtime::Record& record, std::string_view key);
 
 // Sets the members that are in both the table and the record; all others stay unchanged.
 template <class Target>

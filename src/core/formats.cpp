@@ -72,7 +72,7 @@ namespace {
 // A duration, split into days, hours, minutes and seconds
 struct Time {
   explicit Time(double ms) {
-    // Infinite times are limited, too, so that they fit into integers.
+    // Limits the time, which may be infinite, so that it fits into integers.
     ms = std::clamp(std::isnan(ms) ? 0 : ms, 0., std::numeric_limits<std::uint32_t>::max() * 1000.);
     days = static_cast<std::uint32_t>(ms / MS_IN_DAY);
     allHours = static_cast<std::uint32_t>(ms / MS_IN_HOUR);

@@ -37,10 +37,11 @@ std::string FormatTimeIntervalInLongForm(const Language& language, double ms);  
 std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; infinity is "--:--"
 std::string FormatClockTimerShort(double seconds);                        // "02:05", without hours
 
-// Names cut to max_len characters (at least 3)
+// These shorten a name to `max_len` characters, which has to be at least 3.
 std::string TruncateNamePart(std::string_view name, std::size_t max_len);
 std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len);
-std::string TruncateCompositeName(std::string_view name, std::size_t max_len);  // uses its first two words
+// For a full name, of which only the first two words are used
+std::string TruncateCompositeName(std::string_view name, std::size_t max_len);
 
 // Packed texts are compressed and then encoded as Base64. DecompressJSON also accepts plain JSON.
 std::string DecompressString(std::string_view packed);

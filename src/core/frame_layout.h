@@ -1,4 +1,4 @@
-// Where the frames of an animation or an atlas lie in their picture, and where each is drawn.
+// Where the frames of an animation or an atlas are in their picture, and where each of them is drawn.
 #pragma once
 
 #include <map>
@@ -12,20 +12,21 @@ namespace core {
 
 class FrameLayout {
  public:
-  // The table is a zlib stream, encoded as basE91. With `named` it contains the frames' names, as for
-  // atlases. A broken table throws std::runtime_error.
+  // The table describes the frames. It is a zlib stream, encoded as basE91. With `named` it also contains the
+  // frames' names, which atlases need. A broken table throws std::runtime_error.
   FrameLayout(std::string_view table, runtime::Point pictureSize, bool named = false);
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
   double duration() const { return duration_; }      // of all frames, in seconds
-  runtime::Point fullSize() const { return full_; }  // of a whole frame, in the picture's pixels
+  runtime::Point fullSize() const { return full_; }  // of a frame with its empty edges, in pixels
   int element(const std::string& name) const;        // a frame's index; 0 for an unknown name
 
   // The frame's part of the picture, as fractions of the picture's size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
-  // Its offset from the first frame's part, in units of that part's size
+  // The offset of the frame's visible part from the first frame's visible part, as fractions of the latter's
+  // size
   const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
-  // Where to draw that part if a whole frame, with its empty edges, fills the box.
+  // Where to draw the frame's visible part, so that the whole frame with its empty edges fills the box
   runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;
 
  private:
@@ -35,7 +36,8 @@ class FrameLayout {
   };
 
   runtime::Point picture_, full_;
-  runtime::Rectangle first_;  // the first frame's part within the whole frame, in pixels
+  // Position and size of the first frame's visible part within the whole frame, in pixels
+  runtime::Rectangle first_;
   double duration_ = 0;
   std::vector<Frame> frames_;
   std::map<std::string, int> names_;

@@ -19,7 +19,7 @@ void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
   enterFrame.dispatch(errors_);
   for (std::size_t i = updateables_.size(); i-- > 0;) {
-    auto update = std::move(updateables_[i]);  // moved, since the call may extend the list
+    auto update = std::move(updateables_[i]);  // taken out of the list, which the call may extend
     bool again = true;                         // stays true if the call throws
     errors_.guard([&] { again = update(); });
     if (again) {
@@ -30,9 +30,8 @@ void FrameLoop::frame() {
   }
   const bool paused = measure();
   task.executeAll();
-  // The clock never gets ahead of the time that has really passed, as it would after a long frame if it
-  // advanced by the smoothed frame times alone.
-  constexpr double caught_up = 0.1;  // the share of the remaining lag that each frame makes up for
+  // The clock advances by the smoothed frame time, but never gets ahead of the time that has really passed.
+  constexpr double caught_up = 0.1;  // how much of its remaining lag the clock makes up for in each frame
   const double step = std::min(clockLag_, smoothed_ + (clockLag_ - smoothed_) * caught_up);
   clock.advance(step);
   clockLag_ -= step;

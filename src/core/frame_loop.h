@@ -18,29 +18,31 @@ class FrameLoop {
  public:
   FrameLoop(const runtime::Clock& clock, runtime::Errors& errors);
 
-  void start();  // the first frame is measured from this call
+  void start();  // the duration of the first frame is measured from this call
   void frame();  // called by the loop's owner, first in each frame of the stage
 
   GameClock clock;
   Task task;
-  std::function<void()> tick;                             // set by the lobby
-  runtime::Signal<> enterFrame;                           // a listener that is added again is called last
-  void registerUpdateable(std::function<bool()> update);  // called once a frame until it returns false
+  std::function<void()> tick;    // called first in each frame; set by the lobby
+  runtime::Signal<> enterFrame;  // sent in each frame, to listeners in the order in which they were added
+  // Calls `update` once a frame until it returns false.
+  void registerUpdateable(std::function<bool()> update);
   runtime::Signal<> resumed;  // sent after a pause such as standby, when the game clock is behind
 
-  double lastFrameTime() const { return smoothed_; }  // seconds, smoothed over half a second; 1 at first
+  // Seconds, smoothed over half a second; 1 before the first frame
+  double lastFrameTime() const { return smoothed_; }
   // When the pointer was last used, on the game clock. Set by the owner.
   double lastUserInteractionTime = -std::numeric_limits<double>::infinity();
 
  private:
-  bool measure();  // returns whether there was a pause
+  bool measure();  // measures the duration of this frame; returns whether there was a pause
 
   const runtime::Clock& device_;
   runtime::Errors& errors_;
   std::vector<std::function<bool()>> updateables_;
   std::vector<double> frameTimes_;  // the newest first
   double lastReading_, smoothed_ = 1;
-  double clockLag_ = 0;  // in seconds
+  double clockLag_ = 0;  // seconds that the clock still has to make up for
 };
 
 }  // namespace core

@@ -14,8 +14,9 @@ class GameClock {
   void adjustGametime(double seconds);  // ignores differences below one second
   void advance(double seconds) { now_ += seconds; }
 
-  double progress(double start, double duration) const;  // 0 to 1; 1 for a duration of 0
-  double elapsed(double start) const;                    // never below 0
+  // The part of the duration that has passed, 0 to 1; 1 if it is 0
+  double progress(double start, double duration) const;
+  double elapsed(double start) const;  // seconds since `start`; never below 0
   bool exceeded(double start, double duration) const { return now_ - start >= duration; }
 
   // These return functions, whose value moves from start to end within `duration` seconds from now.

@@ -14,7 +14,8 @@ int Hex::length() const { return (std::abs(q) + std::abs(r) + std::abs(s)) / 2; 
 Hex Hex::neighbor(int direction) const { return *this + directions[direction]; }
 Hex Hex::diagonalNeighbor(int direction) const { return *this + diagonals[direction]; }
 
-// The component with the largest rounding error is computed from the others, so that the sum stays 0.
+// Rounds each component with `snap`. The one with the largest rounding error is then computed from the
+// others, so that the sum stays 0.
 static Hex snapped(FractionalHex h, double (*snap)(double)) {
   const double q = snap(h.q), r = snap(h.r), s = snap(h.s);
   const double dq = std::abs(q - h.q), dr = std::abs(r - h.r), ds = std::abs(s - h.s);

@@ -19,7 +19,8 @@ struct Hex {
   Hex neighbor(int direction) const;
   Hex diagonalNeighbor(int direction) const;
 
-  // Counterclockwise on the screen, from the lower right: 2 is straight up, 5 straight down.
+  // The steps to the six neighbours, counterclockwise on the screen from the lower right: 2 is straight up, 5
+  // straight down.
   static const std::array<Hex, 6> directions;
   static const std::array<Hex, 6> diagonals;
 };
@@ -40,9 +41,9 @@ struct OffsetCoord {
 
   bool operator==(const OffsetCoord&) const = default;
 };
-OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h);  // shifted columns
+OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h);  // for maps with shifted columns
 Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o);
-OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h);  // shifted rows
+OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h);  // for maps with shifted rows
 Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o);
 
 }  // namespace core

@@ -22,7 +22,7 @@ std::string Language::tr(Text text, std::initializer_list<Argument> values) cons
     if (index < values.size()) {
       result += values.begin()[index].text();
     } else {
-      result.append("$(%").append(1, digit).append(")");  // makes the missing value visible
+      result.append("$(%").append(1, digit).append(")");  // a placeholder without a value stays visible
     }
     ++i;
   }

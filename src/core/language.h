@@ -1,4 +1,4 @@
-// The player's language. The code contains every text in both: Russian first, English second.
+// The player's language. The code contains every text in two languages: first in Russian, then in English.
 #pragma once
 
 #include <array>
@@ -15,7 +15,8 @@ namespace core {
 struct Text {
   constexpr Text() = default;
   constexpr Text(std::string_view ru, std::string_view en) : ru(ru), en(en) {}
-  Text(const std::array<std::string, 2>& pair) : ru(pair[0]), en(pair[1]) {}  // from the card database
+  // For texts of the card database
+  Text(const std::array<std::string, 2>& pair) : ru(pair[0]), en(pair[1]) {}
 
   std::string_view ru, en;
 };
@@ -35,7 +36,7 @@ class Argument {
   requires std::integral<Number> || std::floating_point<Number> Argument(Number number) {
     char* const end = digits_ + sizeof digits_;
     if constexpr (std::floating_point<Number>) {
-      // 100000, not 1e+05
+      // Writes 100000 instead of 1e+05.
       const bool isUsual = number == 0 || (std::abs(number) >= 1e-6 && std::abs(number) < 1e21);
       const auto format = isUsual ? std::chars_format::fixed : std::chars_format::general;
       length_ = std::to_chars(digits_, end, number, format).ptr - digits_;
@@ -61,7 +62,7 @@ class Language {
   Index index() const { return index_; }
   std::string_view code() const { return index_ == russian ? "ru" : "en"; }
 
-  // Returns the text. With values, they replace %1 to %9 in order.
+  // Returns the text in the player's language. If there are values, they replace %1 to %9 in order.
   std::string_view tr(Text text) const { return index_ == russian ? text.ru : text.en; }
   std::string_view tr(std::string_view ru, std::string_view en) const { return tr(Text(ru, en)); }
   std::string tr(Text text, std::initializer_list<Argument> values) const;

@@ -68,7 +68,8 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
   return {passes - std::floor(passes), returns != reverse};
 }
 
-// With PINGPONG, neither end is shown twice in a row: each pass leaves out its last frame.
+// Returns the frame to show now. With PINGPONG, neither end is shown twice in a row, since the last frame of
+// each direction is left out.
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
   const auto [position, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);

@@ -9,10 +9,10 @@ namespace core {
 
 namespace Playback {
 enum Type : unsigned {
-  NORMAL = 0,  // once, then stays on the last frame
+  NORMAL = 0,  // plays once, then stays on the last frame
   CYCLIC = 1,
-  PINGPONG = 2,  // forward, then backward, and so on
-  REVERSE = 4,   // added to a type
+  PINGPONG = 2,  // plays forward, backward, forward and so on
+  REVERSE = 4,   // added to a type to play it backward
   NORMAL_REVERSE = NORMAL + REVERSE,
   CYCLIC_REVERSE = CYCLIC + REVERSE,
   PINGPONG_REVERSE = PINGPONG + REVERSE
@@ -55,11 +55,12 @@ struct SampleLocationInfo {
 // Plays frames at a constant rate.
 class FrameBasedPlayback : public EndlessPlaybackState {
  public:
-  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);  // duration 0: a single frame
+  // The duration may only be 0 if there is a single frame.
+  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);
 
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
 
-  int currentFrame();  // while it isn't playing, the last one that was due
+  int currentFrame();  // the frame to show now, or the last one while the animation isn't playing
   void setCurrentFrame(int frame) { curr_frame_ = frame; }
   SampleLocationInfo findSampleLocation(double now) const {
     return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type_);

@@ -7,7 +7,7 @@ struct Task::Entry {
   Job job;
   double start;
   std::optional<double> duration;  // only set for a process
-  bool once;                       // only called once: an event
+  bool once;                       // true for an event, which is only called once
   bool on = true, stopped = false;
 };
 
@@ -20,7 +20,7 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
 }
 
 void Task::run(Entry& entry) {
-  if (entry.once) entry.stopped = true;  // even if the call throws
+  if (entry.once) entry.stopped = true;  // set before the call, which may throw
   const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
   const Answer answer = entry.job(progress);
   const bool last = entry.duration && progress == 1;
@@ -89,7 +89,7 @@ bool Task::stop(std::string_view name) {
 
 void Task::executeAll() {
   const double now = clock_.now();
-  // Skips jobs that are added during the loop, since those that are due have already been called.
+  // Skips jobs that are added during the loop, since `add` has already called those that are due.
   for (std::size_t i = 0, count = jobs_.size(); i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
     if (!job->stopped && job->on && now >= job->start) errors_.guard([&] { run(*job); });

@@ -1,5 +1,5 @@
-// Jobs that run over several frames or later, on the game clock. They have names, by which they can be
-// replaced, found and stopped.
+// Jobs that are called in several frames or after a delay, which is measured on the game clock. Each has a
+// name, by which it can be replaced, found and stopped.
 #pragma once
 
 #include <cstdint>
@@ -25,25 +25,26 @@ class Task {
 
   Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
 
-  // Called immediately, and after the delay once in each frame, until it returns false.
+  // Calls the job immediately, and after the delay once in each frame, until it returns false.
   std::string thread(Job job, double delay = 0);
   void namedThread(std::string name, Job job, double delay = 0);
 
-  // Called immediately, and then once a frame with its progress. It ends when it returns false, or when its
-  // progress is 1 and it doesn't return true.
+  // Calls the job immediately, and after the delay once in each frame with its progress from 0 to 1. It ends
+  // when the job returns false. At progress 1 it also ends, unless the job returns true.
   std::string process(Job job, double duration, double delay = 0);
   void namedProcess(std::string name, Job job, double duration, double delay = 0);
 
-  // Called once, after the delay; without one immediately.
+  // Calls the job once: after the delay, or immediately if that is 0.
   std::string event(double delay, Job job);
   void namedEvent(std::string name, double delay, Job job);
 
-  // These return false if there is no such job. A new job replaces one of the same name.
+  // These return false if there is no job of this name. A new job replaces an existing one of the same name.
   bool exists(std::string_view name) const;
-  bool schedule(std::string_view name, double time);  // sets when a thread continues, on the game clock
+  // Sets the time on the game clock at which a thread continues.
+  bool schedule(std::string_view name, double time);
   bool enable(std::string_view name);
-  bool disable(std::string_view name);  // keeps the job, but doesn't call it
-  bool stop(std::string_view name);     // it is never called again
+  bool disable(std::string_view name);  // keeps the job, but doesn't call it until `enable`
+  bool stop(std::string_view name);     // removes the job; it is never called again
 
   void executeAll();  // called by the frame loop; calls all jobs that are due
   void discardAll();

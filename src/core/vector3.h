@@ -1,4 +1,4 @@
-// Vectors in space.
+// Three-dimensional vectors.
 #pragma once
 
 #include <cmath>
@@ -28,7 +28,7 @@ constexpr Vector3 CrossProduct(Vector3 a, Vector3 b) {
 inline double Distance(Vector3 a, Vector3 b) { return (a - b).length(); }
 constexpr Vector3 Lerp(Vector3 a, Vector3 b, double t) { return a * (1 - t) + b * t; }
 
-// The parts of a vector along an axis and in a plane. The axis, or the plane's normal, has length 1.
+// These project a vector onto an axis or a plane. The axis, or the normal of the plane, has to have length 1.
 constexpr Vector3 ProjectToAxis(Vector3 v, Vector3 axis) { return axis * DotProduct(v, axis); }
 constexpr Vector3 ProjectToPlane(Vector3 v, Vector3 normal) { return v - ProjectToAxis(v, normal); }
 inline Vector3 RotateVectorAroundAxis(Vector3 v, Vector3 axis, double angle) {

@@ -13,7 +13,7 @@ namespace {
 
 using runtime::Record;
 
-// In these tests, weeds are the swear words.
+// These tests use the names of weeds as swear words.
 class ChatFilterTest : public testing::Test {
  protected:
   runtime::Random random{1};

@@ -43,7 +43,7 @@ TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
   for (int i = 0; i < 100; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-4);
 
-  device.startedAt -= 3600e3;  // the device's clock was changed
+  device.startedAt -= 3600e3;  // simulates a change of the device's clock
   frame();
   EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
 
@@ -51,7 +51,7 @@ TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
   const auto listener = loop.resumed.add([&] { ++resumed; });
   frame(2);
   EXPECT_EQ(resumed, 0);
-  device.startedAt += 8 * 3600e3;  // the computer was on standby
+  device.startedAt += 8 * 3600e3;  // simulates eight hours of standby
   EXPECT_LE(frame(), 1);
   frame();
   EXPECT_EQ(resumed, 1);

@@ -70,7 +70,7 @@ TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
 TEST(Formats, datesUseThePlayersTimeZone) {
   setenv("TZ", "East-10", 1);
   tzset();
-  constexpr double newYear = 1798761600 * second;  // 2027, in UTC
+  constexpr double newYear = 1798761600 * second;  // the beginning of 2027 in UTC
   EXPECT_EQ(FormatShortDate(en, newYear - 10 * MS_IN_HOUR), "1/1/27");
   EXPECT_EQ(FormatShortDate(ru, newYear - 10 * MS_IN_HOUR - second), "31.12.26");
   unsetenv("TZ");
