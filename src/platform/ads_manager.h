@@ -1,4 +1,4 @@
-// Advertisements, where a platform shows any.
+// The interface to the advertisements of a platform that has any.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,7 @@ class IAdsManagerAPI {
   // The ad service itself notifies the game server when a video was watched to its end.
   virtual void startRewardedVideo(std::function<void(bool watched)> callback) = 0;
   virtual void mediaBanner(bool shown) = 0;
-  virtual std::uint32_t adsCapabities() const = 0;  // AdsManagerCapabilities
+  virtual std::uint32_t adsCapabities() const = 0;  // flags of AdsManagerCapabilities
 };
 
 }  // namespace platform

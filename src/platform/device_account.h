@@ -1,4 +1,4 @@
-// The account that every device has. It needs no input, and its name is generated.
+// The default account of a device. The player doesn't have to enter anything, and the name is generated.
 #pragma once
 
 #include "platform/social_network.h"
@@ -32,8 +32,8 @@ class DummySocialAPI : public ISocialNetworkAPI {
   SocialNetworkUser user_;
 };
 
-// The same identifier always results in the same player. `player` is the word "Player" in the current
-// language, which is used as name.
+// Returns a profile that is always the same for the same identifier. `player` is the word "Player" in the
+// current language, which becomes the first name.
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player);
 // The game server stores this proof at the first login, so that nobody else can log in with this uid.
 runtime::Record deviceProof(const std::string& uidSource);

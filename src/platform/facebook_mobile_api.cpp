@@ -103,7 +103,7 @@ SocialNetworkUser FacebookMobileAPI::parseUserData(const Record& data) const {
     user.pic_normal_url = address + "normal";
     user.pic_big_url = address + "large";
   }
-  // Month, day and year; the age only depends on the year.
+  // The birthday consists of month, day and year. The age is computed from the year alone.
   const std::vector<std::string> birthday = runtime::split(toText(member(data, "birthday")), "/");
   if (const int year = birthday.size() == 3 ? runtime::toInteger(std::string_view(birthday[2])) : 0;
       year > 0) {

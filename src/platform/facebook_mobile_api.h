@@ -1,4 +1,4 @@
-// Facebook, as login and as social network.
+// Facebook as a login platform and as a social network.
 #pragma once
 
 #include "platform/native_app_config.h"
@@ -9,15 +9,16 @@ namespace platform {
 
 class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
  public:
-  // `language` is a code in the names of the pictures for posts.
+  // `language` is a language code, which is part of the names of pictures for posts.
   FacebookMobileAPI(NativeExtension& extension, const NativeAppConfig& config, std::string language);
 
   std::uint32_t loginPlatform() const override;
-  void login(LoginCallback answer) override;  // first loads the requests that started the game
+  // Before the login, loads the requests of friends with which the game was started.
+  void login(LoginCallback answer) override;
   void logout() override;
 
   std::uint32_t capabilities() const override;
-  std::optional<std::string> userLoggedIn() override;  // the whole profile as JSON
+  std::optional<std::string> userLoggedIn() override;  // returns the whole profile as JSON
   void requestUserLoggedIn(UserCallback answer) override;
   void requestFriendList(UsersCallback answer, int max_count) override;
   void requestAppFriendList(UsersCallback answer, int max_count) override;
@@ -46,7 +47,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   const std::string language_;
   std::vector<std::pair<std::string, std::string>> startupArguments_;
 
-  // Clears the cached friends if another player has logged in.
+  // Clears the cached friends if a different player has logged in.
   void setPlayer(const std::string& uid);
   std::string uid_;
   std::optional<Users> appFriends_;

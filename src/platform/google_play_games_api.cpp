@@ -9,7 +9,7 @@ namespace platform {
 
 std::uint32_t GooglePlayGamesAPI::loginPlatform() const { return LoginPlatform::GOOGLEPLAYGAMES; }
 
-// Not cached, since another player may have logged in.
+// Asks the device each time instead of caching the profile, since a different player may have logged in.
 std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
   const runtime::Record profile = backend_.loggedIn();
   if (!profile.is_object()) return {};

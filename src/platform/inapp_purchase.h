@@ -11,24 +11,25 @@
 namespace platform {
 
 struct InappSKU {
-  std::string id;  // category, "." and index; also the store's id for it
+  std::string id;  // category and index, such as "emeralds.0"; also the product's id in the store
   std::string title = {};
   std::uint32_t base_amount = 0, bonus_amount = 0;
   double price = 0;                // in units of the currency
-  std::string currency_code = {};  // "" if the price is the server's
+  std::string currency_code = {};  // "" if the price comes from the server
   std::string display_price = {};
-  runtime::RecordPtr raw_data = {};  // its entry in the price list; null if the store has none
+  runtime::RecordPtr raw_data = {};  // the product's entry in the price list; null if it isn't listed
 
   std::uint32_t total_amount() const { return base_amount + bonus_amount; }
   std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }
 };
 
 struct InappPurchaseAttachment {
-  // Contains login platform, player, currency and price.
+  // Returns a text that the store receives with the purchase. It contains login platform, player, currency
+  // and price.
   static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
                                  const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
 
-  std::uint32_t cohort = 0, price_tier = 0;  // the player's
+  std::uint32_t cohort = 0, price_tier = 0;  // the player's cohort and price tier
   std::string encoded_payload = {};
   // From the server, for stores that need it to open a purchase
   std::optional<std::string> order_id = {}, txn_id = {};
@@ -39,7 +40,7 @@ struct InappPlatformCapabilities {
     HAS_CANCEL_NOTIFICATION = 1,  // the store also reports cancelled purchases
     HAS_SUBSCRIPTIONS = 2,
     PRICE_TIERS_SUPPORTED = 4,
-    REQUIRES_BOOTSTRAP = 8  // the server opens each purchase first
+    REQUIRES_BOOTSTRAP = 8  // the server has to prepare each purchase
   };
 };
 
@@ -47,12 +48,12 @@ struct InappPlatformCapabilities {
 struct InappSubscription {
   InappSubscription(std::string platform_id, const runtime::Record& data);
 
-  std::string platform_id;  // the store's id for it
+  std::string platform_id;  // the subscription's id in the store
   std::string sku_id;
   std::uint32_t period_days;
   double period_end_date;      // Unix time in milliseconds
-  double period_end_gametime;  // in seconds
-  bool pending_cancel;         // it won't be renewed
+  double period_end_gametime;  // the same time on the game clock, in seconds
+  bool pending_cancel;         // the subscription won't be renewed
   bool deposit_required;
 };
 

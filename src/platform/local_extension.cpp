@@ -57,7 +57,8 @@ static std::string readIdentity(const std::filesystem::path& file) {
   }
   if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
   std::filesystem::create_directories(file.parent_path());
-  // If the game is first started twice at once, the second instance reads what the first has written.
+  // Locks the folder. If two instances of the game are started for the first time at once, the second one
+  // reads the identity that the first one has written.
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
   if (folder) flock(dirfd(folder.get()), LOCK_EX);
   if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
@@ -87,7 +88,8 @@ static std::string textOf(const Record& value) {
   return value.is_string() ? value.get<std::string>() : value.dump();
 }
 
-// Finds the answer by the method's name. Friend lists may have a separate answer for each type.
+// Finds the answer to a request by its method's name. Lists of friends may have a separate answer for each
+// type.
 static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
                                        const Record& parameters) {
   for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {
@@ -98,7 +100,7 @@ static const Record& answerOfVkontakte(const Record& answers, const std::string&
   return runtime::member(answers, method);
 }
 
-// Width, height, a name of 16 bytes and the pixels, as Steam returns them
+// Returns a picture as Steam does: width, height, a name of 16 bytes and the pixels.
 static Record steamAvatar(const std::filesystem::path& file) {
   const runtime::PicturePtr picture = runtime::Picture::load(file);
   const int count = picture->width() * picture->height();
@@ -143,7 +145,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   } else if (call->success) {
     sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
   } else if (answer.is_structured()) {
-    return answer.dump();  // profiles are returned as text
+    return answer.dump();  // profiles are returned as a JSON string
   }
   return call->success ? Record() : answer;
 }

@@ -1,4 +1,4 @@
-// A device without store, social network and push service: this computer.
+// Simulates a device on this computer, which has no store, social network or push service.
 #pragma once
 
 #include <filesystem>
@@ -9,25 +9,26 @@
 
 namespace platform {
 
-// Answers come from a table, by the name of the call. For calls that are answered later it contains the data
-// of the success event; without an entry they fail. Results of social networks are listed by method or path:
+// Answers calls from a table, by the name of the call. Some calls are answered by a later event: for these,
+// the table contains the data of the success event, and without an entry the call fails. Results of social
+// networks are listed by method or path:
 //   {"Login": "", "UserLoggedIn": {"id": "g1", "name": "Anna"}, "VK_request": {"users.get": [{"id": 7}]}}
-// "apps.getFriendsList invite" answers that method for one type of friends. Steam's avatars are pictures in
-// the application folder, by the player's id:
+// The entry "apps.getFriendsList invite" is the answer of this method for friends of the type "invite".
+// Steam's avatars are pictures in the application folder, listed by player id:
 //   {"Steam_GetUserAvatarByteArray": {"76001": "assets/gui/avatar_tutor_girl.png"}}
 class LocalExtension : public NativeExtension {
  public:
   LocalExtension(runtime::Application& application, const runtime::Record& answers);
-  // The device whose files are in this folder: device.json replaces answers, and the first start creates an
-  // identity. If a file can't be read, throws std::runtime_error with its name, since a new identity would be
-  // another player.
+  // Creates a device from the files in this folder. `device.json` replaces answers. The first start creates a
+  // file with the device's identity. If a file can't be read, this throws std::runtime_error with its name.
+  // It doesn't create a new identity then, since that would be a different player.
   static std::unique_ptr<LocalExtension> open(runtime::Application& application,
                                               const std::filesystem::path& folder);
   ~LocalExtension() override;
 
   runtime::Record call(const std::string& name, const Arguments& arguments = none) override;
 
-  // `alert` shows a question above everything. It isn't set if nothing can show one.
+  // `alert` shows a question above everything else. It isn't set if the program can't show questions.
   struct Alert {
     std::string title, text;
     std::vector<std::string> buttons;
@@ -39,10 +40,11 @@ class LocalExtension : public NativeExtension {
   // set, such calls fail.
   using StoreCallback = std::function<void(const std::string* carried)>;
   std::function<bool(const std::string& name, const Arguments&, const StoreCallback& answer)> answerStoreCall;
-  std::function<void(const std::string& name, const Arguments&)> onCall;  // for every call, before its answer
+  // Called for every call, before it is answered
+  std::function<void(const std::string& name, const Arguments&)> onCall;
 
  private:
-  void sendEvent(const char* code, std::string carried);  // in the next loop iteration
+  void sendEvent(const char* code, std::string carried);  // sends the event in the next loop iteration
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;

@@ -1,5 +1,5 @@
-// The platform that a player's identity comes from, and the store or host that the game runs in. Their
-// numbers are unrelated; their codes are sent to the server and stored in settings.
+// Two kinds of platforms: the one that a player's identity comes from, and the store or website that the game
+// runs in. Their numbers are unrelated. Their codes are sent to the server and stored in settings.
 #pragma once
 
 #include <algorithm>

@@ -7,7 +7,7 @@ namespace platform {
 std::string MainFunnelStages::name(int position) {
   struct Run {
     const char* prefix;
-    int count;  // 0: a single stage without a number
+    int count;  // number of stages; 0 for a single one without a number
   };
   static constexpr Run runs[] = {{APPMAIN, 0},
                                  {INIT, 0},

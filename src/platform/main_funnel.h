@@ -1,4 +1,5 @@
-// Reports the first steps of a new player to analytics, each once per device and in order.
+// Reports the first steps of a new player to analytics. Each step is reported once per device, and only after
+// the previous one.
 #pragma once
 
 #include <string>
@@ -19,7 +20,7 @@ struct MainFunnelStages {
   static constexpr int LEAGUES = 4;
 
   static constexpr int count = 3 + FIRST_DUEL_STAGES + COMPLEX_STAGES + LEAGUES;
-  static std::string name(int position);  // "" beyond the last
+  static std::string name(int position);  // "" after the last stage
 };
 
 class MainFunnel {

@@ -8,9 +8,9 @@ namespace platform {
 
 struct MetricDesc {
   std::uint32_t id;
-  const char* name;  // as it is sent
+  const char* name;  // the name that is sent to analytics
   const char* desc;
-  bool value_based;  // reports contain an amount
+  bool value_based;  // whether reports contain an amount
 };
 
 class Metric {

@@ -97,7 +97,7 @@ std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const 
   return insets == std::array<unsigned, 4>{} ? std::nullopt : std::optional(insets);
 }
 
-// For the player
+// Dialogs and links
 
 void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                                    std::string_view button1_caption,
@@ -121,7 +121,7 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
   extension_.call("TryRateApp", {title, text, btn_rate, btn_remind, btn_no});
 }
 
-// The store's game service
+// Login to the store's game service
 
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
   ASSERT(!requests_.isPending("Login"), "a login is already pending");

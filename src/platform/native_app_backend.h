@@ -31,28 +31,30 @@ class NativeAppBackend {
   bool init(const NativeAppConfig& config);
 
   // About the device
-  std::string UIDSource() const;  // the same on every start
+  std::string UIDSource() const;  // identifies the device; the same on every start
   OS os() const { return os_; }
   std::uint32_t appPlatform() const { return appPlatform_; }
   bool canRedirectToStore() const { return appPlatform_ != ApplicationPlatform::STANDALONE; }
   bool mobile() const { return os_ == OS::ANDROID || os_ == OS::IOS; }
-  std::string language() const;                   // "ru", "en", "de"
+  std::string language() const;                   // a code such as "ru", "en" or "de"
   std::optional<std::string> appVersion() const;  // such as "1.1.0"
   std::optional<std::string> installSourceReferrer() const;
   std::optional<std::string> pushNotificationID() const;
-  std::optional<std::string> ios_token_id;  // an iPhone's, once its push service has sent one
+  // The token of an iPhone's push service; not set until the service has sent it
+  std::optional<std::string> ios_token_id;
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
-  // For the player
-  using AlertCallback = std::function<void(int button)>;  // button's index; -1 if the alert can't be shown
+  // Dialogs and links
+  using AlertCallback = std::function<void(int button)>;  // index, or -1 if the alert can't be shown
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);
-  void redirectUserToStore(const std::optional<std::string>& link);  // not set: the game's own page
+  // Without a link, the game's own page opens.
+  void redirectUserToStore(const std::optional<std::string>& link);
   void tryRateApp(std::string_view title, std::string_view text, std::string_view btn_rate,
                   std::string_view btn_remind, std::string_view btn_no);
 
-  // The store's game service
+  // Login to the store's game service
   void login(ILoginPlatformAPI::LoginCallback answer);
   void logout();
   runtime::Record loggedIn() const;  // the player's profile; null if nobody is logged in
@@ -65,8 +67,10 @@ class NativeAppBackend {
 
   // Purchases
   void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);
-  void setFallbackPayload(const std::string& payload);  // for transactions without a payload
-  // Answers with false if nothing was bought, otherwise with the store's receipt, or true.
+  // The payload that is used for transactions without one
+  void setFallbackPayload(const std::string& payload);
+  // Calls back with false if nothing was bought. Otherwise the receipt is the store's, or true if the store
+  // has sent none.
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
   std::uint32_t inappCapabilities() const;
@@ -75,13 +79,14 @@ class NativeAppBackend {
   using SubscriptionCallback = std::function<void(const std::string* id)>;
   std::function<void(InappSubscriptionAction action, const std::string& id, SubscriptionCallback answer)>
       subscriptionAction;
-  runtime::TexturePtr storeLogo;  // for its price tags; most stores have none
+  runtime::TexturePtr storeLogo;  // the store's logo, which is shown on price tags; null for most stores
 
   // Analytics
   void trackAnalyticsEvent(const std::optional<std::string>& category, const std::string& action,
                            const std::string& label, const std::optional<std::string>& value = {});
   void trackAnalyticsScreenView(const std::string& id);
-  void trackAnalyticsAction(const std::string& type,  // only on Android
+  // Reports an action. Does nothing except on Android.
+  void trackAnalyticsAction(const std::string& type,
                             const NativeExtension::Arguments& values = NativeExtension::none);
 
  private:
@@ -94,7 +99,7 @@ class NativeAppBackend {
   net::HTTP& http_;
   std::string paymentGateway_;
   NativeRequests requests_;
-  runtime::Timer steamPolling_;  // Steam only answers while it is polled
+  runtime::Timer steamPolling_;  // runs during a purchase, since Steam only answers while it is polled
   runtime::Listener pushSubscription_;
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;

@@ -18,7 +18,7 @@ struct Field {
   std::variant<bool Config::*, std::uint32_t Config::*, std::string Config::*,
                std::vector<std::string> Config::*>
       member;
-  bool ours = false;  // the native extension doesn't get it
+  bool ours = false;  // whether the setting isn't passed to the native extension
 };
 
 #define FIELD(name) \
@@ -60,7 +60,7 @@ const Field fields[] = {
 };
 #undef FIELD
 
-// Appended to settings that contain only a host
+// Paths that are appended to settings that contain only a host
 const std::pair<std::string Config::*, const char*> fixedPaths[] = {
     {&Config::PAYMENT_GATEWAY, "/payments/gp.php"},
     {&Config::OK_APP_SHARE_URL, "/marketing/mobile/googleplay/ok/movies.html"},
@@ -103,7 +103,7 @@ Record NativeAppConfig::record() const {
           const auto& value = this->*member;
           Record& into = record[field.key];
           if constexpr (requires { value.empty(); }) {
-            if (value.empty()) return;  // stays null
+            if (value.empty()) return;  // an empty setting stays null
           }
           into = value;
         },

@@ -14,7 +14,7 @@ struct NativeAppConfig {
   // Throws std::runtime_error that names the file and the key if a key is unknown.
   static NativeAppConfig read(const std::filesystem::path& json);
 
-  // For the native extension: all fields, with null, false or 0 for those that aren't set.
+  // Returns the settings for the native extension. Those that aren't set are null, false or 0.
   runtime::Record record() const;
 
   bool DEVELOPER_MODE = false, STAGING_APP = false;
@@ -22,7 +22,7 @@ struct NativeAppConfig {
   std::string STORE_APP_URL, MARKET_URL, SHORT_URL_FORSHARING, ITUNES_APP_ID;
   std::string PAYMENT_GATEWAY, GP_PUBLIC_KEY;
   std::vector<std::string> IAB_SKU_IDS;
-  std::uint32_t STEAM_APP = 0;  // not 0: achievements are reported to Steam
+  std::uint32_t STEAM_APP = 0;  // the game's id on Steam; if not 0, achievements are reported there
   std::string FB_APP_ID, FB_APP_INVITE_BANNER_URL, FB_APP_PERMISSIONS_TYPE, FB_BASE_IMAGE_PATH;
   std::vector<std::string> FB_APP_PERMISSIONS;
   std::uint32_t VK_APP_ID = 0;

@@ -30,7 +30,7 @@ void NativeRequests::handleEvent(const std::string& code, const std::string& car
     const auto is = [&](const char* event) { return event && code == event; };
     if (!succeeded && !(call && (is(call->failure) || is(call->cancel)))) continue;
     const AnswerCallback answer = std::move(request->second);
-    waiting_.erase(request);  // first, since the callback may ask again
+    waiting_.erase(request);  // erased before the callback, which may make the same request again
     answer(succeeded ? &carried : nullptr);
     return;
   }

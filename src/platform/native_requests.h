@@ -10,7 +10,8 @@ namespace platform {
 
 class NativeRequests {
  public:
-  using AnswerCallback = std::function<void(const std::string* carried)>;  // null: it failed or was cancelled
+  // `carried` is null if the call failed or was cancelled.
+  using AnswerCallback = std::function<void(const std::string* carried)>;
 
   explicit NativeRequests(NativeExtension& extension);
 
@@ -29,7 +30,7 @@ class NativeRequests {
   void handleEvent(const std::string& code, const std::string& carried);
 
   NativeExtension& extension_;
-  std::map<std::string, AnswerCallback> waiting_;  // by call or result id
+  std::map<std::string, AnswerCallback> waiting_;  // the callbacks, by call or result id
   runtime::Listener status_;
 };
 

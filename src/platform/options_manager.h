@@ -1,4 +1,4 @@
-// Settings that are stored on the device: a few of its own, and a few for each player.
+// Settings that are stored on the device: some for the device itself, others for each player.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,8 @@
 
 namespace platform {
 
-// A stored setting that is used like a variable. Defaults are never written.
+// A stored setting that is used like a variable. Until a value is assigned, it has its default, which isn't
+// stored.
 template <class Value>
 class Setting {
  public:
@@ -20,7 +21,7 @@ class Setting {
   Setting(const Setting&) = delete;
 
   Value get() const;
-  bool isSet() const;  // otherwise it has its default
+  bool isSet() const;  // whether a value is stored; otherwise the setting has its default
   operator Value() const { return get(); }
   Setting& operator=(const Value& value);
 
@@ -37,16 +38,17 @@ class OptionsManager {
  public:
   explicit OptionsManager(runtime::Application& application);
 
-  void setAccountId(const std::string& uid);  // at each login
+  void setAccountId(const std::string& uid);  // has to be called at each login
   void clear();                               // clears the device's settings, and after a login the player's
 
   // The device's settings
   Setting<bool> sound_on{device_, "sound_on", true};
   Setting<bool> music_on{device_, "music_on", false};
   Setting<bool> fullscreen_activated{device_, "fullscreen_activated", false};
-  Setting<bool> agressive_lfg{device_, "agressive_lfg", false};  // also accept boards of the next league
+  // Whether the player also accepts boards of the next league
+  Setting<bool> agressive_lfg{device_, "agressive_lfg", false};
   Setting<int> main_funnel_stage{device_, "main_funnel", -1};
-  Setting<std::string> last_account_id{device_, "last_account_id", ""};  // a login platform's code
+  Setting<std::string> last_account_id{device_, "last_account_id", ""};  // code of the last login platform
 
   // The player's settings, which need a login. Times are on the game clock.
   Setting<std::optional<double>> rewads_regen_start_time{player_, "rewadsregenstart", {}};
@@ -54,11 +56,11 @@ class OptionsManager {
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
   Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
-  // The cell of a revived boss who has defeated the player; cleared once the server knows of it
+  // The cell of the revived boss that has defeated the player. Cleared after this was reported to the server.
   Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
-  Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start; "": none
-  Setting<int> lesson_step{player_, "lesson_step", 0};  // how many of its steps are completed
-  Setting<std::string> unanswered{player_, "unanswered", ""};  // unanswered requests, as JSON
+  Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start, or ""
+  Setting<int> lesson_step{player_, "lesson_step", 0};  // how many steps of the lesson are completed
+  Setting<std::string> unanswered{player_, "unanswered", ""};  // requests without an answer yet, as JSON
 };
 
 }  // namespace platform

@@ -24,8 +24,8 @@ struct SocialNetworkCapabilities {
     PUBLISH_USER_REQUEST = 2,
     PUBLISH_USER_STATUS = 4,
     FRIENDS_INVITATION = 8,
-    API_BASED_INVITATION = 16,       // one chosen friend at a time, not the network's own dialog
-    CAN_RETRIEVE_REQUEST_DATA = 32,  // of the request that started the game
+    API_BASED_INVITATION = 16,       // invites one chosen friend at a time, without a dialog
+    CAN_RETRIEVE_REQUEST_DATA = 32,  // for the request that started the game
     STORY_SUPPORT_ACTIONS = 64,
     PUBLISH_LINK = 128,
     GET_FRIENDS_BY_DEVICE = 256,
@@ -33,10 +33,10 @@ struct SocialNetworkCapabilities {
     CAN_RETRIEVE_INVITATION_DATA = 1024,
     USER_REQUEST_UI = 2048,  // the recipients are chosen in the network's dialog
     STORY_SUPPORTS_PICTURE_ATTACHMENT = 4096,
-    FAKE_VIEWER_NAME = 8192  // the profile's name is made up
+    FAKE_VIEWER_NAME = 8192  // the player's name is generated
   };
 
-  // Which functions of the lobby they allow
+  // These return which functions of the lobby the capabilities allow.
   static constexpr bool canInviteFriends(std::uint32_t can) { return can & FRIENDS_INVITATION; }
   static constexpr bool canInviteFriendsViaDialog(std::uint32_t can) {
     return canInviteFriends(can) && !(can & API_BASED_INVITATION);
@@ -50,8 +50,8 @@ struct SocialNetworkCapabilities {
   }
 };
 
-// The proof for the game server, from the data of a phone's login event: null if the login failed, an empty
-// record if the network gives no proof
+// Returns the proof for the game server from the data of a phone's login event. It is null if the login
+// failed, and an empty record if the network provides no proof.
 runtime::Record loginProof(const std::string* carried);
 
 class ILoginPlatformAPI {
@@ -74,7 +74,7 @@ struct FeedActionDesc {
 struct FeedPostAttachment {
   std::string img_url;
   runtime::PicturePtr bd_image;
-  std::vector<FeedActionDesc> actions = {};  // if the network supports them
+  std::vector<FeedActionDesc> actions = {};  // only shown by some networks
 };
 
 // Every callback is called once: immediately or later. Functions that a network doesn't support report a
@@ -91,7 +91,7 @@ class ISocialNetworkAPI {
   virtual ~ISocialNetworkAPI() = default;
   virtual std::uint32_t capabilities() const = 0;
 
-  // The player; not set if nobody is logged in
+  // The player who is logged in; not set if there is none
   virtual std::optional<std::string> userLoggedIn() = 0;
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
@@ -99,24 +99,25 @@ class ISocialNetworkAPI {
   virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);
   // Only friends who play the game
   virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);
-  // Returns one user for each uid. Unknown ones have nothing but the uid.
+  // Calls back with one user for each uid. If a uid is unknown, only the user's uid is set.
   virtual void requestUsers(UsersCallback answer, const Uids& uids);
 
   // Dialogs
   virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
                                     const std::string& text, const Uids& selected_uids,
-                                    const std::string& custom_args = "");  // for networks that pass them on
+                                    const std::string& custom_args = "");  // only some networks use it
   virtual void showFeedPublishDialog(std::function<void(bool published)> answer, const std::string& title,
                                      const std::string& text, const FeedPostAttachment& attachment);
   virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,
                                  const std::string& text, const std::string& id, const std::string& value);
 
-  virtual void setAchievement(const std::string&) {}  // if the network shows them
+  virtual void setAchievement(const std::string&) {}  // only some networks show achievements
 
-  // Calls with each pair of arguments with which the game was started.
+  // Calls the function with each key and value that was passed to the game at its start.
   virtual void parseStartupArguments(
       const std::function<void(const std::string& key, const std::string& value)>&) {}
-  virtual std::string formatFeedPostResource(const std::string& uri) const;  // "": posts can't have addresses
+  // "" if posts can't contain addresses
+  virtual std::string formatFeedPostResource(const std::string& uri) const;
 };
 
 // Calls back with those of the users who play the game; not set if the game server doesn't answer.

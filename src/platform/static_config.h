@@ -1,4 +1,4 @@
-// Constants of the build: limits, ids, small tables, and addresses that follow from a player's id.
+// Constants of the build: limits, ids, small tables, and addresses that are computed from a player's id.
 #pragma once
 
 #include <array>
@@ -10,12 +10,13 @@
 namespace platform::StaticConfig {
 
 // The build
-inline constexpr std::string_view PROJECT_ID = "pavlyte";  // names local stores and the server's protocol
-inline constexpr unsigned GAMEPLAY_VERSION = 20;           // opponents and replays need the same version
+inline constexpr std::string_view PROJECT_ID = "pavlyte";  // part of the names of local stores and servers
+// The version of the battle. Opponents and replays need the same one.
+inline constexpr unsigned GAMEPLAY_VERSION = 20;
 inline constexpr bool DEBUG_BUILD = false, RELEASE_BUILD = !DEBUG_BUILD;
 inline constexpr bool DISABLE_TRACKING = DEBUG_BUILD;
-inline constexpr bool USE_DEV_SERVLET = false;                  // uses the servers' next version
-inline constexpr bool USE_FILESYSTEM_GAMEPLAY_MODULE = true;    // no copy of the battle module is built in
+inline constexpr bool USE_DEV_SERVLET = false;                // connects to the servers' development version
+inline constexpr bool USE_FILESYSTEM_GAMEPLAY_MODULE = true;  // loads the battle module from a file
 inline constexpr bool BAYEUX_DISABLE_SIGNED_TRANSPORT = false;  // messages are always signed
 
 // Languages, in the order of the index that chooses texts
@@ -27,7 +28,7 @@ inline constexpr std::string_view ENFORCE_LOCALIZATION = "";  // overrides the d
 inline constexpr double DESIGNTIME_WIDTH = 1280, DESIGNTIME_HEIGHT = 720;
 inline constexpr double DESIGNTIME_ASPECT = DESIGNTIME_WIDTH / DESIGNTIME_HEIGHT;
 inline constexpr double DESIGNTIME_DPI = 96;
-inline constexpr double GENERIC_PHONE_HEIGHT_CM = 14, GENERIC_TABLET_HEIGHT_CM = 24;  // of a screen
+inline constexpr double GENERIC_PHONE_HEIGHT_CM = 14, GENERIC_TABLET_HEIGHT_CM = 24;  // heights of screens
 inline constexpr double LOBBY_FRAMERATE = 30, GAMEPLAY_FRAMERATE = 60;
 
 // Limits
@@ -35,8 +36,8 @@ inline constexpr int MAX_CHAT_HISTORY_SIZE = 15;
 inline constexpr int MINERS_PER_TIER = 5;
 inline constexpr int MAX_UNIT_OVERLEVEL = 3;  // extra levels that can only be gained by sacrifices
 inline constexpr int MAX_TROPHY_CHEST_SLOTS = 12;
-inline constexpr unsigned FREE_TROPHY_CHEST_SLOTS = 2;  // the others are bought
-inline constexpr unsigned PORTAL_SEAL_SHARDS = 4;       // for each of the three seals
+inline constexpr unsigned FREE_TROPHY_CHEST_SLOTS = 2;  // all other slots have to be bought
+inline constexpr unsigned PORTAL_SEAL_SHARDS = 4;       // number of shards of each of the three seals
 inline constexpr int MILITARY_RANKS_NUM = 15;           // including the lowest, which isn't an item
 inline constexpr unsigned BOTPOOL_MAX_LEAGUE = 4;
 inline constexpr unsigned MIN_RATING_FOR_DUEL = 0;
@@ -58,7 +59,8 @@ inline constexpr char FUSE2PACK_ID[] = "fuse2pack";
 
 // Battles
 inline constexpr std::array<unsigned, 3> ARENA_BETS{10000, 30000, 50000};
-std::span<const std::string_view> battlefieldsByLeague(unsigned league);  // empty beyond the last league
+// Empty for leagues above the last one
+std::span<const std::string_view> battlefieldsByLeague(unsigned league);
 
 // Players. A "default://" address names a picture in the game's own folder.
 std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform

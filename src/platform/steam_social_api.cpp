@@ -34,7 +34,7 @@ static Avatar readAvatar(const Record& block) {
   const std::string_view name = reader.take(16);
   if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
   if (reader.left() < sizeof(std::uint32_t) * width * height) return {};
-  // Shorter names are padded with zeros.
+  // Names of less than 16 bytes are padded with zeros.
   Avatar avatar{std::string(name.substr(0, name.find('\0'))),
                 std::make_shared<runtime::Picture>(width, height)};
   for (int i = 0; i < width * height; ++i) {

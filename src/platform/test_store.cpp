@@ -37,8 +37,8 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
   };
 }
 
-// Books old receipts before it answers, so that the items are there at the login. If the server doesn't
-// answer in time, the game starts without it.
+// Sends old receipts to the server before it answers, so that the player has the items at the login. If the
+// server doesn't respond in time, the game starts without waiting for it.
 void TestStore::open(const AnswerCallback& answer) {
   const auto waiting = std::make_shared<int>(1);
   const auto goOn = [this, answer, waiting] {
@@ -79,7 +79,7 @@ std::string TestStore::nameOf(const Record& product) const {
   if (const Record& text = member(description, std::string(language_.code())); text.is_string()) {
     return toText(text);
   }
-  constexpr std::uint32_t emeralds = 1;  // the currency's number
+  constexpr std::uint32_t emeralds = 1;  // number of this currency
   const auto amount = static_cast<std::int32_t>(toUnsigned(member(product, "amount")));
   if (toText(member(product, "id")).starts_with("lottery.")) {
     return language_.trCount(amount, {"билет лотереи", "билета лотереи", "билетов лотереи"},
@@ -135,7 +135,7 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
   action == InappSubscriptionAction::CREATE ? confirmPurchase(id, answer, send) : send();
 }
 
-// Completes a purchase. It can't get lost any more once its receipt was written.
+// Completes a purchase. Once its receipt is written, the purchase can't get lost.
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
   try {
     std::filesystem::create_directories(folder_);
@@ -152,7 +152,8 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
   }
 }
 
-// Sends the receipt until the server confirms it. `tried` is called after the first attempt in any case.
+// Sends the receipt until the server confirms it. `tried` is called after the first attempt, even if that has
+// failed.
 void TestStore::book(const std::filesystem::path& receipt, std::function<void()> tried) {
   std::string payment;
   const auto setAside = [this, receipt](const std::string& fault) {

@@ -14,7 +14,7 @@ namespace platform {
 
 class TestStore {
  public:
-  // Receipts are stored in the folder. `device` asks the player to confirm.
+  // `device` asks the player to confirm each purchase. Receipts are stored in `folder`.
   TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
             const core::Language& language, std::string server, std::filesystem::path folder);
 
@@ -50,7 +50,8 @@ class TestStore {
   runtime::RecordPtr prices_;  // null if the store is closed or hasn't answered
   runtime::HttpCall fetching_, subscribing_;
   runtime::DelayedCall openTimeout_;
-  std::map<std::filesystem::path, Booking> bookings_;  // not confirmed by the server yet
+  // Purchases that the server hasn't confirmed yet, by receipt
+  std::map<std::filesystem::path, Booking> bookings_;
 };
 
 }  // namespace platform

@@ -19,14 +19,14 @@ class Track {
   explicit Track(NativeAppBackend& backend) : backend_(backend) {}
 
   void OnUserDataObtained(unsigned cohort, std::function<unsigned()> level);
-  void Disable() { disabled_ = true; }  // for the rest of the run
+  void Disable() { disabled_ = true; }  // stops all reports until the program ends
 
   void CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value = {});
   void ScreenView(const std::string& id);
   void FunnelEvent(const std::string& stage, std::int32_t duration_ms);
   void NewLevelEvent(unsigned level);
 
-  // Actions are sent immediately, and only once.
+  // Actions are sent immediately. Unlike events, they are sent only once.
   void Purchase(const std::string& item, const std::string& currency, std::uint32_t price);
   void CurrencyEarning(const std::string& currency, std::uint32_t amount);
   void TutorialBegin();
@@ -38,7 +38,7 @@ class Track {
  private:
   struct Event {
     std::string name;
-    bool leveled;  // otherwise it is sent with level 0
+    bool leveled;  // whether the event contains the player's level; otherwise it contains 0
     std::optional<std::int32_t> value;
   };
   void report(Event event);

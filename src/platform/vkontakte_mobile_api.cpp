@@ -171,7 +171,8 @@ void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
       });
 }
 
-// Discards the lists if another player has logged in. Callbacks that wait for them are still called.
+// Returns the friend lists of the current player. If a different player has logged in, the previous lists are
+// discarded. Callbacks that wait for those are still called.
 VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   const std::string uid = userLoggedIn().value_or("");
   if (!friends_ || friends_->uid != uid) {

@@ -1,4 +1,4 @@
-// VKontakte, as login and as social network.
+// VKontakte as a login platform and as a social network.
 #pragma once
 
 #include <map>
@@ -22,7 +22,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void requestUserLoggedIn(UserCallback answer) override;
   void requestFriendList(UsersCallback answer, int max_count) override;
   void requestAppFriendList(UsersCallback answer, int max_count) override;
-  void requestUsers(UsersCallback answer, const Uids& uids) override;  // a hundred per call
+  void requestUsers(UsersCallback answer, const Uids& uids) override;  // requests a hundred at a time
   // These two accept exactly one friend.
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
                             const Uids& selected_uids, const std::string& custom_args = "") override;
@@ -34,15 +34,16 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
 
  private:
   using ResultCallback = std::function<void(const runtime::Record&)>;  // null after a failure
-  // Parameters: key, value, key, value
+  // `parameters` contains keys and values in turn.
   void api(const std::string& method, const NativeExtension::Arguments& parameters, ResultCallback result);
   void handleEvent(const std::string& code, const std::string& carried);
-  std::vector<std::string> loginLines();  // uid and proof, if somebody is logged in
+  // The player's uid and login proof; empty if nobody is logged in
+  std::vector<std::string> loginLines();
 
   struct Lookup;
   void lookUp(std::shared_ptr<Lookup> lookup);  // looks up the next hundred users
 
-  // Both friend lists are fetched together. Further requests wait for the same fetch.
+  // Both friend lists are fetched together. Requests that are made during the fetch wait for its result.
   struct FriendLists {
     std::string uid;  // the player whose friends these are
     std::optional<Users> playing, invitable;
@@ -55,7 +56,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   NativeRequests requests_;
   const NativeAppConfig& config_;
   std::shared_ptr<FriendLists> friends_;
-  std::map<int, ResultCallback> results_;  // by listener id
+  std::map<int, ResultCallback> results_;  // callbacks for results, by listener id
   int nextResult_ = 0;
   runtime::Listener status_;
 };

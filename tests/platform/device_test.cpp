@@ -153,7 +153,8 @@ TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginAndUnknownCalls) {
   EXPECT_EQ(heard, (Strings{"refused", "in", R"({"uid":5})"}));
 }
 
-// The device's identity is the player: it is created only once, and other users can't read it.
+// The device's identity determines the player. It is created only once, and other users of the computer can't
+// read it.
 TEST_F(DeviceTest, deviceIdentityIsPrivateAndNeverReplaced) {
   play("Linux");
   const std::filesystem::path folder =
