@@ -19,7 +19,7 @@ std::optional<std::size_t> BufferBlock::BigBuffer::take(std::size_t count) {
 }
 
 BufferBlock::~BufferBlock() {
-  if (!big_.vertices && big_.dynamic) {  // clears its triangles, since callers may draw the whole buffer
+  if (!big_.vertices && big_.dynamic) {  // clears the triangles, since callers may draw the whole buffer
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
   }

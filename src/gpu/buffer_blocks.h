@@ -1,4 +1,5 @@
-// Lets many small meshes share a few large buffers: each has a block of adjacent vertices or indices.
+// Lets many small meshes share a few large buffers. Each mesh has its own block of adjacent vertices or
+// indices.
 #pragma once
 
 #include <list>
@@ -13,18 +14,19 @@ namespace gpu {
 
 class HardwareBufferBlockManager;
 
-// Its destructor frees the block.
+// A block of a large buffer. Destroying it frees the space for other blocks.
 class BufferBlock {
  public:
   ~BufferBlock();
   BufferBlock(const BufferBlock&) = delete;
 
-  std::size_t first() const { return first_; }  // vertex or index in the buffer
+  std::size_t first() const { return first_; }  // position of the first element in the buffer
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const;
-  std::span<std::byte> lock();  // the whole block; write to it before the next draw
-  // For blocks of indices: writes triangles one after another. base_vertex is added to their indices.
-  std::size_t position = 0;  // where the next index is written, within the block
+  std::span<std::byte> lock();  // returns the whole block; write to it before the next draw
+  // These are for blocks of indices. Triangles are written one after another, and `base_vertex` is added to
+  // their indices.
+  std::size_t position = 0;  // number of indices that were written so far
   void writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
   void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
                       std::size_t first_triangle = 0, std::optional<std::size_t> triangles = {});
@@ -33,8 +35,8 @@ class BufferBlock {
   friend class HardwareBufferBlockManager;
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
-    std::optional<VertexDeclaration> vertices;  // not set for indices
-    bool dynamic = false, grouped = false;      // a group has its own buffer
+    std::optional<VertexDeclaration> vertices;  // not set for buffers of indices
+    bool dynamic = false, grouped = false;      // `grouped` buffers are reserved for one group of blocks
     // First element and number of elements of each block, which may be 0 for a chunk without triangles
     std::multiset<std::pair<std::size_t, std::size_t>> taken = {};
 
@@ -49,7 +51,7 @@ class BufferBlock {
 };
 using BufferBlockPtr = std::unique_ptr<BufferBlock>;
 
-class HardwareBufferBlockManager {  // outlives its blocks
+class HardwareBufferBlockManager {  // has to outlive its blocks
  public:
   explicit HardwareBufferBlockManager(ManagedContext3D& context) : context_(context) {}
 

@@ -1,4 +1,4 @@
-// Draws many pictures at once. A batch is filled again for each frame and keeps its memory.
+// Draws many pictures at once. A batch is filled again for each frame, but reuses its buffers.
 #pragma once
 
 #include <memory>
@@ -12,9 +12,9 @@ namespace gpu {
 
 class DynamicQuadBatch {
  public:
-  struct Vertex {  // XYZRHW_DIFFUSE_SPECULAR_TEX2
+  struct Vertex {  // its attributes are those of XYZRHW_DIFFUSE_SPECULAR_TEX2
     float x, y, z = 1, w = 1;
-    std::uint32_t diffuse, specular;  // red, green, blue, alpha in memory
+    std::uint32_t diffuse, specular;  // bytes in memory: red, green, blue, alpha
     float u, v, u2 = 0, v2 = 0;
   };
   static constexpr std::uint32_t white = ~0u;
@@ -28,7 +28,7 @@ class DynamicQuadBatch {
   }
   void appendTransformedQuad(const BakedAtlasElement& sprite, const runtime::Matrix& place,
                              std::uint32_t diffuse = white, std::uint32_t specular = white);
-  void drawTriangles();  // in the order in which they were appended
+  void drawTriangles();  // draws the quads in the order in which they were appended
 
   std::span<const Vertex> vertices() const { return vertices_; }
   runtime::Rectangle bounds() const;

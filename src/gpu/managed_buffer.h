@@ -26,7 +26,7 @@ class ManagedBuffer : public Resource {
   void fillup(std::size_t offset_bytes, std::span<const std::byte> source);
   unsigned upload();  // sends changes to the device; returns the buffer's OpenGL name
 
-  using Range = std::pair<std::size_t, std::size_t>;  // first byte, and the one after the last
+  using Range = std::pair<std::size_t, std::size_t>;  // first changed byte, and the one after the last
   std::span<const Range> dirtyRanges() const { return dirty_; }
 
  protected:
@@ -56,7 +56,7 @@ class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
  public:
   ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
 
-  // One line for each triangle
+  // Describes triangles for debugging, with one line for each.
   std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;
 };
 

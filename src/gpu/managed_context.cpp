@@ -12,12 +12,15 @@ namespace gpu {
 
 Resource::Resource(ManagedContext3D& context) : context_(context) {
   context_.resources_.push_back(this);
-  context_.bound_ = {};  // because a new texture is bound while it is filled
+  // Forgets which textures are bound, because a new texture is bound while it is filled.
+  context_.bound_ = {};
 }
 
 Resource::~Resource() {
   std::erase(context_.resources_, this);
-  context_.boundVertices_ = {};  // because a new resource may reuse its address or OpenGL name
+  // Forgets which vertices and textures are bound, because a new resource may reuse this one's address or
+  // OpenGL name.
+  context_.boundVertices_ = {};
   context_.bound_ = {};
 }
 
@@ -65,7 +68,8 @@ void ManagedContext3D::makeDevice() {
   }
 }
 
-// OpenGL names of the lost device are invalid, or belong to other objects now.
+// Creates everything again after the device was lost. The previous OpenGL names are invalid, or belong to
+// other objects now.
 void ManagedContext3D::recover() {
   device_ = application_.window()->deviceNumber();
   makeCurrent();
@@ -132,7 +136,7 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
           (selector & STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
 }
 
-// Drawing the stage has changed OpenGL's state since the last frame.
+// Resets OpenGL's state, since drawing the stage has changed it after the last frame.
 void ManagedContext3D::resetState() {
   sent_.reset();
   bound_ = {};

@@ -1,5 +1,6 @@
-// Draws beneath the display tree with custom shaders, in the window's OpenGL context. Its buffers and
-// textures are restored if the device is lost. Without a display everything works except drawing.
+// Draws a background below the display tree, with custom shaders, in the window's OpenGL context. Its buffers
+// and textures are restored if the graphics device is lost. Without a display everything works except
+// drawing.
 #pragma once
 
 #include <array>
@@ -28,7 +29,8 @@ class ManagedContext3D {
   };
   explicit ManagedContext3D(runtime::Application& application, Options options);
   explicit ManagedContext3D(runtime::Application& application) : ManagedContext3D(application, Options()) {}
-  ~ManagedContext3D();  // has to be called after all resources were destroyed
+  // All resources have to be destroyed first.
+  ~ManagedContext3D();
   ManagedContext3D(const ManagedContext3D&) = delete;
 
   std::function<void()> onRecreated;  // called after the device was lost and everything has been restored
@@ -54,14 +56,14 @@ class ManagedContext3D {
   void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
   void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
   void SetShaderConstants(bool vertex_shader, std::size_t index, std::span<const Register> registers);
-  // A matrix, column by column. Only projections need the fourth column.
+  // Sets a shader's constants to a matrix, column by column. Only projections need the fourth column.
   void SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
                                std::span<const double, 16> column_major, bool only_3_columns);
   void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
   void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
                      std::size_t num_tris);
 
-  // Calls with the same source share one texture as long as it is used.
+  // These return the same texture for the same source, as long as the texture is in use.
   TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);
   TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false,
                                            TextureFormat format = TextureFormat::BGRA8888);
@@ -78,7 +80,7 @@ class ManagedContext3D {
     unsigned buffer = 0;
   };
 
-  bool makeCurrent() const;  // false: there is no device, or it was lost
+  bool makeCurrent() const;  // returns false if there is no device, or if it was lost
   void makeDevice();
   void recover();
   void resetState();
@@ -101,20 +103,20 @@ class ManagedContext3D {
 
   Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
   std::array<TexturePtr, 8> textures_;
-  struct Program {  // deleted some time after one of its shaders was destroyed
+  struct Program {  // deleted after one of its shaders was destroyed, when the next program is created
     std::weak_ptr<const ShaderSource> vertex, pixel;
     unsigned name;
   };
   std::vector<Program> programs_;
 
-  // The device's OpenGL names and sizes
+  // OpenGL names of the objects on the device, and their size
   int width_ = 0, height_ = 0;
   runtime::Layer drawn_, shown_;
   unsigned samples_ = 0, sampledColor_ = 0, depth_ = 0;  // a frame buffer and its attachments
   unsigned vertexArray_ = 0;
   std::array<unsigned, 8> samplers_{};
 
-  // The state that the device has now
+  // OpenGL's current state
   std::optional<RenderState> sent_;
   std::array<unsigned, 8> bound_{};
   unsigned program_ = 0;

@@ -98,7 +98,8 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   const std::vector<std::uint32_t> pixels = premultiplied(picture);
   if (format == TextureFormat::BGR565) {
     std::vector<std::uint16_t> packed(pixels.size());
-    std::ranges::transform(pixels, packed.begin(), [](std::uint32_t pixel) {  // red is its lowest byte
+    // Red is the pixel's lowest byte.
+    std::ranges::transform(pixels, packed.begin(), [](std::uint32_t pixel) {
       return static_cast<std::uint16_t>((pixel & 0xF8) << 8 | (pixel >> 5 & 0x7E0) | (pixel >> 19 & 0x1F));
     });
     glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
@@ -145,7 +146,8 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
 
 std::string unpackTexture(std::string_view container) {
   PackedPixels packed(container);
-  std::string pixels;  // grows step by step, since a broken header may claim far more than there is
+  // Grows step by step, since a broken header may claim far more pixels than the file contains.
+  std::string pixels;
   while (packed.left() > 0) {
     const std::size_t size = pixels.size();
     pixels.resize(size + packed.next());
@@ -154,7 +156,7 @@ std::string unpackTexture(std::string_view container) {
   return pixels;
 }
 
-// Unpacks a container's pixels in steps.
+// Unpacks a container's pixels into a texture, in steps.
 class ManagedTexture::Rows {
  public:
   Rows(const TextureHeader& header, std::shared_ptr<const std::string> container)

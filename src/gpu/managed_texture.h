@@ -19,18 +19,18 @@ enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED
 // The header of a texture file. Its 15 bytes are followed by all rows, or ETC2 blocks, in zlib streams that
 // contain half a megabyte each. A cube map has six sides, one after another.
 struct TextureHeader {
-  explicit TextureHeader(std::string_view container);  // throws std::runtime_error
+  explicit TextureHeader(std::string_view container);  // throws std::runtime_error if it is broken
 
   TextureFormat format;
   bool cube;
   int width, height;             // powers of two
-  std::size_t numBytes() const;  // of all pixels
+  std::size_t numBytes() const;  // of all pixels, when unpacked
 
   static constexpr std::size_t size = 15;
 };
-// Expects pixels with red first and premultiplied alpha.
+// Expects pixels whose first byte is red, and whose colours are premultiplied by alpha.
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height);
-std::string unpackTexture(std::string_view container);  // throws std::runtime_error, too
+std::string unpackTexture(std::string_view container);  // throws std::runtime_error if it is broken
 
 class ManagedTexture : public Resource {
  public:

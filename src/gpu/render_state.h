@@ -1,4 +1,4 @@
-// How triangles become pixels. Named states are constants; each starts as a copy of another.
+// The settings for drawing triangles, such as blending and depth tests. Common combinations are constants.
 #pragma once
 
 #include <array>
@@ -18,7 +18,7 @@ enum class BlendMode3D : std::uint8_t {
   SRCCOLOR,
   ZERO
 };
-enum class CullMode3D : std::uint8_t { CCW, CW, NONE, BOTHSIDES };  // faces that are left out
+enum class CullMode3D : std::uint8_t { CCW, CW, NONE, BOTHSIDES };  // faces that aren't drawn
 enum class CompFunc : std::uint8_t {
   ALWAYS,
   EQUAL,
@@ -39,7 +39,7 @@ struct RenderState {
     BlendMode3D source = BlendMode3D::ONE, destination = BlendMode3D::ZERO;
     bool operator==(const Blend&) const = default;
   } blend;
-  std::uint8_t colorWriteMask = 7;  // red 1, green 2, blue 4, alpha 8
+  std::uint8_t colorWriteMask = 7;  // sum of red 1, green 2, blue 4 and alpha 8
   CullMode3D cullMode = CullMode3D::NONE;
   struct Depth {
     bool write = true;
@@ -73,7 +73,8 @@ inline constexpr RenderState GeomStateShader = [] {
   return state;
 }();
 
-// Sends the differences from `last` to the device, or everything if it is null. `samplers`: OpenGL names.
+// Sends the differences from `last` to the device, or everything if `last` is null. `samplers` contains the
+// OpenGL names of the samplers.
 void apply(const RenderState& state, const RenderState* last, const std::array<unsigned, 8>& samplers);
 
 }  // namespace gpu

@@ -12,7 +12,7 @@ class Resource {
  protected:
   explicit Resource(ManagedContext3D& context);
   virtual ~Resource();
-  bool makeCurrent() const;  // false: there is no device
+  bool makeCurrent() const;  // returns false if there is no device
 
   ManagedContext3D& context_;
 

@@ -25,7 +25,8 @@ std::string_view from(std::string_view bytes, std::uint32_t offset) {
 
 std::string_view section(ByteReader& reader) { return reader.take(reader.read<std::uint32_t>()); }
 
-// Looks up a number in a table of numbers and offsets. The offsets count from the table's end.
+// Looks up a number in a table of numbers and offsets, and returns the bytes from its offset on. Offsets
+// count from the table's end.
 std::optional<std::string_view> find(std::string_view bytes, std::uint32_t count, std::uint32_t number) {
   require(count <= bytes.size() / 8);
   ByteReader table(bytes);
@@ -67,7 +68,7 @@ ShaderSource extract(ByteReader& reader, std::size_t numRegisters) {
   }
   for (ByteReader attributes(section(reader)); attributes.left() > 0;) {
     const auto stream = attributes.read<std::uint8_t>(), semantic = attributes.read<std::uint8_t>();
-    attributes.read<std::uint8_t>();  // skips the type, which the vertex declaration contains, too
+    attributes.read<std::uint8_t>();  // skips the type, which is also in the vertex declaration
     require(stream < 8 && semantic <= static_cast<std::uint8_t>(VertexAttributeSemantic::XYZRHW));
     source.attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
   }

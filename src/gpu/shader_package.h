@@ -1,5 +1,5 @@
-// A package of shaders, created by the build. It contains the variants of each entry point, one for every set
-// of switches.
+// A package of shaders, created by the build. It contains several variants of each shader, one for every
+// combination of switches.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@
 
 namespace gpu {
 
-using Register = std::array<float, 4>;  // of a shader's constants
+using Register = std::array<float, 4>;  // four numbers among a shader's constants
 
 enum class UniformBindingType : std::int32_t {
   FLOAT,
@@ -31,15 +31,16 @@ enum class UniformBindingType : std::int32_t {
   VEC4_ARRAY
 };
 
-// A shader's parameter, and where it is in the variant that was queried last
+// A shader's parameter, and its place in the shader variant that was queried last
 struct UniformBinding {
-  std::uint32_t hash;  // of its name
+  std::uint32_t hash;  // hash of the parameter's name
   UniformBindingType type;
-  bool active = false;                 // whether that variant uses it
-  std::uint32_t index = 0, count = 0;  // registers; for a sampler its texture stage
+  bool active = false;  // whether the shader variant uses this parameter
+  // The first register and the number of registers. For a sampler, `index` is its texture stage.
+  std::uint32_t index = 0, count = 0;
 };
 
-// One variant
+// One variant of a shader
 struct ShaderSource {
   struct ConstantBlock {
     std::size_t index;
@@ -53,17 +54,18 @@ struct ShaderSource {
   std::string code;
   std::vector<ConstantBlock> constant_blocks;
   std::vector<Attribute> attributes;
-  std::vector<std::size_t> stages;  // the textures that it samples
+  std::vector<std::size_t> stages;  // the texture stages that the shader samples
 };
 using ShaderSourcePtr = std::shared_ptr<const ShaderSource>;
 
 class PreShader3D {
  public:
-  enum Profile : std::uint32_t { PROFILE_VP, PROFILE_FP };  // vertex and pixel programs
+  enum Profile : std::uint32_t { PROFILE_VP, PROFILE_FP };  // vertex shaders and pixel shaders
 
   explicit PreShader3D(std::string package) : package_(std::move(package)) {}
 
-  // Returns null if there is no such variant. A broken package throws std::runtime_error.
+  // Finds a shader variant, and updates `bindtab` for it. Returns null if there is no such variant. A broken
+  // package throws std::runtime_error.
   ShaderSourcePtr queryShaderSource(std::uint32_t entry_hash, Profile profile, std::uint32_t hash,
                                     std::span<UniformBinding> bindtab);
 

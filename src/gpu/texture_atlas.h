@@ -20,7 +20,7 @@ struct BakedAtlasElement {
 
 class TextureAtlas {
  public:
-  // The table is a text, see core::FrameLayout.
+  // `config` is a table in the text format of core::FrameLayout.
   TextureAtlas(TexturePtr texture, std::string_view config)
       : texture(std::move(texture)),
         layout_(config, {double(this->texture->width), double(this->texture->height)}, true) {}
@@ -29,11 +29,12 @@ class TextureAtlas {
   int elements_num() const { return layout_.numFrames(); }
   int element(const std::string& filename) const { return layout_.element(filename); }  // 0 if unknown
 
-  // A frame's place on the texture: as fractions of the size, and in pixels from 0 to the size - 1
+  // These return a frame's area on the texture: the first one as fractions of the texture's size, the second
+  // one in pixels.
   const runtime::Rectangle& currentFrameTexCoords(int frame) const { return layout_.texture(frame); }
   struct TexRect {
     runtime::Rectangle rectangle;
-    runtime::Point offset;  // from the first frame, see core::FrameLayout
+    runtime::Point offset;  // offset from the first frame, see core::FrameLayout
   };
   TexRect extractCurrentFrameTexRect(int frame) const {
     const runtime::Rectangle& uv = layout_.texture(frame);
@@ -41,11 +42,12 @@ class TextureAtlas {
     return {{uv.x * width, uv.y * height, uv.width * width, uv.height * height}, layout_.offset(frame)};
   }
 
-  // The rectangle is for the whole picture, including the empty edges that were cut off.
+  // `rectangle` is where the whole picture is drawn, including empty edges that the atlas leaves out.
   BakedAtlasElement element(int frame, const runtime::Rectangle& rectangle) const {
     return {layout_.place(frame, rectangle), layout_.texture(frame), frame};
   }
-  BakedAtlasElement element(const std::string& filename, double size) const {  // a square around the origin
+  // Draws the picture as a square around the origin.
+  BakedAtlasElement element(const std::string& filename, double size) const {
     return element(element(filename), {-size / 2, -size / 2, size, size});
   }
 

@@ -34,7 +34,7 @@ std::string_view nameOf(VertexAttributeSemantic semantic);
 
 enum class VertexAttributeType : std::uint8_t { BYTES4, FLOAT1, FLOAT2, FLOAT3, FLOAT4 };
 
-// Built in one chain: VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE)
+// Created by a chain of calls, such as VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE)
 class VertexDeclaration {
  public:
   using Semantic = VertexAttributeSemantic;
@@ -99,7 +99,8 @@ inline constexpr VertexDeclaration
     XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH =
         XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0.BYTES4(TANGENTH);
 
-const VertexDeclaration* find(std::string_view name);  // by its name in model files; null if unknown
+// Finds a declaration by its name in model files. Returns null if the name is unknown.
+const VertexDeclaration* find(std::string_view name);
 }  // namespace KnownVertexDeclarations
 
 }  // namespace gpu

@@ -35,7 +35,7 @@ struct Device : testing::Test {
     return PreShader3D(application.readText("assets/worldmap/" + file))
         .queryShaderSource(3584231070, profile, variant, none);
   }
-  // A quad over the left half of the stage
+  // Draws a quad over the left half of the stage.
   void draw(const TexturePtr& texture, std::uint32_t diffuse = ~0u) {
     batch.clear();
     batch.appendQuad({{0, 0, 32, 32}, {0, 0, 1, 1}}, {}, diffuse);
@@ -85,7 +85,7 @@ TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
   draw(texture);
   context.Clear();
   batch.drawTriangles();
-  const TexturePtr other = filled(0xFFFF8040);  // in the middle of a frame
+  const TexturePtr other = filled(0xFFFF8040);  // created in the middle of a frame
   batch.drawTriangles();
   context.Present();
   EXPECT_EQ(at(5, 5), 0x4080FFu);
@@ -99,7 +99,8 @@ TEST_F(Device, antialiasedFramesAreShown) {
 }
 
 TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
-  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // rows have an odd length
+  // The picture's rows have an odd length.
+  const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);
   const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
   for (const auto& [format, step] : formats) {
     const auto copy = std::make_shared<runtime::Picture>(*picture);
