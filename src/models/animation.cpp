@@ -137,7 +137,8 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   Quaternion3D rot;
   Matrix4 scale;
   double dsign = 1;
-  const bool scales = output.in_scale && scale_chan.pool;  // saves time, since few tracks scale
+  // Few tracks contain more than one scale. For all others, the scale isn't interpolated, which saves time.
+  const bool scales = output.in_scale && scale_chan.pool;
   EvaluatedControllerData end{output.in_pos ? &pos : nullptr, output.in_rot ? &rot : nullptr,
                               scales ? &scale : nullptr, &dsign};
   getKey(end_key, end);

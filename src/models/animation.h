@@ -3,7 +3,8 @@
 //
 // A file begins with its mark, the number of tracks T and of keys K, and the seconds between two keys. Then
 // follow the hashes of the nodes' names, a header for each track, and for each track its channels: position,
-// rotation and scale. A channel is one value, or a table of K indices of the values behind it.
+// rotation and scale. A channel contains a single value, or else a table of K indices and the values that
+// they refer to.
 #pragma once
 
 #include <memory>
@@ -29,8 +30,8 @@ enum Channel : std::uint8_t {
 };
 }  // namespace animation_format
 
-// The frames of a mesh, all in one buffer. Each vertex also contains its position in the next frame. Copies
-// share the buffers, but each shows its own frame.
+// An animation of a mesh's vertices. All frames are in one buffer, and each vertex also contains its position
+// in the next frame. Copies share the buffers, but each shows its own frame.
 class VertexAnimation3D {
  public:
   VertexAnimation3D(runtime::ByteReader& file, gpu::ManagedContext3D& context,
@@ -41,7 +42,7 @@ class VertexAnimation3D {
   std::uint32_t num_frames = 0, num_verts_per_frame = 0, num_indices_per_frame = 0;
   double frame_interval = 0, duration = 0;
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;
-  std::shared_ptr<gpu::BufferBlock> iblock;  // null without indices
+  std::shared_ptr<gpu::BufferBlock> iblock;  // null if there are no indices
 
   // Set by `update` for drawing: where the frame's indices begin, and the weights of each vertex's position
   // in this frame and in the next one
@@ -60,15 +61,15 @@ class AnimTrack {
   double sample_interval = 0, duration = 0;
   std::shared_ptr<const VertexAnimation3D> vanim;
 
-  // These write to what the output's pointers refer to. `eval` interpolates between keys; times outside the
-  // track return its first or last key.
+  // These set those parts of the output whose pointers aren't null. `eval` interpolates between keys; for
+  // times outside the track it returns the first or last key.
   void getKey(int key, EvaluatedControllerData& output) const;
   void eval(double t, EvaluatedControllerData& output) const;
   void blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const;
 
  private:
   friend class AnimationSet;
-  struct Channel {  // offsets in the file; 0: the channel doesn't change
+  struct Channel {  // offsets in the file; 0 if the channel's value never changes
     std::size_t remap = 0, pool = 0;
   };
   void readChannels(runtime::ByteReader& reader);
@@ -92,7 +93,7 @@ class AnimationSet {
   int num_keys = 0;
   double duration = 0;
   std::vector<AnimTrackPtr> tracks;
-  AnimTrackPtr getTrack(std::uint32_t hash) const;  // null for a node that it doesn't move
+  AnimTrackPtr getTrack(std::uint32_t hash) const;  // null if the animation doesn't move the node
 
  private:
   std::unordered_map<std::uint32_t, std::size_t> track_by_namehash;
@@ -100,8 +101,8 @@ class AnimationSet {
 using AnimationSetPtr = std::shared_ptr<const AnimationSet>;
 
 // Plays a track on a controller's channel. The keys are spread evenly over the duration, and the last one
-// blends into the first: so a loop doesn't repeat its first key at the end, and an animation that plays once
-// ends on its first key.
+// blends into the first. So a loop needs no copy of its first key at the end. An animation that plays once
+// also ends on its first key.
 class AnimTrackEvaluator final : public IControllerChannelEvaluator, core::FrameBasedPlayback {
  public:
   AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPtr track);

@@ -49,7 +49,7 @@ Files unpackArchive(std::string_view archive, std::size_t limit) {
   for (zip_int64_t i = 0; i < zip_get_num_entries(opened.get(), 0); ++i) {
     const char* text = zip_get_name(opened.get(), static_cast<zip_uint64_t>(i), 0);
     const std::string name = text ? text : "";
-    if (name.empty() || name.ends_with('/')) continue;  // a folder
+    if (name.empty() || name.ends_with('/')) continue;  // skips folders
     auto bytes = std::make_shared<const std::string>(read(opened.get(), static_cast<zip_uint64_t>(i), limit));
     limit -= bytes->size();
     files[name] = std::move(bytes);

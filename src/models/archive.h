@@ -8,7 +8,7 @@
 
 namespace models {
 
-// By the names in the archive, which are only keys and never used as paths
+// The unpacked files, by their names in the archive. These names are never used as paths.
 using Files = std::map<std::string, std::shared_ptr<const std::string>>;
 
 // Throws std::runtime_error if the archive is broken, or larger than the limit when it is unpacked.

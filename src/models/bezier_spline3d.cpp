@@ -56,7 +56,7 @@ void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
   segments.back().accumTime = 1;
 }
 
-// A time at which two curves meet belongs to the first.
+// Finds the curve for a time, and the time within this curve. Where two curves meet, it is the first one.
 BezierSpline3D::Place BezierSpline3D::find(double t) const {
   ASSERT(t >= 0 && t <= 1 && !segments.empty());
   const auto segment = std::ranges::lower_bound(segments, t, {}, &CurveSegment::accumTime);

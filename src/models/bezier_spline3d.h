@@ -19,16 +19,18 @@ class BezierFunction3D {
   Vector3 getValue(double t) const;
   Vector3 getDerivative(double t) const;
   Vector3 get2ndDerivative(double t) const;
-  double computePartialLength(double start, double end, double dt) const;  // in steps of dt
+  // Measures the length in steps of `dt`.
+  double computePartialLength(double start, double end, double dt) const;
 
  protected:
   Vector3 B0, B1, B2, B3;
 };
 
-// Its t also runs from 0 to 1, and is divided among the curves by their lengths.
+// A spline of curves through all knots. `t` runs from 0 to 1 over the whole spline, and longer curves take up
+// a larger part of this range.
 class BezierSpline3D {
  public:
-  void setWithKnots(std::span<const Vector3> pKnots);  // at least two
+  void setWithKnots(std::span<const Vector3> pKnots);  // needs at least two knots
   void reset() { segments.clear(); }
 
   Vector3 evalPosition(double t) const;
@@ -38,7 +40,7 @@ class BezierSpline3D {
 
  private:
   struct CurveSegment : BezierFunction3D {
-    double accumTime = 0, accumLength = 0;  // at its end
+    double accumTime = 0, accumLength = 0;  // time and length of the spline up to the end of this curve
   };
   struct Place {
     const CurveSegment& segment;

@@ -1,6 +1,8 @@
-// Model files: a tree of elements with typed attributes, then a region of raw vertices and indices, and in
-// the last four bytes where that region begins. An element consists of its tag, the number of its attributes,
-// the attributes, each after its code, the elements within it, and TAG_TERMINAL.
+// Parses model files. A file consists of a tree of elements with typed attributes, and a region of raw
+// vertices and indices. The last four bytes contain the offset of this region.
+//
+// An element begins with its tag and the number of its attributes. Then follow the attributes, each preceded
+// by its code, and the child elements. TAG_TERMINAL ends the element.
 #pragma once
 
 #include <cstdint>
@@ -146,8 +148,8 @@ enum MaterialCode : std::uint32_t {
   SAMPLERTYPE_REFLECTION = 0x4F27118A
 };
 
-// Walks through the tree. onScopeOpened has to read all attributes of the element, in their order. Missing or
-// unexpected data throws.
+// Walks through the tree of elements. `onScopeOpened` has to read all attributes of an element, in their
+// order. Missing or unexpected data throws.
 class BinaryXMLParser {
  public:
   virtual ~BinaryXMLParser() = default;
@@ -163,10 +165,10 @@ class BinaryXMLParser {
   std::int32_t readInteger(Attribute expected_attrib);
   float readFloat(Attribute expected_attrib);
   Vector3 readVector3(Attribute expected_attrib);
-  XForm3D readXForm();  // accepts any attribute code, like readRawMatrix
+  XForm3D readXForm();  // accepts any attribute code, and so does readRawMatrix
   Matrix4 readRawMatrix();
 
-  std::string_view take(std::size_t size);  // raw bytes of the stream
+  std::string_view take(std::size_t size);  // reads raw bytes
   std::size_t position() const { return position_; }
 
  private:

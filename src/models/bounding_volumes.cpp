@@ -20,7 +20,7 @@ OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
     const double extent = source.extents.*sizes[i];
     output.axes[i] = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
     const double length = output.axes[i].length();
-    if (extent <= 0 || length == 0) continue;  // flat, or scaled to nothing
+    if (extent <= 0 || length == 0) continue;  // the box has no size along this axis
     output.extents.*sizes[i] = length;
     output.axes[i] = output.axes[i] * (1 / length);
   }

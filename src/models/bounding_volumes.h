@@ -1,4 +1,4 @@
-// Bounding volumes of meshes, for faster tests.
+// Bounding volumes of meshes: boxes and spheres.
 #pragma once
 
 #include <array>

@@ -67,7 +67,7 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
          (scale && (scale_override || scale_offset || dsign_override));
 }
 
-// Two blended channels and one that adds
+// The controller that blends two channels and adds a third one
 
 double BiChannelPRSController::Channel::played(double t) const {
   return std::max(0., pause ? pause_time - start : (t - start - pause_time) * play_speed);
@@ -184,7 +184,7 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
   return true;
 }
 
-// One channel
+// The controller with a single channel
 
 void SingleChannelPRController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
   const bool isScale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||

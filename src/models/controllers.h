@@ -1,5 +1,5 @@
-// What moves a node: animations, which are played on channels and blended, and transforms that the program
-// binds from outside.
+// Controllers move the nodes of models. They play animations on channels and blend them. The program can also
+// bind its own transforms, which replace or change parts of the animation.
 #pragma once
 
 #include <array>
@@ -18,7 +18,7 @@ struct EvaluatedControllerData {
   Vector3* in_pos = nullptr;
   Quaternion3D* in_rot = nullptr;
   Matrix4* in_scale = nullptr;
-  double* in_scale_dsign = nullptr;          // -1 if the scale mirrors
+  double* in_scale_dsign = nullptr;          // -1 if the scale contains a reflection, otherwise 1
   const Matrix4* out_override_tm = nullptr;  // set by the controller if one matrix replaces all parts
 };
 
@@ -39,9 +39,9 @@ enum class ExternalTransform {
   SCALE,
   SCALE_OFFSET,  // multiplied by the animation's scale
   SCALE_DSIGN,
-  WHOLE_TRANSFORM  // the local matrix
+  WHOLE_TRANSFORM  // replaces the whole local matrix
 };
-// It is read for every sample, so it may change, and has to exist while it is bound.
+// The value is read for every sample. So it may change, and has to exist as long as it is bound.
 using ExternalSource =
     std::variant<std::nullptr_t, const Vector3*, const Quaternion3D*, const Matrix4*, const double*>;
 
@@ -49,8 +49,10 @@ class INode3DController {
  public:
   virtual ~INode3DController() = default;
   virtual bool canBeLinearInterpolated() const = 0;  // whether poses between two samples can be interpolated
-  virtual void bindExternalTransform(ExternalTransform type, ExternalSource source) = 0;  // null unbinds
-  virtual bool sample(double t, EvaluatedControllerData& data) = 0;  // false: nothing moves the node
+  // Null removes the transform.
+  virtual void bindExternalTransform(ExternalTransform type, ExternalSource source) = 0;
+  // Returns false if nothing moves the node.
+  virtual bool sample(double t, EvaluatedControllerData& data) = 0;
 };
 
 class IMultichannelPlaybackController : public INode3DController {
@@ -63,14 +65,15 @@ class IMultichannelPlaybackController : public INode3DController {
   virtual void pauseChannelPlayback(int channel, bool paused) = 0;
 };
 
-// The transforms that were bound to a controller from outside. An override and an offset of the same part
-// exclude each other.
+// The transforms that the program has bound to a controller. For each part of the pose, an override replaces
+// the animation's value, and an offset is added to it. Binding one of them removes the other.
 class ExternalTransforms {
  public:
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
   const Matrix4* whole() const { return tm_override; }
-  bool apply(EvaluatedControllerData& data, bool rotates_position) const;  // false: it changed nothing
+  // Returns false if it changed nothing.
+  bool apply(EvaluatedControllerData& data, bool rotates_position) const;
 
  private:
   const Vector3 *pos_override = nullptr, *pos_offset = nullptr;
@@ -79,14 +82,14 @@ class ExternalTransforms {
   const double* dsign_override = nullptr;
 };
 
-// Blends channel 0 into channel 1 and adds channel 2, whose animation contains offsets.
+// Blends from channel 0 to channel 1, and adds channel 2, whose animation contains offsets.
 class BiChannelPRSController : public IMultichannelPlaybackController {
  public:
   explicit BiChannelPRSController(const core::GameClock& clock) : BiChannelPRSController(clock, false, 0) {}
 
   double blend_start_time = 0, blend_end_time = 0;  // if the interval is empty, only channel 1 is used
   bool blend_reverse = false;
-  // A bound rotation offset also rotates the position, before the position's own offset is added.
+  // Whether a bound ROTATION_OFFSET also rotates the node's position. A POSITION_OFFSET is added after that.
   bool allow_COM_rotation = true;
 
   bool canBeLinearInterpolated() const override { return !external_.any(); }
@@ -113,14 +116,16 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
     double pause_time = 0;
     unsigned play_type = core::Playback::NORMAL;
-    bool crossfade_channel = false;  // displaced by a new animation; fades out when the new one starts
+    // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.
+    bool crossfade_channel = false;
     double crossfade_start = std::numeric_limits<double>::infinity();
 
     double played(double t) const;
   };
-  bool isDisplaced(int channel) const;  // whether the channel's next animation displaces the current one
+  // Whether a new animation of this channel crossfades from the current one.
+  bool isDisplaced(int channel) const;
   bool contributes(int channel, double t) const;
-  double weight(double t) const;  // share of channel 1 in the blend
+  double weight(double t) const;  // weight of channel 1 in the blend, 0 to 1
 
   const core::GameClock& clock_;
   const bool auto_crossfade;

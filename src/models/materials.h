@@ -25,16 +25,16 @@ struct Material {
   std::string name;
   bool twosided = false, wireframe = false;
   Material* parent = nullptr;  // the material that contains this submaterial; null for other materials
-  // Only set in the outermost material, which also lists indirect ones.
+  // All submaterials, including those of submaterials. Only set in the outermost material.
   std::vector<std::shared_ptr<Material>> submaterials;
 };
 
 struct Sampler {
-  gpu::TexturePtr tex;   // null: its file was not found
-  unsigned channel = 0;  // which texture coordinates it uses, 0 or 1
+  gpu::TexturePtr tex;   // null if the texture's file wasn't found
+  unsigned channel = 0;  // index of the vertices' texture coordinates, 0 or 1
   bool u_wrap = false, v_wrap = false;
   double amount = 0;
-  // Their dot products with (u, v, 1) are the transformed coordinates.
+  // The transformed texture coordinates are the dot products of these vectors with (u, v, 1).
   Vector3 uvtrans_col1{1, 0, 0}, uvtrans_col2{0, 1, 0};
 
   bool valid() const { return tex != nullptr; }
@@ -62,7 +62,7 @@ class IRenderEffect {
   virtual void updateSelector(const RenderContext& context) = 0;
 };
 
-// A technique: it has an effect for each material.
+// A rendering technique, which provides an effect for each material.
 class IRenderEffectSelector {
  public:
   virtual ~IRenderEffectSelector() = default;
@@ -73,7 +73,7 @@ class IRenderEffectSelector {
 };
 
 struct ShaderParams {
-  std::string raw;  // as written in the file
+  std::string raw;  // the parameters as they are written in the file
 };
 
 // Techniques by the names that model files use. Register them before you load such a file.
@@ -104,13 +104,13 @@ struct RenderContext {
   const TriMesh3D* mesh = nullptr;
   const gpu::VertexDeclaration* vdecl = nullptr;
   const TrianglesChunk* chunk = nullptr;
-  std::vector<gpu::Register> local_bone_group;  // three for each bone of the chunk
+  std::vector<gpu::Register> local_bone_group;  // three registers for each bone of the chunk
 
   Matrix4 mview, mproj, mworld, mviewproj, mworldviewproj, inv_mview, inv_mworld;
   Matrix4 w4normal;  // transforms normals into world space
 
   bool vertexAnimMode() const;
-  void setViewProj(const Matrix4& view, const Matrix4& proj);  // call it first in each frame
+  void setViewProj(const Matrix4& view, const Matrix4& proj);  // has to be called first in each frame
   void setWorld(const Matrix4& mat);
 };
 

@@ -1,6 +1,6 @@
-// Transforms in space. Conventions of this library: a point is a row vector on the left of the matrix, so the
-// first factor of a product is applied first, and a node's matrix in the world is its own times its parent's.
-// The first three rows are the transformed axes, the last one is the translation.
+// Transforms in space. In this library, a point is a row vector on the left of the matrix. So the first
+// factor of a product is applied first, and a node's matrix in the world is its own matrix times its
+// parent's. The first three rows are the transformed axes, the last one is the translation.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ class Matrix4 {
   double element(int row, int col) const { return column_major[4 * col + row]; }
   Vector3 extractTranslation() const { return ExtractRow3(*this, 3); }
 
-  // In place
+  // These change the matrix in place.
   Matrix4& setIdentity();
   Matrix4& setZero() { return *this = {}; }
   Matrix4& setTranslation(double x, double y, double z);
@@ -34,7 +34,7 @@ class Matrix4 {
   Matrix4& transpose3x3();
   Matrix4& invert();
 
-  static Matrix4 Multiply(const Matrix4& a, const Matrix4& b);  // a first, then b
+  static Matrix4 Multiply(const Matrix4& a, const Matrix4& b);  // applies a first, then b
   static Vector3 TransformVector(const Matrix4& tm, Vector3 vec);
   static Vector3 TransformPoint(const Matrix4& tm, Vector3 pt);
 

@@ -26,8 +26,8 @@ class AnimatableNodeSet {
   std::span<Node3D* const> nodeList() const { return nodes; }
 
   // Creates a controller for each node that the animation moves. Removes the controllers of all other nodes,
-  // unless `reset_unaffected` is false. The animation begins with startPlayback: immediately if no time is
-  // passed.
+  // unless `reset_unaffected` is false. The animation begins when `startPlayback` is called, or at the time
+  // that is passed to it.
   void bindAnimation(const AnimationSet& anim, AnimationQuality quality = AnimationQuality::MAX,
                      AnimationController controller_class = AnimationController::BICHANNEL,
                      bool reset_unaffected = true, int channel_idx = 0);
@@ -53,7 +53,7 @@ class NodeList {
     const auto place = places_->find(name);
     return place == places_->end() ? nullptr : nodes_[place->second].get();
   }
-  bool add(std::unique_ptr<Node> node) {  // false if the name is taken
+  bool add(std::unique_ptr<Node> node) {  // returns false if the name is already used
     if (!places_->emplace(node->name, nodes_.size()).second) return false;
     nodes_.push_back(std::move(node));
     return true;
@@ -76,23 +76,25 @@ class Model3D {
   virtual ~Model3D() = default;
   Model3D(const Model3D&) = delete;
 
-  NodeList<TriMesh3D> meshes;  // without the skin
+  NodeList<TriMesh3D> meshes;  // all meshes except a skinned model's skin
   NodeList<Dummy3D> dummies;
   NodeList<SplineCurve3D> splines;
   // TrianglesChunk::mtl_idx is an index in this list.
   std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;
-  AnimatableNodeSet allNodes;  // bones first
+  AnimatableNodeSet allNodes;  // all nodes of the model, the bones first
 
-  std::shared_ptr<IRenderEffectSelector> custom_shader;  // for the whole model; only for drawing
+  // The rendering technique for the whole model. Only the drawing code uses it.
+  std::shared_ptr<IRenderEffectSelector> custom_shader;
   std::optional<ShaderParams> custom_shader_params;
   bool is_hidden = false;
 
   Dummy3D* dummy(const std::string& name) const { return dummies.find(name); }
   SplineCurve3D* spline(const std::string& name) const { return splines.find(name); }
 
-  virtual void update(double t);  // all nodes, each after its parent
+  virtual void update(double t);  // updates all nodes, each after its parent
 
-  std::shared_ptr<const Model3D> instance_of;  // the file's first model, kept alive by the others
+  // The first model that was created from the same file. Its other instances keep it alive.
+  std::shared_ptr<const Model3D> instance_of;
   virtual std::shared_ptr<Model3D> instance() const = 0;
 
  protected:
@@ -129,7 +131,8 @@ class SkinnedModel3D final : public Model3D {
  public:
   explicit SkinnedModel3D(const core::GameClock& clock) : Model3D(clock), skinnedBones(clock) {}
 
-  std::unique_ptr<TriMesh3D> mesh;  // the skin: it has no pose of its own; the bones move its vertices
+  // The skin. It has no pose of its own, since the bones move its vertices.
+  std::unique_ptr<TriMesh3D> mesh;
   NodeList<Bone3D> bones;
   AnimatableNodeSet skinnedBones;  // all bones up to the last one that moves the skin
   Bone3D* bone(const std::string& name) const { return bones.find(name); }

@@ -214,8 +214,8 @@ void ModelLoader::closeModel() {
   curr_node = nullptr;
 }
 
-// The vertices and indices of all meshes together mustn't be larger than the region, since meshes that share
-// them have to use a cache. This keeps a small file from producing a huge model.
+// Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
+// contains, so that a small file can't produce a huge model. Meshes that share data have to use a cache.
 std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
   ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
              size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= raw_left_,
@@ -471,7 +471,7 @@ void ModelLoader::openMaterialProperty() {
     case MTLPROP_GLOSSINESSLEVEL:
       params.specular_power = readFloat(ATTRIB_FLOATVALUE);
       return;
-    case MTLPROP_SPECULARPOWER:  // only tells whether the power is 0
+    case MTLPROP_SPECULARPOWER:  // ignored unless it is 0
       if (readFloat(ATTRIB_FLOATVALUE) == 0) params.specular_power = 0;
       return;
     default:

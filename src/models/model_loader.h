@@ -18,9 +18,10 @@ class ModelLoader final : BinaryXMLParser {
     const PackageManager& packages;
     const RenderingTechniques& techniques;
   };
-  explicit ModelLoader(const Services& services) : services_(services) {}  // create one for each file
+  // A loader can only load one file.
+  explicit ModelLoader(const Services& services) : services_(services) {}
 
-  // Searches the packages for textures, in their order.
+  // Textures are loaded from the first of the packages that contains them.
   Model3DPtr loadFromMemory(std::string_view file, const std::vector<std::string>& texture_packages);
 
  private:
@@ -56,7 +57,7 @@ class ModelLoader final : BinaryXMLParser {
   Node& openNode(More&... more);
   template <class Node>
   void closeNode(NodeList<Node>& nodes, const char* kind);
-  Node3D* findParent(const std::string& parent) const;  // a bone or a mesh
+  Node3D* findParent(const std::string& parent) const;  // finds a bone or a mesh by its name
   void setParent(const std::string& parent, Node3D* found, const char* kind);
   std::string_view takeRaw(std::int64_t offset, std::uint64_t size);
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
@@ -70,12 +71,13 @@ class ModelLoader final : BinaryXMLParser {
   std::uint64_t raw_left_ = 0;  // bytes that the model may still take from `raw_`
 
   Model3DPtr model_;
-  Model3D* curr_model = nullptr;  // null once it is closed
+  Model3D* curr_model = nullptr;  // the model that is being read; null after its end
   std::unique_ptr<Node3D> opened_;
-  Node3D* curr_node = nullptr;  // gets triangles and properties: the opened node, or the skin
+  // The node that receives triangles and properties: `opened_` or the skin
+  Node3D* curr_node = nullptr;
   std::vector<std::shared_ptr<Material>> materials_;
   std::shared_ptr<StandartMaterial> material_;
-  StandartMaterial* curr_mtl = nullptr;  // material_, or a submaterial
+  StandartMaterial* curr_mtl = nullptr;  // the current material: `material_` or a submaterial
   Sampler* curr_sampler = nullptr;
 
   const gpu::VertexDeclaration* rigid_vblock_vdecl = nullptr;

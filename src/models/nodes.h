@@ -23,23 +23,25 @@ class Node3D {
 
   Node3D* parent = nullptr;
   std::string name;
-  std::uint32_t name_hash = 0;                                        // by which animations find it
-  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // from the file; null if it has none
+  std::uint32_t name_hash = 0;                                        // animations find the node by this hash
+  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // null if the file contains none
   std::any user_data;
 
   std::unique_ptr<INode3DController> ctrl;
-  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;  // keep the default pose
-  bool is_hidden = false;                                                      // for the code that draws it
-  bool is_fixated = false;                                                     // update doesn't move it
+  // These parts keep the default pose.
+  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;
+  bool is_hidden = false;   // only used by the drawing code
+  bool is_fixated = false;  // `update` doesn't move the node
   std::optional<Vector3> pivot_pos;
   std::optional<Quaternion3D> pivot_rot;
-  // Seconds between two samples of the controller, with interpolated poses between them. 0: in each update.
+  // Seconds between two samples of the controller. Between them, poses are interpolated. If this is 0, the
+  // controller is sampled in each update.
   double local_tm_interpolator_interval = 0;
 
   XForm3D default_xform;
   Matrix4 default_local_tm = Matrix4().setIdentity();
-  Matrix4 local_tm = default_local_tm;  // from the controller
-  Matrix4 tm = default_local_tm;        // relative to the model
+  Matrix4 local_tm = default_local_tm;  // the controller's pose, relative to the parent
+  Matrix4 tm = default_local_tm;        // the pose relative to the model
 
   virtual void update(double curr_t);  // has to be called after the parent's update
   void setDefault(const XForm3D& xform);
@@ -64,9 +66,9 @@ inline constexpr std::size_t FULL_BONE_GROUP_CAPACITY = 12 * MAX_SKINNEDMODEL_BO
 // Triangles of one material
 struct TrianglesChunk {
   std::uint32_t num_indices = 0, num_tris = 0;
-  int mtl_idx = 0;                              // index in the model's materials
+  int mtl_idx = 0;                              // index in the list of the model's materials
   std::vector<std::uint32_t> bonegroup;         // indices of the model's bones, at most MAX_BONES_PER_CHUNK
-  gpu::BufferBlockPtr ibuffer_block;            // null if it is empty or has a cache
+  gpu::BufferBlockPtr ibuffer_block;            // null if the chunk is empty or has a `cache`
   std::shared_ptr<const TrianglesChunk> cache;  // the earlier chunk whose indices it uses, or null
 
   const gpu::BufferBlock* indices() const { return (cache ? cache->ibuffer_block : ibuffer_block).get(); }
@@ -76,32 +78,33 @@ using TrianglesChunks = std::vector<std::shared_ptr<const TrianglesChunk>>;
 class TriMesh3D final : public Node3D {
  public:
   explicit TriMesh3D(const core::GameClock& clock) : clock_(clock) {}
-  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);  // shares the buffers and triangles
+  // Creates a mesh that shares the buffers and triangles of the source.
+  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);
 
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // may be shared by all meshes of a file
   std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
   bool has_cache = false;  // uses the vertices and indices of an earlier mesh
 
-  std::shared_ptr<IRenderEffectSelector> custom_shader;  // named in the file
+  std::shared_ptr<IRenderEffectSelector> custom_shader;  // the rendering technique that the file names
   std::optional<ShaderParams> custom_shader_params;
 
   std::optional<VertexAnimation3D> applied_vanim;
   std::optional<core::FrameBasedPlayback> applied_vanim_ctrl;
-  void setVertexAnim(const VertexAnimation3D* vanim);  // null removes it
+  void setVertexAnim(const VertexAnimation3D* vanim);  // null removes the animation
 
-  // In the mesh's own space, and in the model's
+  // Bounding volumes. Those with "os" are in the mesh's own space, those with "ws" in the model's.
   BoundingSphere3D bs_os, bs_ws;
   OBB3D obb_os;
   AABB3D aabb_os;
   const OBB3D& obb_ws() const;
   const AABB3D& aabb_ws() const;
 
-  const gpu::VertexDeclaration& vertexDeclaration() const;  // for drawing
+  const gpu::VertexDeclaration& vertexDeclaration() const;  // format of the vertices to draw
   void update(double curr_t) override;
 
  private:
   const core::GameClock& clock_;
-  mutable std::optional<OBB3D> obb_ws_storage;  // not set if it wasn't needed since the last update
+  mutable std::optional<OBB3D> obb_ws_storage;  // computed when needed, and reset by each update
   mutable std::optional<AABB3D> aabb_ws_storage;
 };
 
@@ -115,7 +118,7 @@ class Bone3D final : public Node3D {
   void update(double curr_t) override;
 };
 
-class Dummy3D final : public Node3D {  // marks a place
+class Dummy3D final : public Node3D {  // marks a place in a model
  public:
   Dummy3D() = default;
   explicit Dummy3D(const Dummy3D& source) : Node3D() { initUsing(source); }
@@ -128,7 +131,8 @@ class SplineCurve3D final : public Node3D {
 
   void setWithKnots(std::span<const Vector3> knots) { curve_.setWithKnots(knots); }
 
-  // t runs from 0 to 1; in the model's space or the curve's own
+  // `t` runs from 0 to 1. Results are in the model's space if `world_space` is set, otherwise in the curve's
+  // own.
   Vector3 evalPosition(double t, bool world_space) const;
   Vector3 evalTangent(double t, bool world_space) const;
   Vector3 evalNormal(double t, bool world_space) const;

@@ -33,19 +33,20 @@ class PackageManager {
   };
   using Symbol = std::shared_ptr<runtime::DisplayObject>;
   using Asset = std::variant<runtime::PicturePtr, runtime::SoundPtr, Symbol>;
-  using Makers = std::map<std::string, std::function<Asset()>>;  // by the assets' names
+  using Makers = std::map<std::string, std::function<Asset()>>;  // functions that create assets, by name
 
   struct Package {
     std::variant<Address, File, Bytes, Makers> source;
     std::vector<std::string> depends_on = {};
   };
-  using Registry = std::map<std::string, Package>;  // by name
+  using Registry = std::map<std::string, Package>;  // all packages, by name
   PackageManager(runtime::Application& application, Registry registry, std::string base_url = {});
   ~PackageManager();
 
   // Loading. Callbacks may be called before these functions return. Each result is reported once.
   using ResultCallback = std::function<void(bool success)>;
-  using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;  // of the downloads
+  // How much was downloaded
+  using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;
   void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                ProgressCallback progress_callback = {});
   void OnLoad(const std::string& pkg, ResultCallback callback);
@@ -76,7 +77,7 @@ class PackageManager {
   void end(Transfer& transfer, bool success);
   template <class Kind>
   Kind asset(const std::string& pkg, const std::string& name,
-             Kind (*decode)(std::string bytes, const std::string& name));  // null: never in archives
+             Kind (*decode)(std::string bytes, const std::string& name));  // null if archives contain none
 
   runtime::Application& application_;
   runtime::HttpClient http_;

@@ -59,7 +59,8 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
     const double root = std::sqrt(trace + 1), k = 0.5 / root;
     return *this = {(m[1][2] - m[2][1]) * k, (m[2][0] - m[0][2]) * k, (m[0][1] - m[1][0]) * k, root / 2};
   }
-  int i = m[1][1] > m[0][0] ? 1 : 0;  // the largest component, from which the others follow most precisely
+  // Begins with the largest component, since the others can be computed from it most precisely.
+  int i = m[1][1] > m[0][0] ? 1 : 0;
   if (m[2][2] > m[i][i]) i = 2;
   const int j = (i + 1) % 3, k = (i + 2) % 3;
   const double root = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
@@ -110,7 +111,8 @@ Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
 
 Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
   if (unitquat.w == 1) return Matrix4().setIdentity();
-  const glm::dmat3 rotation = glm::mat3_cast(toGlm(unitquat));  // for column vectors
+  // For column vectors, so its columns become rows.
+  const glm::dmat3 rotation = glm::mat3_cast(toGlm(unitquat));
   Matrix4 output;
   for (int row = 0; row < 3; ++row) {
     const auto& axis = rotation[row];

@@ -15,26 +15,29 @@ class Quaternion3D {
   double modulo() const;
   std::string toString() const;
 
-  // In place; angles in radians
+  // These change the quaternion in place. Angles are in radians.
   Quaternion3D& setIdentity() { return *this = {}; }
   Quaternion3D& setFromAxisAngle(double x, double y, double z, double angle);
-  Quaternion3D& setFromEuler(double ax, double ay, double az);  // about X by az, then Y by ax, then Z by ay
-  Quaternion3D& setFromDeltaRotation(Vector3 vec1, Vector3 vec2);  // between directions of length 1
-  Quaternion3D& setFromMatrix(const Matrix4& mat);                 // the matrix mustn't scale
+  // Rotates about X by az, then about Y by ax, then about Z by ay.
+  Quaternion3D& setFromEuler(double ax, double ay, double az);
+  // The rotation from vec1 to vec2, which have length 1
+  Quaternion3D& setFromDeltaRotation(Vector3 vec1, Vector3 vec2);
+  Quaternion3D& setFromMatrix(const Matrix4& mat);  // the matrix mustn't scale
   Quaternion3D& setConjugate(const Quaternion3D& a);
   Quaternion3D& unify();
   Quaternion3D& invert();
 
-  // Applies b first, then a. With matrices it is the other way round.
+  // Applies b first, then a. Matrix4::Multiply does the opposite.
   static Quaternion3D Multiply(const Quaternion3D& a, const Quaternion3D& b);
-  static Quaternion3D RotateBy(const Quaternion3D& source, const Quaternion3D& rotation);  // source first
+  // Applies `source` first.
+  static Quaternion3D RotateBy(const Quaternion3D& source, const Quaternion3D& rotation);
   static Quaternion3D Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t);
   static Vector3 RotatePoint(const Quaternion3D& quat, Vector3 v);
   static Matrix4 MakeMatrix(const Quaternion3D& unitquat);
 };
 
 struct XForm3D {
-  double dsign = 1;  // -1: mirrored
+  double dsign = 1;  // -1 if the transform contains a reflection
   Matrix4 scale = Matrix4().setIdentity();
   Quaternion3D rot;
   Vector3 pos;

@@ -8,7 +8,7 @@ namespace {
 using namespace core::Playback;
 using testing::HasSubstr;
 
-// Everything that a controller can be asked for
+// Storage for all parts of a pose that a controller can return
 struct Pose {
   Vector3 pos;
   Quaternion3D rot;
@@ -43,7 +43,8 @@ TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
   EXPECT_EQ(hand->node_name, "hand");
   EXPECT_EQ(swinging->getTrack(1), nullptr);
   struct Case {
-    double time, once, looped;  // the hand's position
+    // `once` and `looped` are x coordinates of the hand.
+    double time, once, looped;
   };
   // `eval` stops at the last key of a track. Played on a channel, the track continues to its first key.
   for (const auto& [time, once, looped] :

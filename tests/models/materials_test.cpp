@@ -18,7 +18,7 @@ TEST(RenderContext, renderContextDerivesItsMatricesFromViewAndWorld) {
   EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}),
               NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9));
 
-  // A mesh that is stretched along x
+  // The world matrix stretches a mesh along x.
   context.setWorld(Matrix4().setIdentity().appendScale(2, 1, 1));
   const Vector3 normal = Matrix4::TransformVector(context.w4normal, {0, 1, 0});
   EXPECT_THAT(normal, Near(0, 1, 0));

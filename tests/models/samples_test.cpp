@@ -1,4 +1,4 @@
-// The models of show_model, without a window
+// Tests the models of the program show_model, without a window.
 #include <cstring>
 
 #include "files.h"

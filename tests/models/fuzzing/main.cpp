@@ -39,7 +39,7 @@ struct Samples {
   std::vector<File> models, animations, archives;
 };
 
-// Everything that a seed decides
+// One test run. The seed determines its files and all changes to them.
 class Run {
  public:
   Run(const Samples& samples, std::uint32_t seed) : samples_(samples), random_(seed) {}
@@ -104,7 +104,7 @@ class Run {
         case 3:
           std::memcpy(&bytes[place], &number, 4);
           break;
-        case 4:  // an offset or a length at the end
+        case 4:  // overwrites the last four bytes, often an offset or a length
           std::memcpy(&bytes[bytes.size() - 4], &number, 4);
           break;
         default:
@@ -119,7 +119,7 @@ class Run {
     try {
       return call();
     } catch (const std::exception&) {
-      return nullptr;  // rejected, as it should be
+      return nullptr;  // the file was rejected, as it should be
     }
   }
 
@@ -131,7 +131,7 @@ class Run {
         model.allNodes.startPlayback(static_cast<unsigned>(upTo(6)), 0);
       }
     } catch (const runtime::AssertionError&) {
-      // an animation of another model
+      // The animation was made for a different model.
     }
     for (int i = 0; i < 5; ++i) {
       model.update(0.3 * static_cast<double>(upTo(20)));
@@ -148,12 +148,13 @@ class Run {
   std::mt19937 random_;
 };
 
-// Shared with the process that may crash
+// Memory that is shared with the process that may crash
 struct Progress {
   std::uint32_t seed = 0, loaded = 0;
 };
 
-// Returns false if it crashed or hung; progress.seed says where.
+// Tries `count` seeds in a separate process. Returns false if it crashed or hung; `progress.seed` is then the
+// seed that caused it.
 bool attempt(const Samples& samples, std::uint32_t count, Progress& progress) {
   const std::uint32_t end = progress.seed + count;
   const pid_t child = fork();
