@@ -65,7 +65,7 @@ TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
   EXPECT_EQ(loop.clock.now(), 999);
 }
 
-TEST_F(FrameLoopTest, gameClockDoesNotRunAheadWithUnevenFrames) {
+TEST_F(FrameLoopTest, gameClockStaysCloseToRealTimeDespiteUnevenFrames) {
   for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
     const double ahead = loop.clock.now() - device.milliseconds() / 1000;
     for (int times = 0; times < 100; ++times) {

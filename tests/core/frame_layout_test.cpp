@@ -16,7 +16,7 @@ constexpr std::string_view table =
 constexpr std::string_view cutShort =
     "q:,1.(Lv_9MBQJ2CJB)<YLVzaiXLfufC$r&:l6bE37!VS._Xp<L4.d$H0Qc^rO}VyS#r&\"Ex(P";
 
-TEST(FrameLayout, animationFramesArePlacedWithTheirOffsetInABox) {
+TEST(FrameLayout, animationFramesAreDrawnAtTheirOffsetsInABox) {
   const FrameLayout layout(table, {1024, 512}, true);
   EXPECT_EQ(layout.numFrames(), 3);
   EXPECT_EQ(layout.duration(), 1.5);

@@ -66,7 +66,7 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   EXPECT_THROW(playback.adjustSpeed(1), std::exception);
 }
 
-TEST(Playback, sampleLocationIsBetweenTwoFrames) {
+TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
   struct Case {
     unsigned type;
     double time;

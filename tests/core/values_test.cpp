@@ -100,7 +100,7 @@ TEST(Colors, colorsArePackedForVertices) {
   EXPECT_EQ(color >> 24, same.Inclusive(255));
 }
 
-TEST(PredictiveRandomnessSelector, optionNotChosenForLongBecomesCertain) {
+TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
   PredictiveRandomnessSelector selector({60, 0, 40});
   std::vector<std::uint32_t> extra{0, 500, 0, 7};
   runtime::PRNG rng(1);
@@ -171,7 +171,7 @@ TEST(Hex, hexNeighboursAreOneStepAway) {
   EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}));
 }
 
-TEST(Cell, mapCellIsPackedIntoItsBits) {
+TEST(Cell, mapCellIsPackedIntoBitsAndUnpackedAgain) {
   const Cell boss{2, 5, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 3 | 7 << 2};
   const std::uint32_t word = boss.storageValue();
   EXPECT_EQ(word, 2u | 5 << 2 | 4 << 6 | 1 << 9 | 1 << 11 | 31 << 13);

@@ -85,7 +85,7 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
 }
 
 // Otherwise swiping over a button could buy something.
-TEST_F(ControlsOnAPhone, FingerOnlyClicksIfItIsLiftedWhereItBegan) {
+TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
   yes.onClick([&] { ++clicks; });
   const auto drag = [&](std::vector<runtime::Point> ways) {
     clicks = 0;
@@ -166,7 +166,7 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirValue) {
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 0), ElementsAre(0));
 }
 
-TEST_F(ControlsOnAPhone, TapsJustBesideButtonsAndPageMarksCount) {
+TEST_F(ControlsOnAPhone, TapsCloseToButtonsAndPageMarksStillClickThem) {
   yes.onClick([&] { ++clicks; });
   const runtime::Rectangle box = yes.getBounds(nullptr);
   const runtime::Point beside{box.x - 8, box.center().y};
@@ -204,7 +204,7 @@ TEST_F(Controls, VerticallyAlignedTextsAreCentredOnTheSameLine) {
   EXPECT_EQ(text.y, y);
 }
 
-TEST_F(Controls, NewerPulseOfATextReplacesTheOneWithTheSameId) {
+TEST_F(Controls, NewTextPulseReplacesARunningOneWithTheSameId) {
   TextField& text = box->child("lbl_message");
   PulseTextColor(gui, text, 0xFF0000, 0x0000FF, 1, "pulse");
   PulseTextColor(gui, text, 0x000000, 0x00FF00, 1, "pulse");
@@ -277,7 +277,7 @@ TEST_F(Controls, DisplayObjectsArePlacedAndSizedByTheirBounds) {
   EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr);
 }
 
-TEST_F(Controls, ApplicationAndResizeListenersUnsubscribeThemselves) {
+TEST_F(Controls, ForegroundIsReportedOnceAndResizesUntilTheObjectLeavesTheStage) {
   int calls = 0, layouts = 0;
   AppDeactivateListener leaves(application.stage, [&] { ++calls; });
   AppDeactivateListener stopped(application.stage, [&] { ++calls; });

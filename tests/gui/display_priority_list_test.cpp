@@ -43,7 +43,7 @@ TEST_F(List, DisplayObjectsAreOrderedByZOrder) {
   list.checkIntegrity();
 }
 
-TEST_F(List, NewObjectIsPlacedAmongThoseOfTheSameZOrder) {
+TEST_F(List, NewObjectIsPlacedAmongObjectsOfTheSameZOrder) {
   for (int i = 0; i < 3; ++i) add(5);
   const auto& fourth = add(5);
   EXPECT_EQ(list.container().childIndex(fourth), 1);

@@ -169,7 +169,7 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   }
 }
 
-TEST_F(RemotePictures, missingAvatarIsReplacedByTheNextBest) {
+TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
   images.default_avatar_url = server.url("/default");
   struct Case {
     std::array<const char*, 3> sizes;

@@ -84,7 +84,7 @@ struct ScrollOnAPhone : Scroll {
   ScrollOnAPhone() : Scroll("Android") {}
 };
 
-TEST_F(ScrollOnAPhone, listStaysUntilTheFingerHasClearlyMoved) {
+TEST_F(ScrollOnAPhone, listStaysInPlaceUntilTheFingerHasClearlyMoved) {
   drag({-6, -6}, false);
   EXPECT_EQ(scrolled(), 0);
   application.stage.move({200, 208});

@@ -127,7 +127,7 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
 }
 
 // A player who taps OK three times a second closes one dialog after another.
-TEST_F(Stack, ImpatientTapsStillCloseDialogs) {
+TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
   const auto box = std::make_shared<gui::Symbol>(gui, "asset_dlg_msgbox_default");
   gui.displayList.insert(*box, LAYER::GUI);
   gui::Button& close = box->child("btn_close");
@@ -143,7 +143,7 @@ TEST_F(Stack, ImpatientTapsStillCloseDialogs) {
 }
 
 // After standby the game clock runs fast, so transitions may take only a moment of real time.
-TEST_F(Stack, TapsAreIgnoredAfterTransitionsThatTookLittleRealTime) {
+TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 0.7, layer, tintLayer);
   stack.show(*one, {});
   clock->advance(20);
@@ -176,7 +176,7 @@ TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   }
 }
 
-TEST_F(Stack, DialogsZoomInAboveAShade) {
+TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   runtime::DisplayObject& tint = *gui.displayList.getAtZOrder(tintLayer);
   EXPECT_FALSE(tint.visible);
@@ -217,7 +217,7 @@ TEST_F(Stack, DialogsZoomInAboveAShade) {
   EXPECT_FALSE(tint.visible);
 }
 
-TEST_F(Stack, DialogsOnALargeStageReplaceItsContentByAPicture) {
+TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
   application.stage.resize(1920, 1080);
   const auto content = element();
   gui.displayList.insert(*content, 5);

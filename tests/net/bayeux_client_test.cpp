@@ -63,7 +63,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   EXPECT_THROW(session->publish("/d", 1), std::runtime_error);
 }
 
-TEST_F(BayeuxClientTest, SendTogetherUsesOneRequestEvenIfItThrows) {
+TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrows) {
   session->handshake({});
   answerNext("handshake", handshaken());
   next();  // the poll
@@ -95,7 +95,7 @@ TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   answerNext("connect", connected);
 }
 
-TEST_F(BayeuxClientTest, MessagesWithoutAPollReplyAreHandledUnlessTheServerResends) {
+TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheServerResendsThem) {
   const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
   for (const bool sendsAgain : {false, true}) {
     session->handshake({});
@@ -210,7 +210,7 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
 }
 
-TEST_F(BayeuxClientTest, HeldMessagesAreCancelledWhenTheServerWantsNoSession) {
+TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);

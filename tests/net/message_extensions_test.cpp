@@ -6,7 +6,7 @@
 
 using runtime::Record;
 
-TEST(SignatureExtension, SignatureCoversTextsAndWholeNumbersAsUtf16) {
+TEST(SignatureExtension, SignatureCoversStringsAndWholeNumbersAsUtf16) {
   const auto sign = net::SignatureExtension::signRequest;
   EXPECT_EQ(sign({{"t", "Я"}}), "37656420");
   EXPECT_EQ(sign({{"__cmd", "time.sync"}, {"__cbid", 0}}), "3543222485");

@@ -141,7 +141,7 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
   EXPECT_THAT(heard, ElementsAre(R"(time.sync {"__cbid":1,"a":2})"));
 }
 
-TEST_F(SessionTest, RequestsWaitingBehindALostOneFail) {
+TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
   receive("connect");
   for (const char* name : {"a", "b", "c", "d"}) request(name);
@@ -158,7 +158,7 @@ TEST_F(SessionTest, RequestsWaitingBehindALostOneFail) {
   EXPECT_EQ(receive("")[0]["data"]["__cmd"], "e");
 }
 
-TEST_F(SessionTest, ServersCookiesAreSentBack) {
+TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
   receive("handshake");
   current->headers["set-cookie"] = "BAYEUX_BROWSER=b1; Path=/";
   answer(Record::array({handshaken()}));
@@ -359,7 +359,7 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { heard.push_back("mask " + std::to_string(mask)); }
 };
 
-TEST_F(SessionTest, NewsInAnAnswerAreReportedBeforeItsCallback) {
+TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(heard);
   net::Server server(time, news);

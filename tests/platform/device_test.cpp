@@ -122,7 +122,7 @@ TEST_F(DeviceTest, alertsAndPurchasesAreAnsweredInTheNextLoopIteration) {
 }
 
 // Steam's answer alone isn't enough, and the payment gateway is never asked over an unencrypted connection.
-TEST_F(DeviceTest, steamPurchasesNeedTheGatewaysConfirmation) {
+TEST_F(DeviceTest, steamPurchasesNeedTheConfirmationOfThePaymentGateway) {
   config.PAYMENT_GATEWAY = "http://127.0.0.1:1/payments/gp.php";
   play("Linux", {{"GetPlatformID", "sm"}, {"PurchaseItem", ""}});
   Record receipt;
@@ -244,7 +244,7 @@ TEST_F(DeviceTest, facebookRequestsThatStartedTheGameAreReadBeforeTheLogin) {
   EXPECT_EQ(facebook.formatFeedPostResource("duel_victory_brag.png"), "duel_victory_brag_en.png");
 }
 
-TEST_F(DeviceTest, vkontakteProfilesAreFetchedInHundreds) {
+TEST_F(DeviceTest, vkontakteProfilesAreRequestedAHundredAtATime) {
   play("Android", {{"VK_userloggedin", "7\nproof"},
                    {"VK_request",
                     {{"users.get", {{{"id", 7}, {"first_name", "Анна"}, {"sex", 1}, {"bdate", "5.3"}}}},
