@@ -48,7 +48,7 @@ class DisplayObjectStackController {
   // Elements are displayed at the z-order `layer`; during a transition, the upper one is at `layer` + 1. If
   // there is a tint layer, a darkened background in that layer covers everything below and blocks the pointer
   // while the stack isn't empty. Taps are then ignored for a moment after a sudden change. On a large stage,
-  // the object at the content layer is hidden meanwhile, and the background contains a picture of it.
+  // a picture of the stage replaces the object at the content layer while the background is fading.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();
