@@ -7,7 +7,7 @@
 namespace core {
 
 const std::array<Cell::Boss, 32> Cell::bosses{{
-    // picture, name
+    // picture and name of each boss
     {"c_red_monk.png", {"Хасинка", "Hasinka"}},
     {"c_green_druid.png", {"Такеда", "Takeda"}},
     {"c_green_elf.png", {"Азуми", "Azumi"}},

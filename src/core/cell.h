@@ -20,7 +20,8 @@ struct Cell {
     STATE_DISCOVERABLE,
     STATE_DISCOVERABLE_LOCKED,  // can be discovered after the adjacent boss is defeated
     STATE_DISCOVERED,
-    // On the map of a clan war, these states have the same values. They say whether a cell can be passed.
+    // The states of a cell on the map of a clan war, which reuse the values above. They say whether the cell
+    // can be passed.
     STATE_CLANWAR_PASSABLE = 0,
     STATE_CLANWAR_PASSABLE_SHOWN,
     STATE_CLANWAR_UNPASSABLE,

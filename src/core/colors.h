@@ -30,9 +30,9 @@ struct HexColor {
 // Adjustments apply in the order in which they are chained.
 class ColorMatrix {
  public:
-  ColorMatrix& adjustSaturation(double s);  // 0 grey, 1 unchanged
+  ColorMatrix& adjustSaturation(double s);  // 0 makes colours grey, 1 leaves them unchanged
   ColorMatrix& adjustContrast(double value) { return adjustContrast(value, value, value); }
-  ColorMatrix& adjustContrast(double r, double g, double b);  // 0 unchanged
+  ColorMatrix& adjustContrast(double r, double g, double b);  // 0 leaves the contrast unchanged
   ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
   ColorMatrix& adjustBrightness(double r, double g, double b);  // added to each channel (0 to 255)
   ColorMatrix& adjustHue(double degrees);

@@ -16,7 +16,7 @@ double linear(double t);
 double quad_in(double t), quad_out(double t), quad_inout(double t);
 double cubic_in(double t), cubic_out(double t), cubic_inout(double t);
 double quart_in(double t), quart_out(double t), quart_inout(double t);
-double quint_in(double t), quint_out(double t), quint_inout(double t);  // also known as strong
+double quint_in(double t), quint_out(double t), quint_inout(double t);  // also known as "strong"
 double sine_in(double t), sine_out(double t), sine_inout(double t);
 double circ_in(double t), circ_out(double t), circ_inout(double t);
 double expo_in(double t), expo_out(double t), expo_inout(double t);           // expo_in ends at 0.999

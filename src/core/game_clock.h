@@ -19,7 +19,7 @@ class GameClock {
   double elapsed(double start) const;  // seconds since `start`; never below 0
   bool exceeded(double start, double duration) const { return now_ - start >= duration; }
 
-  // These return functions, whose value moves from start to end within `duration` seconds from now.
+  // These return a function. Its value moves from `start` to `end` within `duration` seconds from now.
   using Motion = std::function<double()>;
   Motion linearMotion(double start, double end, double duration) const;
   Motion coslerpMotion(double start, double end, double duration) const;

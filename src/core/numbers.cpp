@@ -71,7 +71,7 @@ double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / d
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  constexpr double designHeight = 720, reference = 2 * 19.05;  // in pixels; in centimetres
+  constexpr double designHeight = 720, reference = 2 * 19.05;  // in pixels and in centimetres
   const double base = stage_height / designHeight;
   return std::clamp(reference / PixelsToCentimeters(stage_height, dpi), base / 2, base);
 }

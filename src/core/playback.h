@@ -28,7 +28,7 @@ class EndlessPlaybackState {
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
   void stop();
   void pause(bool paused);
-  void adjustSpeed(double speed, std::optional<double> now = {});  // keeps the current position
+  void adjustSpeed(double speed, std::optional<double> now = {});  // changes the speed without a jump
   void reset();
 
   PlaybackStatus status() const { return status_; }
@@ -40,7 +40,8 @@ class EndlessPlaybackState {
 
  private:
   double start_time_ = 0, play_speed_ = 1;
-  // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
+  // While paused, this is the time at which the pause began, minus the length of earlier pauses. Otherwise it
+  // is the length of all pauses.
   double pause_time_ = 0;
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };

@@ -7,7 +7,7 @@
 
 namespace gpu {
 
-static constexpr std::size_t mostQuads = 65535 / 4;  // indices have 16 bits
+static constexpr std::size_t mostQuads = 65535 / 4;  // limited because indices have 16 bits
 
 void DynamicQuadBatch::appendTransformedQuad(const BakedAtlasElement& sprite, const runtime::Matrix& place,
                                              std::uint32_t diffuse, std::uint32_t specular) {

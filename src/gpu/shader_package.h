@@ -14,7 +14,7 @@
 
 namespace gpu {
 
-using Register = std::array<float, 4>;  // four numbers among a shader's constants
+using Register = std::array<float, 4>;  // a shader's constants are stored in registers of four numbers
 
 enum class UniformBindingType : std::int32_t {
   FLOAT,

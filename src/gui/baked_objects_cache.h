@@ -1,4 +1,4 @@
-// Display objects drawn into pictures, once for each size.
+// Caches pictures of display objects, one for each object and size.
 #pragma once
 
 #include <cstddef>

@@ -9,7 +9,7 @@ namespace gui {
 // is otherwise the same in all states. Its whole box reacts to the pointer, unless `hitByContent` is set.
 class Button : public Symbol {
  public:
-  Button(Gui& gui, const std::string& layout);  // with its own layout file, such as a page's mark
+  Button(Gui& gui, const std::string& layout);  // a button with its own layout file, such as a page's mark
   explicit Button(Gui& gui);
 
   // The button's caption is the first text among its own children.

@@ -14,7 +14,8 @@ namespace {
 constexpr std::size_t mostLines = 3000;
 constexpr int key = '`';
 constexpr double lineHeight = 22;
-constexpr double chartWidth = 240, chartHeight = 60;  // pixels; a chart shows one value per pixel and frame
+// In pixels; a chart shows one frame per pixel of its width
+constexpr double chartWidth = 240, chartHeight = 60;
 
 }  // namespace
 

@@ -25,8 +25,8 @@ enum class InterstitialEffect {
 
 // Only the top element of the stack is shown. Every change is a transition on the game clock. With a duration
 // of 0, `show` and `hide` complete the transition and call all its callbacks before they return.
-// The caller owns the elements. An element may be on the stack more than once: each showing has its own
-// callbacks, which aren't called while it is covered.
+// The caller owns the elements. Each call of `show` adds a showing with its own callbacks to the stack. So an
+// element may be on the stack more than once. The callbacks of a covered showing aren't called.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -56,8 +56,8 @@ class DisplayObjectStackController {
   // Puts an element on top of the stack. Mustn't be called during a transition. If `fill` throws, the element
   // isn't shown.
   void show(Element& element, Showing showing, double timescale = 1);
-  // Replaces the top showing by another one of the same element. Its `waiting` callbacks are kept, and so are
-  // the click handlers that the new one doesn't replace.
+  // Ends the top showing, and replaces it by a new one of the same element. The `waiting` callbacks are kept,
+  // and so are the click handlers that the new showing doesn't replace.
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
   void refill();  // calls the top element's `fill` again, as if the element had just returned to the top
@@ -70,12 +70,13 @@ class DisplayObjectStackController {
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
-  Element* objectOnTop() const;  // during a transition, the element that will be on top afterwards
-  // The elements from bottom to top, without an element that is still appearing or already disappearing
+  // Returns the top element. During a transition, it is the element that will be on top afterwards.
+  Element* objectOnTop() const;
+  // Returns the elements from bottom to top, except one that is still appearing or already disappearing.
   std::vector<Element*> objectsStack() const;
   bool hasObject(const Element& element) const;
 
-  Showing& top();  // mustn't be called during a transition
+  Showing& top();  // the top showing; mustn't be called during a transition
 
   // Adds a click handler to the showing whose `fill` is running, otherwise to the top one. Returns false if
   // the control isn't in the showing's element.
@@ -99,7 +100,7 @@ class DisplayObjectStackController {
   struct Role {
     std::shared_ptr<Element> element;
     bool upper, reverse;
-    runtime::Point size, center;  // measured when the role was created
+    runtime::Point size, center;  // the element's size and centre at the beginning of the transition
   };
 
   Role makeRole(Element& element, bool upper, bool reverse) const;

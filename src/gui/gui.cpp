@@ -24,7 +24,8 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
-  // Runs before the lessons' filter, so that lessons don't react to taps that are ignored.
+  // With this priority, the filter is called before the one of the lessons, so that lessons don't react to
+  // ignored taps.
   constexpr int beforeLessons = 1;
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);

@@ -31,7 +31,7 @@ class Gui {
   runtime::HttpClient& http;
   core::FrameLoop& loop;  // contains the game clock and the jobs
   const core::Language& language;
-  const bool mobile;  // buttons light up when they are touched, not under a mouse pointer
+  const bool mobile;  // on a phone or tablet; buttons then light up when they are touched
   const runtime::PointerEvent::Kind click;  // the event that clicks: a press of the mouse, or a finger's tap
 
   SoundManager sounds;

@@ -20,7 +20,7 @@ class ImageLoaderCache {
                      double wheel_outer_diameter = 0, double wheel_inner_diameter = 0);
   void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // the picture stays cached
 
-  // The avatar of a profile, which has an address for each size; any may be missing.
+  // Sizes of avatars. A profile has a separate address for each size, but any of them may be missing.
   enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };
   using AvatarAddresses = std::array<std::string, 3>;
   Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,

@@ -20,7 +20,8 @@ class TextField;
 struct Looks {
   Looks();
   const std::shared_ptr<runtime::Filter> disabled;
-  const std::shared_ptr<runtime::Filter> filter_desat100;  // fully grey: not owned yet, or not available
+  // Removes all colour, to show that something isn't owned yet or isn't available.
+  const std::shared_ptr<runtime::Filter> filter_desat100;
 };
 
 void SetDisplayObjectSelectionState(runtime::DisplayObject& object, bool selected);

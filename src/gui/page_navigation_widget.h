@@ -17,7 +17,7 @@ class PageNavigationWidget : public runtime::Container {
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                        std::vector<double> pages, bool horizontal, PageCallback activated);
 
-  // Values from 0 to 1 in even steps
+  // These return values from 0 to 1 in even steps, one for each page.
   static std::vector<double> GenerateUniformPages(int numPages);
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 

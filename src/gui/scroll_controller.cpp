@@ -340,7 +340,8 @@ void ScrollController::frameStep() {
     frames_.remove();
     hideScrollBars();
   }
-  container_->touchableChildren = speed_ == Point{};  // so that a drag doesn't click anything
+  // Children can only be touched while the content is at rest, so that a drag doesn't click them.
+  container_->touchableChildren = speed_ == Point{};
 }
 
 void ScrollController::animatedStep(double milliseconds) {
@@ -373,7 +374,7 @@ void ScrollController::fingerStep(double milliseconds) {
   }
   lastFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
-  pendingTouch_ = false;  // last, because moveBy depends on held()
+  pendingTouch_ = false;  // reset last, because `moveBy` calls `held`
 }
 
 // Moves released content by one implicit step of x'' = -friction * x' - spring * (x - target).

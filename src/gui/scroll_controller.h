@@ -38,7 +38,7 @@ class ScrollController {
   void setContentRect(const std::optional<Rectangle>& rect, bool animated = false);
   void setContainerViewport(const std::optional<Rectangle>& viewport);
   std::optional<Rectangle> contentRect() const;
-  Rectangle contentBounds() const;  // of the content's children
+  Rectangle contentBounds() const;  // the bounds of the content's children
   Rectangle containerViewport() const;
   bool contentHeightFitsViewport() const;
 
@@ -64,7 +64,7 @@ class ScrollController {
   // Settings. A change takes effect immediately.
   bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;
   bool displayVerticalScrollbar = false, displayHorizontalScrollbar = false;
-  bool pagingEnabled = false;  // when released, the content stops at a whole page (the viewport's size)
+  bool pagingEnabled = false;  // released content stops at a whole page, which has the viewport's size
   double wheelScrollingMagnitude = 10;
   // Not used by this class, only by the layout of its owner
   int contentMarginWidth = 0, contentMarginHeight = 0;
@@ -114,9 +114,8 @@ class ScrollController {
   Point lastFinger_, finger_;
   double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
 
-  // The motion
-  // The smoothed speed in units per millisecond. It is only used to determine the direction and the end of a
-  // motion.
+  // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
+  // direction and end.
   Point speed_;
   // The scroll position after the last step, and after the step before that. Unlike the drawn position, they
   // aren't rounded.

@@ -64,7 +64,7 @@ class Symbol : public runtime::Container {
   // with a sound. On a phone, the symbol lights up while the finger on it may still click.
   bool buttonMode() const { return handCursor; }
   void setButtonMode(bool on);
-  std::string clickSound;  // "": the default sound of buttons or of other symbols
+  std::string clickSound;  // "" for the default sound of buttons or of other symbols
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
   // The symbol's box from its layout, in the symbol's own coordinates

@@ -58,7 +58,8 @@ class INode3DController {
 class IMultichannelPlaybackController : public INode3DController {
  public:
   virtual void setEvaluator(int channel, EvaluatorPtr evaluator) = 0;
-  virtual void resetEvaluator(int channel) = 0;  // has to be called before a new one is set
+  // Removes the evaluator; has to be called before a new one is set.
+  virtual void resetEvaluator(int channel) = 0;
   virtual void startChannelPlayback(int channel, double start_time, unsigned playback_type) = 0;
   virtual void stopChannelPlayback(int channel) = 0;
   virtual void adjustChannelPlaybackSpeed(int channel, double speed) = 0;
@@ -100,7 +101,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   void resetEvaluator(int channel) override;
   void startChannelPlayback(int channel, double start_time, unsigned playback_type) override;
   void stopChannelPlayback(int channel) override;
-  // Jumps to where the animation would be if it had always had this speed.
+  // Changes the speed. The animation jumps to where it would be if it had always been played at this speed.
   void adjustChannelPlaybackSpeed(int channel, double speed) override;
   void pauseChannelPlayback(int channel, bool paused) override;
 
@@ -113,7 +114,8 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     EvaluatorPtr evaluator = {};
     bool on = false, pause = false;
     double start = 0, play_speed = 1;
-    // While paused: when the pause began, minus earlier pauses. Otherwise: the sum of all pauses.
+    // While paused, this is the time at which the pause began, minus the length of earlier pauses. Otherwise
+    // it is the length of all pauses.
     double pause_time = 0;
     unsigned play_type = core::Playback::NORMAL;
     // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.

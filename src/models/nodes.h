@@ -24,7 +24,7 @@ class Node3D {
   Node3D* parent = nullptr;
   std::string name;
   std::uint32_t name_hash = 0;                                        // animations find the node by this hash
-  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // null if the file contains none
+  std::shared_ptr<std::map<std::string, std::string>> defined_props;  // properties from the file, or null
   std::any user_data;
 
   std::unique_ptr<INode3DController> ctrl;

@@ -45,7 +45,7 @@ class PackageManager {
 
   // Loading. Callbacks may be called before these functions return. Each result is reported once.
   using ResultCallback = std::function<void(bool success)>;
-  // How much was downloaded
+  // Reports how much was downloaded.
   using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;
   void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                ProgressCallback progress_callback = {});

@@ -14,7 +14,8 @@ namespace net {
 
 static constexpr int maxBackoff = 5000;  // milliseconds
 
-// Whether message types can be appended to the URL. False if it has a query or names a file.
+// Returns whether message types can be appended to the URL. This isn't possible if it has a query or names a
+// file.
 static bool isFolder(std::string_view url) {
   if (url.find('?') != url.npos) return false;
   url.remove_prefix(url.find("://") + 3);
@@ -64,7 +65,7 @@ std::string BayeuxClient::address(const std::string& type) const {
 void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
   for (Record& message : messages) {
     if (!clientId_.empty()) message["clientId"] = clientId_;
-    // The id identifies the reply, so any change by an extension is undone below.
+    // The id identifies the reply. It is restored below, in case an extension changes it.
     const Record id = message["id"];
     for (const auto& [name, extension] : extensions_) extension->outgoing(message);
     message["id"] = id;
@@ -431,7 +432,7 @@ void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, 
     names.push_back(parent + "/**");
   }
   for (const std::string& name : names) {
-    const auto listeners = listeners_;  // callbacks may change the list
+    const auto listeners = listeners_;  // a copy, since callbacks may change the list
     for (const auto& listener : listeners) {
       if (listener->channel != name || !runtime::holds(listeners_, listener)) continue;
       application_.errors.guard([&] { listener->callback(message); });

@@ -47,10 +47,11 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // These throw if the session is disconnected.
   void publish(const std::string& channel, runtime::Record content, Callback replied = {},
                const runtime::RecordPtr& props = nullptr);
-  // Also subscribes on the server, unless the channel has a listener already.
+  // Calls back for each message on the channel. Also subscribes on the server, unless the channel has a
+  // listener already.
   [[nodiscard]] Subscription subscribe(const std::string& channel, Callback callback, Callback replied = {},
                                        const runtime::RecordPtr& props = nullptr);
-  // Only needed to receive the reply; otherwise destroying the subscription is enough.
+  // Ends a subscription. Only needed to receive the reply; otherwise destroying the subscription is enough.
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
@@ -65,8 +66,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void clearListeners() { listeners_.clear(); }
   void clearSubscriptions();  // removes only what `subscribe` has added
 
-  // Extensions can read and change every message. "ack" and "sig" are registered by default. These functions
-  // return false if the name is already registered, or isn't registered.
+  // Extensions can read and change every message. "ack" and "sig" are registered by default.
+  // `registerExtension` returns false if the name is already used, `unregisterExtension` if it is unknown.
   bool registerExtension(const std::string& name, std::shared_ptr<MessageExtension> extension);
   bool unregisterExtension(const std::string& name);
   bool ackEnabled = true;  // asks the server to resend lost messages

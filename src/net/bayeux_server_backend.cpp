@@ -49,7 +49,7 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
-  const auto session = bayeux_;  // kept alive, since a callback may replace the connection
+  const auto session = bayeux_;  // keeps the session alive, since a callback may replace the connection
   if (session) session->recoverFromStandby();
 }
 
@@ -209,7 +209,7 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
 }
 
 void BayeuxServerBackend::sendTogether(const std::function<void()>& say) {
-  const auto session = bayeux_;  // kept alive, since a callback may replace the connection
+  const auto session = bayeux_;  // keeps the session alive, since a callback may replace the connection
   session ? session->sendTogether(say) : application_.errors.guard(say);
 }
 

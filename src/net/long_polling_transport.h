@@ -1,4 +1,4 @@
-// Sends a session's messages over HTTP. Each request and each answer is a list of them.
+// Sends a session's messages over HTTP. Each request and each answer contains a list of messages.
 #pragma once
 
 #include <deque>
@@ -21,8 +21,8 @@ class LongPollingTransport {
     runtime::RecordPtr messages;  // a JSON array
     bool sync = false;            // sends the request without a timeout
   };
-  // One of these is called for each envelope, never inside `send`.
-  // `answer` is an array of at least one record.
+  // One of these is called for each envelope that was sent, but never before `send` returns. `answer` is an
+  // array of at least one record.
   std::function<void(const Envelope&, runtime::Record answer)> onAnswer;
   std::function<void(const Envelope&, const runtime::Record& failure)> onFailure;
 

@@ -45,7 +45,7 @@ class NativeAppBackend {
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // Dialogs and links
-  using AlertCallback = std::function<void(int button)>;  // index, or -1 if the alert can't be shown
+  using AlertCallback = std::function<void(int button)>;  // the button's index, or -1 if there is no alert
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                    std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
   void openURL(const std::string& url);
@@ -67,7 +67,7 @@ class NativeAppBackend {
 
   // Purchases
   void initializeInAppPurchase(std::function<void(const std::string* priceList)> answer);
-  // The payload that is used for transactions without one
+  // Sets the payload for pending transactions that have none.
   void setFallbackPayload(const std::string& payload);
   // Calls back with false if nothing was bought. Otherwise the receipt is the store's, or true if the store
   // has sent none.

@@ -25,7 +25,7 @@ struct SocialNetworkCapabilities {
     PUBLISH_USER_STATUS = 4,
     FRIENDS_INVITATION = 8,
     API_BASED_INVITATION = 16,       // invites one chosen friend at a time, without a dialog
-    CAN_RETRIEVE_REQUEST_DATA = 32,  // for the request that started the game
+    CAN_RETRIEVE_REQUEST_DATA = 32,  // the data of the request that started the game
     STORY_SUPPORT_ACTIONS = 64,
     PUBLISH_LINK = 128,
     GET_FRIENDS_BY_DEVICE = 256,
@@ -36,7 +36,7 @@ struct SocialNetworkCapabilities {
     FAKE_VIEWER_NAME = 8192  // the player's name is generated
   };
 
-  // These return which functions of the lobby the capabilities allow.
+  // These return whether the capabilities `can` allow a certain function of the lobby.
   static constexpr bool canInviteFriends(std::uint32_t can) { return can & FRIENDS_INVITATION; }
   static constexpr bool canInviteFriendsViaDialog(std::uint32_t can) {
     return canInviteFriends(can) && !(can & API_BASED_INVITATION);
@@ -91,13 +91,13 @@ class ISocialNetworkAPI {
   virtual ~ISocialNetworkAPI() = default;
   virtual std::uint32_t capabilities() const = 0;
 
-  // The player who is logged in; not set if there is none
+  // Identifies the player who is logged in; not set if there is none
   virtual std::optional<std::string> userLoggedIn() = 0;
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
-  // Other players. The friend list includes friends who can be invited.
+  // Profiles of other players. `requestFriendList` also returns friends who could be invited.
   virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);
-  // Only friends who play the game
+  // Only returns friends who play the game.
   virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);
   // Calls back with one user for each uid. If a uid is unknown, only the user's uid is set.
   virtual void requestUsers(UsersCallback answer, const Uids& uids);

@@ -37,8 +37,8 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
   };
 }
 
-// Sends old receipts to the server before it answers, so that the player has the items at the login. If the
-// server doesn't respond in time, the game starts without waiting for it.
+// Opens the store. Old receipts are sent to the server first, so that the player has the items at the login.
+// If the server doesn't respond in time, the game starts without waiting for it.
 void TestStore::open(const AnswerCallback& answer) {
   const auto waiting = std::make_shared<int>(1);
   const auto goOn = [this, answer, waiting] {
@@ -79,7 +79,7 @@ std::string TestStore::nameOf(const Record& product) const {
   if (const Record& text = member(description, std::string(language_.code())); text.is_string()) {
     return toText(text);
   }
-  constexpr std::uint32_t emeralds = 1;  // number of this currency
+  constexpr std::uint32_t emeralds = 1;  // the number of the currency that players buy
   const auto amount = static_cast<std::int32_t>(toUnsigned(member(product, "amount")));
   if (toText(member(product, "id")).starts_with("lottery.")) {
     return language_.trCount(amount, {"билет лотереи", "билета лотереи", "билетов лотереи"},

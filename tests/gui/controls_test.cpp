@@ -84,7 +84,7 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   EXPECT_FALSE(shinesUnder(onTitle));
 }
 
-// Otherwise swiping over a button could buy something.
+// If swiping over a button clicked it, the player could buy something by accident.
 TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
   yes.onClick([&] { ++clicks; });
   const auto drag = [&](std::vector<runtime::Point> ways) {
@@ -157,7 +157,7 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirValue) {
   application.stage.addChild(pages);
   EXPECT_EQ(pages->childAt(0).x, 20);
   EXPECT_EQ(pages->childAt(1).x, 100);
-  press({120, 500});  // the current page
+  press({120, 500});  // taps the mark of the current page
   press({200, 500});
   EXPECT_THAT(reported, ElementsAre(std::pair(0.25, 1)));
   EXPECT_FALSE(static_cast<Button&>(pages->childAt(1)).enabled());

@@ -13,7 +13,7 @@
 // An application folder with its own layouts beside the real pictures and styles
 struct LayoutFolder {
   LayoutFolder() {
-    std::filesystem::remove_all(path);  // left by a run that was killed
+    std::filesystem::remove_all(path);  // removes the folder of a run that was killed
     std::filesystem::create_directories(path / "assets/layouts");
     for (const char* shared : {"assets/gui", "assets/cards", "assets/layouts/theme.xml"}) {
       std::filesystem::create_symlink(applicationFolder() / shared, path / shared);

@@ -14,7 +14,7 @@ TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
   } moments[] = {
       {0, 1000, 1000},       {0, 3000, 1000},
       {0.2, 3000, 1083},     {0.3, 3000, 2000},
-      {0, 3000000000, 3000}, {1, 3000000000, 3000000000},  // too large for 32 bits with a sign
+      {0, 3000000000, 3000}, {1, 3000000000, 3000000000},  // too large for a signed 32-bit integer
       {0, 100, 3000000000},  {5, 100, 100},
   };
   for (const auto& [after, target, shown] : moments) {

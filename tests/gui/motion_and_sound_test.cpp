@@ -37,7 +37,7 @@ TEST_F(Motion, tweensOfDifferentPropertiesRunIndependently) {
   EXPECT_EQ(box->alpha, 0.5);
   EXPECT_EQ(box->width(), 150);
 
-  tween(*box, 100).alpha(1);  // turns around with the old speed and curve
+  tween(*box, 100).alpha(1);  // the running tween reverses, with its old speed and curve
   frameAt(0.75);
   EXPECT_EQ(box->alpha, 0.75);
   frameAt(9);

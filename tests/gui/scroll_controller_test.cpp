@@ -124,7 +124,7 @@ TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
   EXPECT_EQ(scrolled(), 25);
   frame(100);
   EXPECT_EQ(scrolled(), 75);
-  controller.scrollTo({0, 95}, true);  // less than a unit in each frame
+  controller.scrollTo({0, 95}, true);  // moves less than a unit in each frame
   for (int i = 0; i < 50; ++i) frame(4);
   EXPECT_EQ(scrolled(), 95);
   EXPECT_TRUE(controller.inFreeScrollingState());

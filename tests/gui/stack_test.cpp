@@ -47,7 +47,8 @@ TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   EXPECT_THROW(stack.hide(), runtime::AssertionError);
 }
 
-// Otherwise the second tap of a double tap would hit what is behind a dialog that the first one has closed.
+// If they weren't ignored, the second tap of a double tap would hit what is behind a dialog that the first
+// tap has closed.
 TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwapWithCentering, 0, layer, tintLayer);
   const auto screen = element();
@@ -157,7 +158,8 @@ TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
       << "the transition was slow enough for the player to see it coming";
 }
 
-// The pointer leaves a dialog that gets covered, and listeners for that may ask what is on top.
+// When a dialog is covered, its listeners are notified that the pointer has left it. They may ask which
+// element is on top.
 TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 1, layer, tintLayer);
   std::vector<DisplayObjectStackController::Element*> seen;
