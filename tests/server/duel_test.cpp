@@ -580,7 +580,7 @@ TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
   for (int i = 0; i < 6; ++i) {
     meet();
     duel(otto, "able_to_bootstrap");
-    pass(9000);  // just before her time is up
+    pass(9000);  // just before the time to get ready is up
     duel(anna, "able_to_bootstrap");
     duel(anna, "bootstrap_finished");
     pass(25000);
@@ -856,7 +856,7 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
       const std::string name = battle["ai"]["name"];  // a bot with a saved record, and a picture of its own
       const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
       EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
-      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // of both sides
+      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // by both sides
       reportEnd(anna, 2, 2);  // ignored; only `fetch_results` ends duels against bots
       pass(seconds * 1000);
       Record extra;

@@ -376,7 +376,7 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   EXPECT_GT(weaker, 0);
 }
 
-// Players who lose could claim that an answer got lost.
+// Players who lose a raid could claim that an answer got lost, to get the attempt back.
 TEST_F(OperationsTest, OnlyAFewRaidAttemptsAreRefundedAfterLostAnswers) {
   const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
   std::string last;

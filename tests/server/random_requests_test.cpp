@@ -454,7 +454,7 @@ struct RandomRequests : GameFixture {
   }
   struct Reply {
     std::optional<Record> answer;
-    double spent = 0;  // the server's longest turn
+    double spent = 0;  // milliseconds of the server's longest turn
   };
   Reply exchange(Client& client, const std::string& operation, Record data) {
     Reply reply;

@@ -58,7 +58,7 @@ class Life {
   std::vector<std::string> bestUnits(bool upgraded);
   double strength();  // 0 to 1
 
-  using Ledger = std::map<std::string, std::map<std::string, double>>;  // by resource and purpose
+  using Ledger = std::map<std::string, std::map<std::string, double>>;  // amounts by resource and purpose
   Ledger income, expenses;
   std::map<std::string, int> counts;  // numbers of battles by their result, such as "duels won"
 
