@@ -15,7 +15,7 @@ namespace {
 struct IngameStep {
   bridge::FirstDuelStep name;
   core::Text text;
-  bool waits = false;  // ends when the battle reports an action, although there is no arrow
+  bool waits = false;  // has no arrow, but lasts until the battle reports the player's action
   bool press_and_hold = false;
 };
 
@@ -155,7 +155,7 @@ void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {
-  if (!client_.tutorial.waitsForBattle()) return;  // the player is still reading
+  if (!client_.tutorial.waitsForBattle()) return;  // the player is still reading the tip
   client_.tutorial.completeAction();
   ++gameplay_step_;
   executeNextStep();

@@ -20,7 +20,7 @@ class FirstDuelTutorial {
  public:
   explicit FirstDuelTutorial(Client& client);
 
-  void launch();  // for players who haven't passed it
+  void launch();  // begins the lesson if the player hasn't passed it
   // After the battle, leads on to the next lesson. Does nothing if this one was skipped.
   void finalize();
 

@@ -90,8 +90,8 @@ void Lesson::goBack() {
   heard_[moment] = known_[moment];
 }
 
-// The player may have left the place where the lesson continues. The nearest earlier step whose control can
-// be clicked leads back there; it doesn't count again.
+// Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
+// step that can be clicked, without counting that step again.
 void Lesson::showWay() {
   const unsigned done = client_.tutorial.steps_done();
   for (unsigned place = done; place-- > 0;) {
@@ -137,7 +137,7 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool at_top =
       step.at_top || control.getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
-  // An arrow without a text is only enough for players who have just read the reason.
+  // After an interruption, the player sees this text at steps without a text of their own.
   static constexpr core::Text goesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
   const Tutorial::Tip tip{is_renewed_ && step.tip.en.empty() ? goesOn : step.tip, at_top};
   if (step.kind == Step::press) {

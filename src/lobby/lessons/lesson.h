@@ -35,19 +35,19 @@ class Lesson {
       highlight,  // the player reads about the control, and continues with a click anywhere
       read        // the player only reads
     };
-    std::string_view moment = {};  // the step waits for this moment; "": it follows the previous one at once
+    std::string_view moment = {};  // the step waits for this moment; "" to follow the previous step at once
     Kind kind = press;
-    double arrow = 0;     // the side from which it points at the control: 0 right, 90 above
+    double arrow = 0;     // the side from which the arrow points at the control: 0 right, 90 above
     core::Text tip = {};  // shown in the upper or lower half, away from the control
     bool at_top = false;  // always shows the tip at the top
-    runtime::DisplayObject* (*control)(Client&) = nullptr;  // replaces the control that was announced
+    runtime::DisplayObject* (*control)(Client&) = nullptr;  // used instead of the control that was announced
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
     // After a lost answer, the step may be unable to begin. If `done` returns true, the lesson skips the
     // step. Otherwise it goes back by `steps_back`, to the click that has to be repeated.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
-    bool leads_home = false;  // only leaves a screen; counts as done if the game is closed instead
+    bool leads_home = false;  // the step only leaves a screen, and counts as done if the game is closed
     // Several steps may wait for the same moment. Each time it is announced, analytics counts it once for
     // each of these steps, but with `counts_alone` only once.
     bool counts_alone = false;
@@ -59,7 +59,8 @@ class Lesson {
 
   void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
-  // How many steps analytics counts when this step's moment is announced, and in the whole lesson
+  // The first overload returns how many steps analytics counts when this step's moment is announced, the
+  // second one how many it counts in the whole lesson.
   static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
@@ -87,9 +88,9 @@ class Lesson {
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
   unsigned counted_ = 0;
-  // Moments announced since the last step began, each with its control
+  // Announced moments, each with its control
   using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Heard heard_, known_;  // known_: all moments so far
+  Heard heard_, known_;  // heard_: since the last step began; known_: since the start
   // The control that leads back to the lesson. Not set if the lesson's next step is shown.
   std::optional<std::weak_ptr<runtime::DisplayObject>> way_;
   bool is_renewed_ = false;  // the session was updated, and may lack what previous steps brought

@@ -20,8 +20,8 @@ namespace lobby {
 
 using runtime::DisplayObject, runtime::Point, runtime::PointerEvent, runtime::Rectangle;
 
-// The layer above everything while a step is shown. The shade is in pixels of the stage. What is above it is
-// scaled so that the stage is 1280 wide.
+// The layer above all others while a step is shown. Its dark background is in pixels of the stage. Texts and
+// controls are scaled as if the stage were 1280 pixels wide.
 class Tutorial::Overlay : public runtime::Container {
  public:
   static constexpr double width = 1280;
@@ -97,7 +97,7 @@ class Tutorial::Overlay : public runtime::Container {
     if (wg_arrow_.visible) {
       const Rectangle& spot = *step.spot;
       const double angle = *step.arrow_angle * std::numbers::pi / 180, scale = scaled_.scaleX;
-      const Point from{std::cos(angle), -std::sin(angle)};  // away from the spot
+      const Point from{std::cos(angle), -std::sin(angle)};  // direction from the spot to the arrow
       const double way = std::min(spot.width, spot.height) / 2 / scale +
                          arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * t) + 1) / 2));
       const Point middle{spot.center().x / scale, spot.center().y / scale};
@@ -123,7 +123,8 @@ class Tutorial::Overlay : public runtime::Container {
 
  private:
   static constexpr double coinsPerSecond = 500, arrowTravel = 50;
-  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;  // the middle is stretched
+  // Size, radius and border of the picture that leaves a spot bright. Its middle is stretched.
+  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
@@ -137,20 +138,20 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    // The shade is lighter without a spot, because something may be happening behind the text, and without a
-    // text, because the player may still be looking at the result of the previous step. An open dialog
-    // darkens the rest itself.
+    // The background is darkest around a spot with a text. It is lighter without a spot, because something
+    // may be happening behind the text. It is also lighter without a text, because the player may still be
+    // looking at the result of the previous step. An open dialog darkens the rest itself.
     const double spotted = wg_tip_.visible ? 0.62 : 0.35;
     veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
     if (!spot) {
       dark_.rectangle({0, 0, wide, high}, night);
       return;
     }
-    // On whole pixels, so that no seam shows
+    // Aligned to whole pixels, so that no seam is visible
     const double unit = scaled_.scaleX, narrow = std::min(spot->width, spot->height);
     const double air = std::clamp(0.15 * narrow, 8 * unit, 24 * unit);
     const double radius = std::min(narrow / 2 + air, 3.4 * air), scale = radius / holeRadius;
-    const double around = air + (holePicture / 2 - holeRadius) * scale;  // with the picture's dark border
+    const double around = air + (holePicture / 2 - holeRadius) * scale;  // includes the picture's dark border
     const double w = std::round(spot->width + 2 * around), h = std::round(spot->height + 2 * around);
     const double x = std::round(spot->center().x - w / 2), y = std::round(spot->center().y - h / 2);
     hole_.setPosition({x, y});
@@ -218,7 +219,7 @@ class Tutorial::Overlay : public runtime::Container {
 Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
   client.navigator.endTutorials = [this] {
     EnableStage("");
-    const std::string begun = client_.options.lesson;  // the next start continues this one
+    const std::string begun = client_.options.lesson;  // not skipped: the next start continues this lesson
     for (const Stage& stage : ALL_STAGES) {
       if (stage.id != begun) finalizeTutorial(stage.id, -1);
     }
@@ -295,7 +296,7 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
         const std::uint32_t before = client_.session->user.softCurrency();
         if (answer) client_.requests.applyTotals(*answer);
         std::uint32_t gain = std::max(client_.session->user.softCurrency(), before) - before;
-        // The player may have earned more on another device.
+        // The balance may also contain coins that the player has earned on another device.
         if (answer && answer->contains("softcurrency_gain"))
           gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
         const bool isBusy =
@@ -398,11 +399,11 @@ void Tutorial::CleanupStage() {
   overlay_->visible = false;
 }
 
-// Blocks input only in the lobby. Battles restrict by themselves what the player may do, and a system alert
+// Blocks clicks only in the lobby. Battles themselves restrict what the player can do, and a system alert
 // must be answered.
 void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_ || !overlay_->visible || !event.target) return;
-  // A swipe would move the control away from the arrow.
+  // Blocks swipes, because they would move the control away from the arrow.
   const bool swipes = event.kind == PointerEvent::move && client_.gui.mobile;
   if (swipes && client_.gui.displayList.container().contains(*event.target)) event.stop();
   const bool counts = event.kind == client_.gui.click;

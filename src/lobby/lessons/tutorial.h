@@ -27,31 +27,33 @@ class Tutorial : public TutorialStages {
   ~Tutorial();
 
   // Stages
-  void EnableStage(const std::string& id);  // "": ends the one that runs
+  void EnableStage(const std::string& id);  // begins a stage; "" only ends the current one
   bool StageEnabled(const std::string& id) const;
   unsigned steps_done() const { return step_; }
-  bool stepRuns() const { return running_.has_value(); }  // the current one isn't done yet
+  bool stepRuns() const { return running_.has_value(); }  // true until the current step is done
   std::optional<runtime::Rectangle> spot() const;         // where the arrow points, in pixels of the stage
   void skip();
-  // Marks a stage as passed and shows its reward; -1 steps: it was skipped. A stage that was already passed
-  // brings nothing more.
+  // Marks a stage as passed and shows its reward. `steps_done` is -1 if the player has skipped the stage. A
+  // stage that was passed before brings no second reward.
   void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
-  void forgetPlace(const std::string& id);  // the next start won't continue this lesson
+  void forgetPlace(const std::string& id);  // prevents the next start from continuing this lesson
   bool last_tutorial_skipped = false;
 
   // Steps. `proceed` is called after all listeners have received the click that ends the step.
   struct Tip {
-    core::Text text = {};  // empty: no tip
+    core::Text text = {};  // no tip is shown if this is empty
     bool stick_to_top = false;
   };
-  // The player clicks the control. The angle says from where the arrow comes: 0 right, 90 above.
+  // The player has to click the control. `arrow_angle` is the side from which the arrow points at it: 0
+  // right, 90 above.
   void ClickButtonTask(unsigned step, const std::string& id, runtime::DisplayObject& control,
                        double arrow_angle, Tip tip, Callback proceed = {});
-  // The player reads about the object; a click on it only continues.
+  // The player reads about the object. A click on the object only continues the lesson.
   void HilightDisplayObjectTask(unsigned step, const std::string& id, runtime::DisplayObject& object, Tip tip,
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
-  // The next two steps end with `completeAction`, when the player has done in the battle what is asked.
+  // WaitTask and ClickGameplayAreaTask last until the player has done in the battle what the tip asks for.
+  // Then `completeAction` has to be called.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
@@ -62,10 +64,10 @@ class Tutorial : public TutorialStages {
   void setStepsDone(unsigned step);
 
   // The display
-  bool speaksAbove() const;                            // a tip covers the upper part of the screen
-  void SetShadeAllowed(bool allowed);                  // not during a battle
+  bool speaksAbove() const;                            // whether a tip covers the upper part of the screen
+  void SetShadeAllowed(bool allowed);                  // false in battles, which aren't darkened
   void showAbove(const runtime::DisplayObject& view);  // moves the lesson above this child of the stage
-  void CleanupStage();                                 // hides the step
+  void CleanupStage();                                 // hides the current step
   void PauseForExitConfirmation(bool paused);
 
  private:
@@ -78,7 +80,7 @@ class Tutorial : public TutorialStages {
     std::optional<runtime::Rectangle> spot = {};  // in pixels of the stage
     std::optional<double> arrow_angle = {};
     bool press_and_hold = false;
-    double since = 0;  // milliseconds of the program's clock
+    double since = 0;  // when the step began, in milliseconds of the program's clock
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void pass();
