@@ -61,12 +61,12 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
 
 void Achievements::checkAndPopupLatestAchievements() {
   auto& queue = client_.session->achievement_popup_queue;
-  const bool isSeen = client_.gui.displayList.container().visible;  // no battle covers it
+  const bool isSeen = client_.gui.displayList.container().visible;  // false while a battle covers the lobby
   if (isSeen && !queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
   takeOver();
 }
 
-// The server decides what has been achieved.
+// Adds the achievements that the server has granted since the last call.
 void Achievements::takeOver() {
   GameSession& session = *client_.session;
   const std::uint32_t now = session.latest_server_achmask, before = session.user.achievementsMask();
@@ -81,7 +81,8 @@ void Achievements::takeOver() {
           AchievementsSet::GetCategory(bit).Steam_id(AchievementsSet::GetTier(bit)));
     }
   }
-  // Only this list, since a refill would end the opening of the booster that has earned the achievement.
+  // Refills only the list of achievements. Refilling other dialogs would interrupt the opening of the booster
+  // that has earned the achievement.
   if (client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>()) client_.frame.refill();
 }
 

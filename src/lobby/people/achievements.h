@@ -13,7 +13,7 @@ class Achievements {
  public:
   explicit Achievements(Client& client);
   void showAchievements(const User& player);
-  void checkAndPopupLatestAchievements();  // once a frame: new ones slide in, one after another
+  void checkAndPopupLatestAchievements();  // called every frame; shows new achievements one after another
 
  private:
   void collect(std::uint32_t row_index, std::size_t button_idx,

@@ -20,7 +20,7 @@ static constexpr char channels[] = "/chat/";
 struct Chat::Line {
   Tab tab;
   std::string channel, typed;
-  Record data;  // as it is sent, with a number that prevents duplicates
+  Record data;  // the message to be sent, with a number that prevents duplicates
 };
 
 Chat::Chat(Client& client, PersonalData& people)
@@ -68,8 +68,8 @@ void Chat::subscribe(Tab tab) {
   fetch(tab);
 }
 
-// The history also contains older lines. Lines that the player has missed are treated like new ones; without
-// any, the dialog doesn't change.
+// Fetches the channel's history. Lines that the player has missed are treated like new ones. If none was
+// missed, the dialog doesn't change.
 void Chat::fetch(Tab tab) {
   client_.server.transport->serverPublish(
       channels + channels_[tab].name + "/fetch", Record::object(),
@@ -189,7 +189,8 @@ void Chat::post() {
                                                       {{"text", filter_->replaceSwearings(typed)},
                                                        {"reply", reply ? Record(*reply) : Record()},
                                                        {"number", numbers_.generateGUID()}}});
-  // A text that has returned to the input field may have been posted all the same.
+  // If the player sends a text again after an error, it keeps its number, because it may already have been
+  // posted.
   const bool is_again = unanswered_ && unanswered_->channel == line->channel && unanswered_->typed == typed &&
                         unanswered_->data["reply"] == line->data["reply"];
   if (!is_again) unanswered_ = line;
@@ -214,7 +215,7 @@ void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
       if (unanswered_ == line) unanswered_.reset();
-      if (is_again) fetch(line->tab);  // the first attempt may have posted it, but its answer got lost
+      if (is_again) fetch(line->tab);  // shows the line if the first attempt has already posted it
     } else if (is_again) {
       giveBack();
     } else {
@@ -275,7 +276,7 @@ void Chat::unban(const std::string& qvuid) {
               client_.session->user.unbanChatUser(qvuid);
               std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
               client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
-              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // shows the player's lines again
+              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // shows the unbanned player's lines again
                 channels_[tab].newest.reset();
                 if (!channels_[tab].name.empty()) fetch(tab);
               }

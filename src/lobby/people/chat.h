@@ -25,19 +25,19 @@ class Chat {
   Chat(Client& client, PersonalData& people);
   ~Chat();
 
-  // With `only_subscribe`, after each login: replaces the previous player's subscriptions by the new one's.
-  // Without it, after a click on the chat's button: shows the chat.
+  // `only_subscribe` is set after each login, to replace the previous player's subscriptions. If it isn't
+  // set, the chat is shown.
   void subscribeAndAhowChat(bool only_subscribe);
 
  private:
   enum Tab : std::size_t { CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST };
   struct Channel {
-    std::string name;  // "": none
+    std::string name;  // "" if the player has no such channel
     net::Subscription subscription = {};
-    // The newest line as it was received; null until the history is known. Lines that were missed come after
-    // it.
+    // The newest line as it was received; null until the history is known. When the history is fetched again,
+    // all lines after this one were missed.
     runtime::RecordPtr newest = {};
-    Dialog_Chat::History history = {};  // the newest lines, until the dialog stores them itself
+    Dialog_Chat::History history = {};  // the newest lines, stored here until the chat is first shown
   };
 
   // Receiving
@@ -46,7 +46,7 @@ class Chat {
   void fetch(Tab tab);
   void fill(Tab tab, std::span<const runtime::Record> lines);
   void take(Tab tab, const runtime::Record& line);
-  std::optional<ChatMessage> read(const runtime::Record& line) const;  // not set: hidden
+  std::optional<ChatMessage> read(const runtime::Record& line) const;  // not set if the line is hidden
 
   // Showing the dialog and sending
   void show();

@@ -152,7 +152,7 @@ void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
     console_->info("syntax: /add uid " + resources);
     return console_->info("syntax: /addme " + resources);
   }
-  Record cards = Record::object();  // at the highest level that each can have
+  Record cards = Record::object();  // each card at its highest level
   for (std::uint32_t tier = 1; tier <= 5; ++tier) {
     const auto& set = client_.items.cards_by_tier[tier];
     for (const auto* ids : {&set.spells, &set.weapons}) {

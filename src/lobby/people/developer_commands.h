@@ -30,10 +30,11 @@ class DeveloperCommands {
   void bindRestrictions();
   void bindClans();
 
-  // Adds a command with this number of arguments. With any other number, it prints its syntax.
+  // Adds a command that takes this number of arguments. If it is called with a different number, it prints
+  // its syntax.
   void add(const std::string& name, std::size_t words, const std::string& syntax,
            std::function<void(const Words& words)> run);
-  // Prints errors; with `timeout` also that there was no answer.
+  // Sends a command to the server and prints errors. With `timeout`, also prints that there was no answer.
   void ask(const std::string& command, runtime::Record data, bool timeout, AnswerCallback then);
   void showRecord(const runtime::Record& answer, const char* field, const char* name, const char* caption);
   std::string idOf(const std::string& word) const;  // "me" stands for the player

@@ -19,7 +19,7 @@ class Friends {
 
   void onInviteFriendsClick();
   // Lets the player choose a friend: one who plays (`appfriends`), one who doesn't yet (`appfoes`), or any.
-  // Null: the player has closed the list.
+  // `chosen` is null if the player has closed the list.
   void showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile* chosen)> callback);
   void showReferralProgram();
 
@@ -34,7 +34,7 @@ class Friends {
   Client& client_;
 };
 
-// Puts those first who are most likely to play.
+// Sorts the profiles so that the people who are most likely to play come first.
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles);
 

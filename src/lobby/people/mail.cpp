@@ -55,8 +55,8 @@ void Mail::showEntries() {
                                 {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
 }
 
-// After a lost answer, some messages may no longer exist on the server. An open message stays open and rows
-// keep their place; only what was deleted turns grey or is closed. New messages appear at the next opening.
+// After a lost answer, some messages may no longer exist on the server. Their rows turn grey, and if one of
+// them is open, it is closed. Nothing else changes; new messages appear at the next opening.
 void Mail::syncDeleted() {
   if (!client_.session->mailbox.entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>()))
     return;
@@ -119,7 +119,7 @@ void Mail::showEMail(const ReceivedMail& email) {
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
-  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // even if the answer gets lost
+  if (ReceivedMail* entry = find(email.id)) entry->accepted = accept;  // set at once: the answer may get lost
   client_.requests.modalCommand(
       "mail", "action", {{"id", email.id}, {"accept", accept}},
       [this, email, accept](const RecordPtr& answer) {

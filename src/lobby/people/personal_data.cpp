@@ -24,7 +24,7 @@ void PersonalData::modalRequestPersonalData(
     const std::vector<std::string>& qvuids, bool only_names,
     std::function<void(const std::optional<People>& people)> on_result) {
   People people(qvuids.size());
-  std::vector<std::size_t> unknown;  // their indices
+  std::vector<std::size_t> unknown;  // indices of players who aren't cached
   for (std::size_t i = 0; i < qvuids.size(); ++i) {
     const auto known = personal_data_cache_.find(qvuids[i]);
     if (known != personal_data_cache_.end() &&

@@ -21,7 +21,8 @@ PlayerLookup::PlayerLookup(Client& client) : client_(client) {
 
 void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_close) {
   GameSession& session = *client_.session;
-  if (qvuid == session.user.qvuid()) return show(session.user, on_close);  // rewards can be collected there
+  // Players see their own record, because they can collect rewards there.
+  if (qvuid == session.user.qvuid()) return show(session.user, on_close);
   const auto known = session.cached_users.find(qvuid);
   if (known != session.cached_users.end()) {
     User& player = *known->second;

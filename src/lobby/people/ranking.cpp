@@ -63,7 +63,7 @@ void Ranking::changeSeason(int step) {
   loadTable();
 }
 
-// The season that is shown as the current one may end meanwhile. The server knows the next one.
+// If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::followSeason() {
   static constexpr double untilNextIsKnown = 2000, betweenQuestions = 10000;  // milliseconds
   if (season_ != present_) return;

@@ -25,12 +25,12 @@ class Ranking {
   void loadTable();
   void loaded(const runtime::RecordPtr& answer);
   void updateSeasonControls();
-  const TopRankTabCategoryInfo& seasons() const;  // of the active category
+  const TopRankTabCategoryInfo& seasons() const;  // seasons of the active category
 
   Client& client_;
   // The season that is shown, and the one that was the current season when the table was loaded
   std::int32_t season_ = 0, present_ = 0;
-  std::optional<std::pair<double, double>> dates_;  // of the season, Unix time
+  std::optional<std::pair<double, double>> dates_;  // start and end of the season; Unix time
   double asked_at_ = 0;                             // when the next season was last requested; Unix time
 };
 

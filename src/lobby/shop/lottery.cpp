@@ -18,13 +18,13 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 namespace {
 
-// Prizes that increase one of the player's balances. The answer contains the new balance, except for
-// exploration points, whose gain is added.
+// Prizes that increase one of the player's balances. The server's answer contains the new balance. Only
+// exploration points are different: the answer contains the gain, which is added to the balance.
 struct Prize {
   std::string_view type;
   const char* resource;
   Metric::Id event;
-  core::Text text;  // empty: the resource's help text
+  core::Text text;  // if empty, the resource's help text is shown
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",

@@ -19,7 +19,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 namespace Config = platform::StaticConfig;
 
 static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
-// The lesson that sends the player here for a first booster
+// The lesson in which the player buys a first booster in the shop
 static constexpr const char* cardLesson = TutorialStages::STAGE_COMPLEX;
 
 Shop::Shop(Client& client) : client_(client) {
@@ -34,7 +34,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   sells_subscriptions_ =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  const auto shown = std::make_shared<ShopItemType>(category);  // shown when the player comes back
+  const auto shown = std::make_shared<ShopItemType>(category);  // category to show when the player returns
   subscriptions_.reset();
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
@@ -46,7 +46,8 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
   };
   const auto fill = [this, &screen, shown, hasCard, hadCard = hasCard()] {
-    // The lesson continues in the deck editor. Players who had the card before have come for something else.
+    // During the lesson, the shop closes as soon as the player gets the booster's card, because the lesson
+    // continues in the deck editor. Players who had the card before have come for something else.
     const bool hasLearnt = client_.frame.tutorial == cardLesson && !hadCard && hasCard();
     if (hasLearnt) return client_.frame.closeScreen(screen);
     screen.fillup(
@@ -62,10 +63,11 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  // The caller will check whether the player is VIP, so it has to wait while a subscription isn't complete.
+  // The caller will check whether the player is VIP. So `on_close` is only called after a pending
+  // subscription has been completed.
   const auto leave = [this, on_close] {
     if (!subscribing_) return on_close();
-    waiting_caller_.drop();  // the caller of an earlier visit
+    waiting_caller_.drop();  // from an earlier visit to the shop
     waiting_caller_ = on_close;
     caller_screen_ = client_.frame.screen();
   };
@@ -150,8 +152,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   });
 }
 
-// Called once a subscription is settled. If the player has left the shop before that, the shop's caller
-// continues now, unless the player has left its screen, too.
+// Called when the store and the server have answered a request for a subscription. If the player has already
+// left the shop, its caller continues now, but only if its screen is still on top.
 void Shop::resumeCaller() {
   client_.loop.task.thread([this, left = std::exchange(waiting_caller_, {}), place = caller_screen_] {
     if (!left) return false;
@@ -322,7 +324,8 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
   client_.requests.showConfirmationBox(
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
         if (!yes) return;
-        // The caller also waits for the player's return from the deck editor.
+        // Passes the shop's `waiting` callbacks on to the deck editor, so that the shop's caller continues
+        // after that.
         Screen_Shop& shop = client_.screens.get<Screen_Shop>();
         client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeWaiting(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);

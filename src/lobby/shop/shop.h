@@ -40,10 +40,10 @@ class Shop {
 
   Client& client_;
   bool sells_subscriptions_ = false;       // whether VIP is sold as a subscription
-  runtime::RecordPtr subscriptions_;       // the player's, from the server; null until it has answered
-  runtime::Done subscribing_,              // set until store and server have answered
-      waiting_caller_;                     // set if the player has left the shop before that
-  const Screen* caller_screen_ = nullptr;  // to which the player has returned
+  runtime::RecordPtr subscriptions_;       // the player's subscriptions; null until the server has answered
+  runtime::Done subscribing_,              // set while a request for a subscription is pending
+      waiting_caller_;                     // `on_close`, delayed by a pending subscription
+  const Screen* caller_screen_ = nullptr;  // screen to which the player has returned from the shop
 };
 
 }  // namespace lobby

@@ -50,7 +50,7 @@ constexpr VideoReward videoRewards[] = {
 
 }  // namespace
 
-// The callback gets null if the connection is broken.
+// Sends a request once. The callback gets null if the connection is broken.
 static void ask(Client& client, const std::string& cmd, Record params, const net::AnswerCallback& on_answer) {
   net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
@@ -313,7 +313,7 @@ void StorePurchases::goOn(const Callback& on_close) {
   show(next, on_close);
 }
 
-// With this confirmation, the server adds the items to the player's record.
+// Confirms that the items have arrived. Only then does the server add them to the player's record.
 void StorePurchases::confirm(const std::string& id) {
   requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
     client_.requests.renew();  // the server's last data may not contain the items yet
@@ -327,7 +327,7 @@ void StorePurchases::takeNext(const Record& answer) {
   waiting_.push_back(runtime::share(Record(txn)));
   client_.loop.task.thread([this, session = session_] {
     if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
-    // A lesson would point below the dialog, and keep the player from closing it.
+    // Waits for the end of a lesson, because it would keep the player from closing the dialog.
     if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
     goOn([] {});
     return false;
@@ -415,7 +415,7 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
   client_.frame.showModalDialog(dialog);
 }
 
-// One reward after another
+// Shows the rewards one after another
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t reward) {
   const core::Language& language = client_.language;
   if (reward == std::size(videoRewards)) {

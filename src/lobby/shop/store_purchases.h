@@ -26,16 +26,16 @@ class StorePurchases {
  public:
   using Callback = std::function<void()>;
   // Called with a transaction that the server has credited, to be passed to
-  // applyAndShowInappTransactionResult. Null: nothing was bought, or the player has been told that the items
-  // will come later.
+  // applyAndShowInappTransactionResult. `txn` is null if nothing was bought, or if the player has been
+  // notified that the items will come later.
   using ResultCallback = std::function<void(const runtime::RecordPtr& txn)>;
   explicit StorePurchases(Client& client);
   ~StorePurchases();
 
-  // Opens the device's store. One purchase at a time. If the store reports every outcome, input is blocked
-  // until it does.
+  // Opens the device's store. Only one purchase can run at a time. Input is blocked until the store has
+  // reported the outcome, but only on devices whose store also reports cancelled purchases.
   void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
-  // The same for what isn't a purchase but is credited like one, such as a watched video: `initiate_txn_fn`
+  // For anything that isn't a purchase but is credited like one, such as a watched video. `initiate_txn_fn`
   // starts it, and calls done(true) if the server will credit something.
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
@@ -43,8 +43,8 @@ class StorePurchases {
   // Adds the items at once, confirms their arrival to the server, and shows them one after another. If the
   // server has more transactions, they follow.
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
-  // The same for a transaction that an answer of the server may contain. Ignored during a purchase, which
-  // asks for its transaction itself.
+  // Applies and shows the transaction that an answer of the server may contain. Does nothing during a
+  // purchase, which asks for its transaction itself.
   void takeNext(const runtime::Record& answer);
 
  private:
@@ -64,7 +64,7 @@ class StorePurchases {
 
   Client& client_;
   std::shared_ptr<Purchase> purchase_;  // null if there is no purchase
-  std::weak_ptr<GameSession> session_;  // to which the next three belong
+  std::weak_ptr<GameSession> session_;  // the session of the three members below
   std::set<std::string> applied_;
   std::deque<runtime::RecordPtr> waiting_;
   bool shows_ = false;
