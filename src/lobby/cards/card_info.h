@@ -19,14 +19,14 @@ class CardInfo {
 
  private:
   void fillup(const Navigator::CardInfo& card);
-  void refill(const InventoryCardSKU& sku);  // after the player's card has changed
+  void refill(const InventoryCardSKU& sku);  // updates the dialog after the player's card has changed
   void dissipate(const InventoryCardSKU& sku, bool all);
   void raiseLimit(const InventoryCardSKU& sku);
   void offerRunes(std::uint32_t missing);
   void closeOnClick(runtime::DisplayObject& button, std::function<void()> next);
 
   Client& client_;
-  Navigator::Done on_close_;  // of the card that is shown
+  Navigator::Done on_close_;  // callback for the card that is currently shown
 };
 
 }  // namespace lobby

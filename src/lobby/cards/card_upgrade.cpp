@@ -16,7 +16,7 @@ using runtime::Record, runtime::toUnsigned;
 
 namespace {
 
-// Calls `then` after a delay in which input is blocked. The end of the session cancels both.
+// Blocks input for this time and then calls `then`. If the session ends, input is released without the call.
 void pause(Client& client, double seconds, std::function<void()> then) {
   client.loop.task.thread([&client, then = std::move(then), due = client.loop.clock.now() + seconds,
                            session = std::weak_ptr(client.session),
@@ -29,7 +29,7 @@ void pause(Client& client, double seconds, std::function<void()> then) {
   });
 }
 
-// One showing of the screen, owned by its click handlers.
+// The screen's state from its opening until it closes. Owned by the screen's click handlers.
 class Workshop : public std::enable_shared_from_this<Workshop> {
  public:
   Workshop(Client& client, std::string id) : client_(client), id_(std::move(id)) {}
@@ -74,7 +74,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
-  // A catalyst in the slot stays there while the player buys more of them elsewhere.
+  // Updates the screen when the player returns from another view. A catalyst that was in the slot is put
+  // there again.
   void comeBack() {
     if (!client_.session->user.inventoryCard(id_)) return client_.frame.closeScreen(screen_);
     const bool catalysed = std::exchange(catalysed_, false);

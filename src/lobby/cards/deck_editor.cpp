@@ -106,7 +106,7 @@ void DeckEditor::save(std::function<void()> on_saved) {
         client_.track.CustomEvent(Metric::DECK_SAVED);  // also counts failed attempts
         if (!answer) return;  // the player has been notified, and the changes remain unsaved
         if (answer->contains("error")) {
-          client_.requests.renew();  // the player may lack a card of this deck
+          client_.requests.renew();  // the session may contain cards that the player no longer has
           return client_.requests.showNoticeBox(
               client_.language.tr(captions::error),
               client_.language.tr("Сервер не принял колоду. Измените ее или попробуйте позже.",

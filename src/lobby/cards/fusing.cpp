@@ -93,7 +93,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   });
 
   const auto fill = [&client, &screen, &card, recipe, price, fused] {
-    if (client.session->user.inventoryCard(card.id)) *fused = true;  // even if the answer got lost
+    if (client.session->user.inventoryCard(card.id)) *fused = true;  // also set after a lost answer
     InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
     base.setLevel(recipe.base_level);
     InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));

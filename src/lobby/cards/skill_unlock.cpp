@@ -55,7 +55,7 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
   const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(id));
   ASSERT(card && card->fused_skill_level == 0, id.c_str());
   const InventoryUnitCardSKU& sku = card->sku();
-  const auto tomes = std::make_shared<std::uint32_t>(0);  // in the slot so far
+  const auto tomes = std::make_shared<std::uint32_t>(0);  // number of tomes in the slot
   Screen_SkillUnlock& screen = client.screens.get<Screen_SkillUnlock>();
   client.frame.onClick(screen.btn_tome_slot, [&client, &sku, tomes] { putTomeDown(client, sku, *tomes); });
   client.frame.onClick(screen.btn_tomes_info, [&client] {

@@ -104,7 +104,8 @@ void ClanHall::tick() {
 
 // Buildings
 
-// Every answer contains the treasury's balance, which others may have changed.
+// Sends an empty request, because every answer contains the treasury's balance. Other members may have
+// changed it.
 void ClanHall::refreshTreasury() {
   client_.server.Request("time.sync", Record::object(), [](const auto&) {});
 }

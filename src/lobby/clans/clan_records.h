@@ -22,7 +22,7 @@ Clan* takeClan(Client& client, const runtime::Record& answer);
 void fetchFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});
-// The same, but sends no request if the members are already cached.
+// Like fetchFullClan, but sends no request if the members are already cached.
 void needFullClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
     std::function<void()> otherwise = [] {});

@@ -57,7 +57,7 @@ void ClanWarVisit::loadingFailed() {
   closeMapLoading(client_);
 }
 
-// The map opens as soon as all pictures are loaded. The default one replaces missing ones.
+// Loads the players' pictures; after that, the map opens. Missing pictures are replaced by the default one.
 void ClanWarVisit::load_avatars() {
   const std::size_t count = clanwar_->players.size();
   avatars_ = {client_.application.stage.blockInput(), {}, std::vector<runtime::TexturePtr>(count), count + 1};
@@ -70,13 +70,13 @@ void ClanWarVisit::load_avatars() {
           avatarArrived();
         }));
   }
-  avatarArrived();  // also needed if there are no pictures
+  avatarArrived();  // one more call, in case there are no pictures
 }
 
 void ClanWarVisit::avatarArrived() {
   if (--avatars_.missing > 0) return;
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
-  // Destroyed later, since the last loader is calling back right now.
+  // The loaders are destroyed later, because a callback of the last one is running.
   client_.application.release(avatars);
   client_.application.errors.guard([&] {
     if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
@@ -178,7 +178,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
 void ClanWarVisit::putAway() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
-  // Destroyed later, since the map may be calling back right now.
+  // Destroyed later, because one of the map's callbacks may be running.
   client_.application.release(std::exchange(wg_map_, nullptr));
   client_.application.release(std::exchange(clanwar_, nullptr));
   map_.reset();
@@ -251,7 +251,7 @@ void ClanWarVisit::enterPresent() {
 
 // Orders that the player hasn't given yet in this turn, and for which there is a target
 Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
-  set_turn_time(clanwar_->turns_data_available);  // positions of the current turn
+  set_turn_time(clanwar_->turns_data_available);  // uses the positions of the current turn
   Screen_WorldMap_ClanWar::Actions available{};
   for (std::uint32_t action = 0; action < available.size(); ++action) {
     available[action] = !(self_->act & 1u << action) &&

@@ -23,8 +23,8 @@ class ClanWarVisit {
 
  private:
   void showClanWar(const std::string& war_id);
-  void load_avatars();  // of all players; each picture calls avatarArrived
-  void avatarArrived();  // the last one opens the map
+  void load_avatars();  // loads the pictures of all players; each one calls `avatarArrived`
+  void avatarArrived();  // opens the map after the last picture
   void loadingFailed();
   void launch();
   void update();  // once a frame
@@ -42,7 +42,7 @@ class ClanWarVisit {
   // The player's orders
   Screen_WorldMap_ClanWar::Actions availableActions();
   void choose(ClanWar::State action);
-  bool offerCells(ClanWar::State action);  // false: there is nothing to choose
+  bool offerCells(ClanWar::State action);  // returns false if there is nothing to choose
   bool offerNeighbors();
   bool offerPlayers(ClanWar::State action);
   void offer(int x, int y);
@@ -55,7 +55,7 @@ class ClanWarVisit {
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  bool plays_on_ = false;  // the map is about to open again for the next turn
+  bool plays_on_ = false;  // the music continues, because the map opens again for the next turn
 
   struct Avatars {
     // Blocks input, since the player could open something over the loading screen.

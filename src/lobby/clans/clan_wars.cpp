@@ -57,7 +57,7 @@ void ClanWars::act(const Slot& slot) {
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
     client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
-  } else if (client_.session->user.activeClanWar) {  // the war has begun meanwhile
+  } else if (client_.session->user.activeClanWar) {  // the war has begun since the list was filled
     fillList();
   } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
     client_.requests.modalCommand("clanwar", "query_queue_size", Record::object(),

@@ -30,7 +30,7 @@ class ClanWars {
   Client& client_;
   News& news_;
   ClanWarVisit visit_{client_};
-  std::uint32_t registered_ = 0;  // how many players of the clan wait for a war
+  std::uint32_t registered_ = 0;  // number of the clan's players who are registered for the next war
   runtime::Listener changes_;
 };
 

@@ -29,8 +29,8 @@ static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
   return price * (100 - std::min(percents, 100u)) / 100;
 }
 
-// Wires the button for more honor, which opens the treasury. The result shows the player's honor in every
-// frame.
+// Makes the button for more honor open the treasury. Returns a function that shows the player's honor, to be
+// called in every frame.
 template <class ScreenWithHonor>
 static Frame::Callback showHonor(Client& client, ScreenWithHonor& screen) {
   client.frame.onClick(screen.btn_add_honor, [&client] { client.navigator.showClanTreasury({}); });
@@ -52,7 +52,8 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  const auto shown = std::make_shared<ClanShopItemType>(category);  // shown when the player comes back
+  // The category to show when the player returns
+  const auto shown = std::make_shared<ClanShopItemType>(category);
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
       *shown = static_cast<ClanShopItemType>(i);
@@ -83,7 +84,7 @@ void HonorTrade::activateCategory(ClanShopItemType category) {
 }
 
 void HonorTrade::restock() {
-  if (!client_.session->user_clan()) return;  // the shop closes itself when it is shown again
+  if (!client_.session->user_clan()) return;  // without a clan, the shop closes when it is shown again
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   stock(screen.activeCategory().value());
   screen.refreshActivePage();

@@ -23,7 +23,7 @@ class HonorTrade {
   // The shop
   void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
   void activateCategory(ClanShopItemType category);
-  void stock(ClanShopItemType category);  // sets what the player can buy there
+  void stock(ClanShopItemType category);  // sets what the player can buy in this category
   void restock();
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot);
   void receive(const InventorySKU& sku, const runtime::Record& answer);
@@ -35,7 +35,8 @@ class HonorTrade {
   void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price);
 
   Client& client_;
-  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;  // for victims that the player doesn't own
+  // Shown for victims that the player doesn't own
+  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;
 };
 
 }  // namespace lobby

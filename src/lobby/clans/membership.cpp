@@ -69,7 +69,7 @@ void ClanMembership::search() {
       price, CurrencyType::CURRENCY_COINS, [this](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
         const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
-        Record tag;  // null: any
+        Record tag;  // null to search for any clan
         if (screen.btn_tagclan_yes.visible) {
           tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
           if (tag == "") {

@@ -39,7 +39,7 @@ void Warlock::refill_attempt() {
   }
 }
 
-// Shows no countdown if there won't be another attempt.
+// Shows the time until the next attempt, or no time if there won't be one.
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next = session.user.nextWeeklyEventAttemptTime();
@@ -90,7 +90,7 @@ void Warlock::bet() {
       });
 }
 
-// Runs again if the player leaves the screen before choosing a cup.
+// Shuffles the cups. Called again if the player leaves the screen before choosing one.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   screen.fillup({}, client_.items.find<InventoryUnitCardSKU>(target_), price());

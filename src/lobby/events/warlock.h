@@ -16,7 +16,7 @@ class Warlock {
   void showWarlock();
 
  private:
-  std::string findTarget() const;  // the card of this hour; "": there is none
+  std::string findTarget() const;  // the card of this hour, or "" if there is none
   void refill_attempt();
   void showWaiting(bool after_reveal);
   void bet();
@@ -26,7 +26,7 @@ class Warlock {
 
   Client& client_;
   std::string target_;
-  // Set between the bet and the choice of a cup: the card, or "" for nothing.
+  // The card that the player has won, or "" for nothing. Only set between the bet and the choice of a cup.
   std::optional<std::string> prize_;
 };
 

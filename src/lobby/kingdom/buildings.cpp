@@ -27,7 +27,7 @@ Buildings::Buildings(Client& client, Home& home) : client_(client), home_(home) 
   client.navigator.speedUpBuilding = [this](const std::string& type) { speedUp(type); };
 }
 
-// Purchases. on_close is called in any case.
+// Purchases. `on_close` is called even if nothing is bought.
 
 void Buildings::showMissingBuilding(const std::string& type, const Navigator::Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_MISSING_BUILDING);

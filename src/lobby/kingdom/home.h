@@ -12,9 +12,9 @@ class Home {
  public:
   explicit Home(Client& client) : client_(client) {}
 
-  void showLobbyScreen();      // once, as the lowest screen
-  void updateLobby();          // after buildings have changed
-  void refillNotifications();  // after a login
+  void showLobbyScreen();      // called once; shows the home screen, which stays below all others
+  void updateLobby();          // called after buildings have changed
+  void refillNotifications();  // called after a login
   void onLobbyNotificationClick(const LobbyNotification& item);
 
  private:

@@ -20,7 +20,7 @@ class Library {
   void updateScrolls();
   void callPurchase(std::uint32_t sku_idx, std::function<void(const runtime::Record& answer)> callback);
   void buyHealth();
-  void buy(std::uint32_t sku_idx);  // a tome or a rune
+  void buy(std::uint32_t sku_idx);  // buys a tome or a rune
   void buyBlackCard();
 
   Client& client_;

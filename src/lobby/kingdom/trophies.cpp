@@ -49,7 +49,7 @@ bool canAskForChestkeys(Client& client) {
   return SocialNetworkCapabilities::canAskForChestkeys(network(client));
 }
 
-// Returns how many places the player has bought so far.
+// Adds a place for a chest. Returns how many places the player has bought so far.
 std::uint32_t addPlace(Client& client) {
   const char* id = platform::StaticConfig::WAREHOUSE_SLOT_ID;
   User& user = client.session->user;

@@ -23,7 +23,8 @@ class Trophies {
   void speedUp(const std::string& chest, std::uint32_t keys);
   void purchasePlace(std::uint32_t price);
   void askFriendsForChestkey();
-  void actuallyAsk(const std::optional<std::string>& target_uid);  // not set: chosen in the network's dialog
+  // Without `target_uid`, the player chooses a friend in the social network's dialog.
+  void actuallyAsk(const std::optional<std::string>& target_uid);
 
   Client& client_;
 };
