@@ -53,8 +53,8 @@ class Client : public PlayerNews, public net::AnswerNews {
  public:
   struct Options {
     std::string server;  // URL at which clients are assigned a game server; "" for the build's default
-    std::filesystem::path analytics = {};  // log of analytics reports, one JSON line each; "": none
-    std::filesystem::path replay = {};     // a recorded duel that developers can watch; "": none
+    std::filesystem::path analytics = {};  // log of analytics reports, one JSON line each; "" for none
+    std::filesystem::path replay = {};     // file of a recorded duel that developers can watch; "" for none
     bool test_adverts = false, test_subscriptions = false;  // to simulate advertisements and subscriptions
   };
   Client(runtime::Application& application, Options options);

@@ -30,12 +30,12 @@ class Frame {
   using Callback = std::function<void()>;
   using Stack = gui::DisplayObjectStackController;
 
-  static constexpr const char* background = "asset_morvane_background_jpg";  // behind all screens
+  static constexpr const char* background = "asset_morvane_background_jpg";  // picture behind all screens
 
   explicit Frame(Client& client);
   ~Frame();
   void initGUI();  // called after the first login, and again if building the rest of the lobby has failed
-  void update();   // once a frame
+  void update();   // called once a frame
 
   // Callbacks for a screen or a dialog, used from its opening until it closes:
   //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
@@ -45,8 +45,8 @@ class Frame {
   using Showing = Stack::Showing;
   void refill();  // fills the top views again, as soon as no battle or transition is running
 
-  // Dialogs. Changes are queued: each waits until the transition before it has ended. A dialog that is closed
-  // while another one covers it disappears when it comes to the top again.
+  // Dialogs. Opening and closing is queued, so that each transition ends before the next one begins. A dialog
+  // that is closed while another one covers it disappears when it comes to the top again.
   void showModalDialog(gui::Symbol& dialog, Showing showing = {}, bool instantly = false);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
   void waitModalDialogInterstateFinish(Callback on_ready);
@@ -70,7 +70,7 @@ class Frame {
   // are dropped. A screen that can't be saved stays open, and so do those below it.
   void backTo(Screen& screen, Callback then = {});
   void endScreens();  // closes all but the lowest screen, without their `leave` steps, when the session ends
-  // Returns a completion that calls all `waiting` callbacks of this screen. It is for a screen that replaces
+  // Returns one callback that calls all `waiting` callbacks of this screen. It is for a screen that replaces
   // this one; closing this one no longer calls them.
   runtime::Done takeWaiting(const Screen& screen);
   Screen* screen() const;  // the top screen, or null
@@ -99,7 +99,7 @@ class Frame {
   using Moments = runtime::Signal<std::string_view, runtime::DisplayObject&>;
   Moments moments;
   void announce(std::string_view what, runtime::DisplayObject& control);
-  std::string tutorial;  // the current lesson's stage ("tut_fd"); "": none
+  std::string tutorial;  // the current lesson's stage ("tut_fd"), or ""
   bool tutorialRuns() const { return !tutorial.empty(); }
 
   // True while the player waits for the server's answer, or reads that there is none. The back key is ignored
@@ -129,7 +129,7 @@ class Frame {
   std::vector<Close> covered_;    // covered dialogs, to be closed once they are on top
   // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
   std::map<gui::Symbol*, std::deque<Callback>> in_turn_;
-  bool fills_dialog_ = false;  // a dialog's `fill` is running; changes wait until it returns
+  bool fills_dialog_ = false;  // while a dialog's `fill` is running, other changes of dialogs wait
   bool needs_refill_ = false;
   double last_back_ = -std::numeric_limits<double>::infinity();  // when the back key was last pressed, in ms
   std::shared_ptr<runtime::DisplayObject> wg_background_;

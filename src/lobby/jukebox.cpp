@@ -55,7 +55,7 @@ void Jukebox::stop() {
   stopping_ = true;
 }
 
-// Once a frame
+// Called once a frame. Returns false when the music has ended.
 bool Jukebox::update() {
   if (stopping_ && volume_mod_.value() == 0) {
     if (active_music_chan_) gui_.sounds.TerminateChannel(std::exchange(active_music_chan_, nullptr));
@@ -88,7 +88,7 @@ void Jukebox::playLoop() {
   const std::size_t loop = chooseLoop();
   ++now_.usage[loop];
   int repeats = max_loop_repeats_ > 0 ? static_cast<int>(random_.Inclusive(max_loop_repeats_)) : 0;
-  // The mixer repeats a single loop, since restarting it here would leave a gap of a frame.
+  // If there is only one loop, the mixer repeats it, since restarting it here would leave a gap of one frame.
   if (tracks_.size() == 1 && now_.loops.size() == 1) repeats = gui::SoundManager::endless;
   active_music_chan_ =
       gui_.sounds.PlayMusic(now_.loops[loop], currentVolume(), repeats, [this] { loopEnded(); });

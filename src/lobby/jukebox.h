@@ -13,7 +13,7 @@ namespace lobby {
 
 class Jukebox {
  public:
-  using Track = std::vector<runtime::SoundPtr>;  // its loops; playing begins with the first one
+  using Track = std::vector<runtime::SoundPtr>;  // the loops of a track; the first one is played first
 
   Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume, unsigned max_loop_repeats = 0);
   ~Jukebox();

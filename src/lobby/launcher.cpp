@@ -136,7 +136,7 @@ void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer
   });
 }
 
-// Gives up after some attempts, unless it is the device's own account.
+// Fetches the player's profile. Gives up after some attempts, except for the device's own account.
 void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof,
                               LoginCallback answer, int attempt) {
   account.social_api->requestUserLoggedIn([=, this, &account](const std::optional<User>& user) {

@@ -25,7 +25,7 @@ struct UserAccountBundle {
   std::string title;
   std::shared_ptr<platform::ILoginPlatformAPI> login_api;
   std::shared_ptr<platform::ISocialNetworkAPI> social_api;
-  std::string community_uri;  // the game's page in that network; "": none
+  std::string community_uri;  // the game's page in the account's social network, or ""
 };
 
 // Failed steps are retried until the login succeeds; meanwhile the loading screen stays open and shows the

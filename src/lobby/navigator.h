@@ -66,7 +66,7 @@ struct Navigator {
   Operation<ClanShopItemType, Done /*on_close*/> showClanShop;
   Operation<const InventoryUnitCard&, Done /*on_close*/> showClanAltar;
   Operation<const std::string& /*tag*/> fetchAndShowClanInfo;
-  Operation<const std::string& /*tag*/> actuallyJoinClan;  // after the server has accepted the player
+  Operation<const std::string& /*tag*/> actuallyJoinClan;  // called after the server has accepted the player
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember;
   Operation<> showClanWarsList;
   Operation<const std::string& /*war_id*/> showClanWar;

@@ -97,7 +97,7 @@ void News::loadSocialUsermaps() {
   network.requestAppFriendList([session, &network, this](const Users& playing) {
     network.requestFriendList([=, this](const Users& all) {
       const auto listed = playing.value_or(Users::value_type());
-      // Asks the game server which friends have played, because some may only have authorized the game.
+      // Friends who have authorized the game may never have played it, so the game server is asked who has.
       const auto take = [=, this](const Users& known) {
         const auto current = session.lock();
         if (!current || current != client_.session) return;

@@ -16,13 +16,14 @@ class News {
  public:
   explicit News(Client& client);
 
-  // Both must be called at each login, since the connection and the friends are different then.
+  // initServerCallbacks and loadSocialUsermaps must be called at each login, since the connection and the
+  // friends are different then.
   void initServerCallbacks();
   void loadSocialUsermaps();
 
   void processServerNotification(const std::string& cmd, const runtime::Record& data);
   void onNewClanWarNotification(const std::string& id);
-  runtime::Signal<> wars_change;  // the player's own war has begun or ended
+  runtime::Signal<> wars_change;  // dispatched when the player's own war has begun or ended
   void onActiveClanWarFinished(const std::string& raw_clan_json);
   void onVipAccountStatusFetched(const runtime::Record& answer);
 

@@ -10,7 +10,7 @@ namespace lobby {
 class Client;
 
 struct Slide {
-  const char* job;                  // name of its task in the scheduler, which ends once the notice has left
+  const char* job;                  // name of the scheduler's task, which runs until the notice has left
   double place;                     // vertical position while it stays, as a fraction of the stage's height
   double arrival, stay, departure;  // seconds
 };

@@ -23,7 +23,7 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
   const bool russian = gui.language.index() == core::Language::russian;
   displayObject("wg_title_ru").visible = russian;
   displayObject("wg_title_en").visible = !russian;
-  gears_[2].wheel.rotation = 0.35;  // so that its teeth fit between those of the next one
+  gears_[2].wheel.rotation = 0.35;  // so that the gear's teeth fit between those of the next one
   frame_ = gui.application.stage.frame.add([this](double seconds) { animate(seconds); });
   resized_ = gui.application.stage.resized.add([this] { layout(); });
   layout();

@@ -14,7 +14,7 @@ class PreloaderScreen : public gui::Symbol {
   ~PreloaderScreen() override;  // also frees its pictures
 
   void setLoadingProgress(double progress);  // 0 to 1, shown as light that gathers on the title
-  void say(std::string_view text) { lbl_notice_.setText(text); }  // the reason for a delay; "": none
+  void say(std::string_view text) { lbl_notice_.setText(text); }  // shows the reason for a delay; "" hides it
 
  private:
   void animate(double seconds);

@@ -11,14 +11,14 @@ namespace lobby {
 
 class Client;
 
-// Converts the server's record of a duel to the form that the battle module reads. Fields that have it
-// already stay as they are. Throws an error that says what is wrong with a broken record.
+// Converts the server's record of a duel to the form that the battle module reads. Fields that already have
+// this form are left unchanged. If the record is broken, throws an error that says what is wrong.
 runtime::RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
                                                 const std::string& duel_json);
 BattleData replayOf(const AllItemsDatabase& items, const runtime::RecordPtr& replay_content);
 
 void launchReplay(Client& client, const runtime::RecordPtr& replay_content);
-// The file may also contain the server's whole answer. A broken file is only logged.
+// Plays a replay from a file, which may also contain the server's whole answer. A broken file is only logged.
 void launchReplay(Client& client, const std::filesystem::path& file);
 
 }  // namespace lobby

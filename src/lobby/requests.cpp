@@ -141,7 +141,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       const auto holds = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      const Symbol* dialog = client_.frame.modalDialog();  // usable if it was opened after the request
+      const Symbol* dialog = client_.frame.modalDialog();  // stays usable if it was opened after the request
       if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
       if (dialog == dialog_ || !holds(dialog)) event.stop();  // blocks all other views, even above the notice
     });

@@ -27,8 +27,8 @@ constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОД
 class Requests {
  public:
   using Callback = std::function<void()>;
-  // `answer` is null if there was none; the player has been notified then. If the command itself has failed,
-  // `answer` says why.
+  // `answer` is null if the server didn't answer; then the player has already been notified. If the command
+  // has failed, `answer` contains the reason.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
   // Amounts by resource: {{ResourceType::COINS, 150}}

@@ -1,4 +1,4 @@
-// Dialogs that show what the player has received. It is added to the player's record at once, even if other
+// Dialogs that show what the player has received. The player's record is updated at once, even if other
 // dialogs or an animation are shown first. `on_close` is called after the dialog has closed.
 #pragma once
 
@@ -26,7 +26,7 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
                             std::uint32_t gain, std::function<void()> on_close = {},
                             std::optional<std::string_view> title = {});
 
-// An item that the player has bought or won, with its picture
+// Shows an item that the player has bought or won, with its picture.
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
                     std::string_view description, std::function<void()> on_close = {});
 
@@ -56,7 +56,8 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                       const std::vector<std::string>& cards, std::function<void()> on_close = {});
-// Shows the scrolls that replace copies of the player's black cards. Shows nothing if there are none.
+// Shows the scrolls that the player has received in place of superfluous copies of black cards. Does nothing
+// if there are none.
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<void()> on_close = {});
 
 // Shows a card whose level has changed
@@ -67,8 +68,8 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
 
-// Shows rewards that the player missed because the game was closed. `report` are the parameters of the
-// request that brought them. The player's record contains them already.
+// Shows rewards that the player missed because the game was closed. `report` contains the parameters of the
+// request that brought them. The player's record contains the rewards already.
 void showUnseenRewards(Client& client, const runtime::Record& report, const runtime::Record& answer);
 
 }  // namespace lobby

@@ -34,8 +34,7 @@ void StartupChecklist::next() {
   (this->*check)();
 }
 
-// Repeats the notice until the ban has expired. The server decides that, and its clock may be a second
-// behind.
+// Shows the notice again until the ban has expired. Adds a second, because the server's clock may be behind.
 void StartupChecklist::checkBan() {
   const auto& ban = client_.session->ban;
   const double time_left = ban ? ban->endtime + 1000 - client_.session->serverTime() : 0;
@@ -140,7 +139,8 @@ void StartupChecklist::checkKeysReceived() {
   });
 }
 
-// The senders' names, joined by commas; long lists end with "and others". `known` counts the names.
+// Returns the senders' names, joined by commas; long lists end with "and others". `known` is set to the
+// number of names.
 std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   constexpr std::size_t longestName = 20, longestList = 50;
   const GameSession& session = *client_.session;

@@ -32,7 +32,7 @@ Unanswered::Unanswered(Client& client)
       })),
       wakes_(client.loop.resumed.add([this] { woke_at_ = client_.application.clock->milliseconds(); })) {}
 
-// The time keeps numbers unique across runs of the program.
+// Gives the request a number. It contains the time, so that numbers are unique across runs of the program.
 Unanswered::Request Unanswered::numbered(const std::string& cmd, Record params) {
   const double now = client_.application.clock->unixTime();
   return {cmd, std::move(params),

@@ -72,7 +72,7 @@ class Unanswered {
   struct Report {
     Request request;
     AnswerCallback answered;  // empty if an earlier run of the program has made the report
-    double since;             // milliseconds
+    double since;             // when the report was made, in milliseconds
     bool is_missed = false;   // the callback has been called with null
   };
   Request numbered(const std::string& cmd, runtime::Record params);
@@ -92,12 +92,12 @@ class Unanswered {
   std::optional<Request> missed_;
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
   std::string found_, battle_number_;
-  double missed_at_ = 0;               // Unix time
-  int missed_renewals_ = 0;            // `renewals_` when that request was sent
+  double missed_at_ = 0;               // when the player last made the unanswered decision; Unix time
+  int missed_renewals_ = 0;            // `renewals_` when the unanswered decision was sent
   std::vector<std::string> given_up_;  // numbers of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;
-  double renew_at_ = never;  // milliseconds
+  double renew_at_ = never;  // when to update the session, in milliseconds
   int renewals_ = 0;
   std::deque<Report> reports_;  // in chronological order
   // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.

@@ -13,7 +13,7 @@
 #include "runtime/prng.h"
 
 namespace bridge {
-enum class BattleKind : unsigned;  // only declared, because its header changes with each new kind
+enum class BattleKind : unsigned;  // its header isn't included, because it changes with each new kind
 }
 
 namespace lobby {
@@ -41,11 +41,11 @@ struct BattleData {
   std::string session_uuid, salt;  // only set for duels that the server referees
   runtime::RecordPtr replay_content, dungeon_config;
 
-  const char* mode() const;  // the battle module's name for the kind
+  const char* mode() const;  // the battle module's name for this kind of battle
   // Index of the player's own side. Throws runtime::AssertionError if the player isn't in this battle.
   unsigned myIndex(const std::string& qvuid) const;
 
-  // The input of the battle module, without pictures and sounds
+  // Returns the input of the battle module, without pictures and sounds.
   bridge::Session session(const GameSession& session, runtime::PRNG& chance, bool onSteam) const;
 };
 
@@ -54,15 +54,18 @@ BattleData readDuel(const runtime::Record& push);
 
 // Functions that all launchers of battles share
 
-// Returns a battle of the player against the computer with the values of its kind, but without cards.
+// Returns a battle of the player against the computer, with the default values of this kind, but without
+// cards.
 BattleData battleOf(BattleKind kind, const GameSession& session);
 // Adds the player's deck with the levels and skills of its cards, and draws a hand.
 void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
-DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);  // card levels
+// Returns the levels of the deck's cards.
+DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 // Removes a random card from `from` and returns it.
 std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);
 constexpr std::size_t handSize = 6;
-// Three or four units, the rest spells and weapons, no card twice while the deck has others
+// Draws a hand of three or four units; the other cards are spells and weapons. No card is drawn twice while
+// the deck has others.
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
 
 }  // namespace lobby

@@ -21,7 +21,8 @@ namespace lobby {
 using platform::StaticConfig::GAMEPLAY_FRAMERATE;
 using platform::StaticConfig::LOBBY_FRAMERATE;
 
-// One battle, from the click until `on_close` is called. Callbacks that may come later hold a weak_ptr.
+// One battle, from the click until `on_close` is called. Callbacks that may be called after that hold only a
+// weak_ptr.
 class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shared_from_this<Battle> {
  public:
   Battle(Client& client, BattleHost& host, BattleData data, CloseCallback on_close)
@@ -52,7 +53,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     calls_.inNextTurn([this] { open(); });  // after the dialog has been drawn
   }
 
-  // Errors end the battle as the cancel button does.
+  // Prepares the battle. Errors end it in the same way as the cancel button.
   void open() {
     try {
       session_ = host_.withFiles(data_.session(
@@ -234,8 +235,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                                 : "dungeon.mp3";
   }
 
-  // The text stays on the part of the strip that isn't slanted. The opponent's name is mirrored, because the
-  // battle mirrors that side.
+  // Draws a player's name. It stays on the part of the strip that isn't slanted. The opponent's name is
+  // mirrored, because the battle mirrors that side.
   runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
     constexpr double width = 538, height = 70, free = 470;
     runtime::TextField text(client_.gui.font, runtime::toUpper(name),
@@ -257,7 +258,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::shared_ptr<runtime::Container> display_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
-  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // loading stops when they are destroyed
+  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // destroying them stops their loading
   bool has_waited_ = false;
   runtime::Listener waiting_;
   runtime::Listener lesson_;

@@ -29,7 +29,7 @@ class BattleHost {
   void bootstrapGameplayModule(BattleData data, CloseCallback on_close);
   bool running() const { return battle_ != nullptr; }
   void end(const BattleEnd& how);  // ends the current battle with this result
-  void stop();                     // ends it without calling `on_close`: the session is over
+  void stop();                     // ends the battle at the end of the session, without calling `on_close`
 
  private:
   class Battle;
@@ -37,7 +37,7 @@ class BattleHost {
 
   Client& client_;
   std::shared_ptr<Battle> battle_;
-  std::unique_ptr<Jukebox> music_;  // fades after the battle
+  std::unique_ptr<Jukebox> music_;  // stored here, so that it can fade out after the battle
   const std::shared_ptr<bridge::BattleAssets> assets_ = std::make_shared<bridge::BattleAssets>();
   std::shared_ptr<const bridge::Session> files_;
 };

@@ -19,7 +19,7 @@ struct Tier {
   std::int32_t min_level, max_level;
   bool fused_units;
   std::span<const std::string_view> maps;
-  std::int32_t ressurected_level;  // of all cards of a resurrected boss
+  std::int32_t ressurected_level;  // level of all cards of a resurrected boss
   int specials;                    // number of cards from special_variants
   const char* special_variants;
 };

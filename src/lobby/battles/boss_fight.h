@@ -11,7 +11,7 @@ namespace lobby {
 class Client;
 
 struct Boss {
-  std::string id;  // file name of the boss's picture, "c_red_monk.png"
+  std::string id;  // file name of the boss's picture, such as "c_red_monk.png"
   std::string name;
   double power = 0;
   std::string map_setting;  // element of the land around the boss

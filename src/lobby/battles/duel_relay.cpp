@@ -119,7 +119,7 @@ void DuelRelay::opponentLoaded() {
 // The opponent and the server
 
 void DuelRelay::handlePush(const Record& push) {
-  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // of the previous duel, whose end arrived late
+  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // the previous duel's end, which came late
   const std::string event = toText(member(push, "event"));
   const bool isOwn = push.contains("skips");  // the player's own turn has timed out
   if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++received_moves_;
@@ -218,7 +218,7 @@ void DuelRelay::chat(int emote) {
 }
 
 void DuelRelay::retreat() {
-  client_.requests.report("duel.commands", command("retreat"));  // the relay won't exist long enough to retry
+  client_.requests.report("duel.commands", command("retreat"));  // the relay is destroyed too soon to retry
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 

@@ -41,8 +41,8 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
-  // After a duel against a bot: reports the commands that are still unanswered, because the server only knows
-  // the moves that the client sends.
+  // Reports the unanswered commands after a duel against a bot, because the server only knows the moves that
+  // the client sends.
   void reportPending();
 
  private:

@@ -163,7 +163,7 @@ void Matchmaking::wait() {
            }});
 }
 
-// Only for players who have never paid, and not in their first days
+// Shows an advertising banner, but only to players who have never paid, and not in their first days.
 bool Matchmaking::showBanner() {
   static constexpr double day = 24 * 3600;
   const GameSession& session = *client_.session;

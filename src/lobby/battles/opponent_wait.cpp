@@ -71,7 +71,7 @@ void OpponentWait::handlePush(const Record& push) {
   if (what == "matchmaker.group_has_complete") {
     try {
       found_ = readDuel(push);
-    } catch (const std::exception& error) {  // ends the duel, so that the opponent doesn't wait
+    } catch (const std::exception& error) {  // if the message is broken, ends the duel for both
       client_.application.log.write(error.what());
       client_.frame.closeModalDialog(end()->dialog);
       return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});

@@ -127,7 +127,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     if (card) client_.navigator.showClanAltar(*card, {});
   });
 
-  fillup(card);  // now, because the item may be destroyed before the dialog opens
+  fillup(card);  // filled now, because the item may be destroyed before the dialog opens
   std::function<void()> fill;
   if (card.item && card.item == client_.session->user.inventoryCard(sku.id)) {
     fill = [this, his = card]() mutable {

@@ -1,4 +1,4 @@
-// A unit and a golden card become a new unit.
+// Fusing: a unit and a golden card become a new unit.
 #pragma once
 
 #include <functional>
@@ -9,8 +9,8 @@ namespace lobby {
 
 class Client;
 
-// Opened from the recipe. `on_card_fused` is called when the player leaves the screen, and only if the card
-// has been made.
+// Opens the screen where this card is made. `on_card_fused` is called when the player leaves the screen, and
+// only if the card has been made.
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused);
 

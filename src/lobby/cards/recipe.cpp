@@ -23,7 +23,8 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {
     client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});
   });
-  const bool isHis = client.session->user.inventoryCard(fused->id) != nullptr;  // for instance from a package
+  // The player may already own the card, for instance from a package.
+  const bool isHis = client.session->user.inventoryCard(fused->id) != nullptr;
   const auto fill = [&client, &dialog, fused, recipe, isHis] {
     if (!isHis && client.session->user.inventoryCard(fused->id)) return client.frame.closeModalDialog(dialog);
     dialog.fillup(client.icons, client.items, *fused, *recipe);

@@ -109,7 +109,7 @@ void ClanWarVisit::launch() {
   if (self_) {
     const runtime::Stage& stage = client_.application.stage;
     const bool isNarrow =
-        stage.stageWidth() < 1.5 * stage.stageHeight();  // the banners hide the upper corners
+        stage.stageWidth() < 1.5 * stage.stageHeight();  // then the banners hide the upper corners
     wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
                     isNarrow ? 0.08 : 0.32);
   }
@@ -265,7 +265,7 @@ void ClanWarVisit::choose(ClanWar::State action) {
   withdrawOffers();
   screen().setState(action);
   wg_map_->marks.choosing_target = screen().state() != ClanWar::CLANWAR_STATE_NONE;
-  if (!wg_map_->marks.choosing_target) return;  // the player has cancelled it
+  if (!wg_map_->marks.choosing_target) return;  // the player has cancelled the order
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
   offerCells(action);
 }

@@ -65,7 +65,7 @@ class ClanWarVisit {
     std::size_t missing = 0;
   } avatars_;
 
-  // During a visit
+  // Only set during a visit
   std::shared_ptr<ClanWar> clanwar_;
   ClanWarPlayer* self_ = nullptr;  // null if the player only watches
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;

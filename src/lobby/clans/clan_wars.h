@@ -17,7 +17,8 @@ class ClanWars {
   ClanWars(Client& client, News& news);
 
  private:
-  using Slot = std::optional<std::string>;  // see Screen_ClanWarList
+  // A war's id or the state of a registration; see Screen_ClanWarList
+  using Slot = std::optional<std::string>;
 
   void showClanWarsList();
   void fillList();

@@ -58,7 +58,8 @@ void ClanMembership::showClanSearch() {
   frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
-// The player may already be in a clan, without having been notified.
+// Closes the screen if the player is already in a clan. The player may have been accepted without being
+// notified.
 void ClanMembership::closeIfMember(Screen& screen) {
   if (client_.session->user.clanTag) client_.frame.closeScreen(screen);
 }

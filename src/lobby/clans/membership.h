@@ -34,10 +34,10 @@ class ClanMembership {
   void leaveClan();
   void takeLeadership();
   void kickClanMember(const std::string& qvuid, const runtime::Done& on_close);
-  void showMemberHasLeft(const runtime::Done& on_close);  // the member left before being expelled
+  void showMemberHasLeft(const runtime::Done& on_close);  // used if the member left before being expelled
   void showClanLog(const runtime::Record& entries, const runtime::Done& on_close);
 
-  void showClanInfo(const Clan& clan);  // of any clan
+  void showClanInfo(const Clan& clan);  // works for any clan, not only for the player's own
 
   Client& client_;
 };

@@ -77,7 +77,7 @@ void Warlock::bet() {
         client_.requests.modalCommand(
             "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}}, agreed,
             [this](const runtime::RecordPtr& answer) {
-              if (!answer) return refill_attempt();  // betting again brings the lost answer
+              if (!answer) return refill_attempt();  // if the player bets again, the lost answer arrives
               User& user = client_.session->user;
               user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
               user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));

@@ -21,7 +21,7 @@ class FirstDuelTutorial {
   explicit FirstDuelTutorial(Client& client);
 
   void launch();  // begins the lesson if the player hasn't passed it
-  // After the battle, leads on to the next lesson. Does nothing if this one was skipped.
+  // Starts the next lesson after the battle. Does nothing if this lesson was skipped.
   void finalize();
 
   // Called by the battle

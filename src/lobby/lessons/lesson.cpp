@@ -76,7 +76,7 @@ void Lesson::catchUp() {
   };
   if (!tutorial.StageEnabled(id_)) return;
   if (tutorial.stepRuns() && way_) tutorial.completeAction();  // the way back may lead to a step that is done
-  if (tutorial.stepRuns()) return;                             // the player is in the right place
+  if (tutorial.stepRuns()) return;                             // the player is where the lesson continues
   while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;
 }

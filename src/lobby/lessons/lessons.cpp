@@ -91,7 +91,7 @@ bool Lessons::goOn() {
   const std::string stage = client_.options.lesson;
   const auto passed = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (stage.empty()) return false;
-  if (client_.session->user.tutorialStagePassed(stage)) {  // passed on another device
+  if (client_.session->user.tutorialStagePassed(stage)) {  // the player has passed it on another device
     client_.tutorial.forgetPlace(stage);
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed);

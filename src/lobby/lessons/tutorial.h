@@ -17,8 +17,8 @@ namespace lobby {
 
 class Client;
 
-// Only shows the steps of a stage; the lesson decides when each of them begins. Steps are counted from 1 as
-// they begin. Calls for any step but the next one do nothing, so callers needn't check that.
+// Shows the steps of a stage, but the lesson decides when each of them begins. Steps are numbered from 1.
+// Calls with any number but the next one do nothing, so callers needn't check that.
 class Tutorial : public TutorialStages {
  public:
   using Callback = std::function<void()>;

@@ -19,7 +19,8 @@ class Client;
 class DeveloperCommands {
  public:
   explicit DeveloperCommands(Client& client) : client_(client) {}
-  // To be called once the console exists. Battles don't remove these commands.
+  // To be called once the console exists. The commands are kept after battles, which only remove their own
+  // ones.
   void bindConsoleCommands();
 
  private:

@@ -61,7 +61,7 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  renewed_ = client.renewed.add([this] {  // a spin whose answer got lost has changed the prizes
+  renewed_ = client.renewed.add([this] {  // a spin whose answer got lost may have changed the prizes
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
   });

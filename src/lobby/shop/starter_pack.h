@@ -1,4 +1,4 @@
-// A first purchase at a price that never comes again.
+// The starter pack: a first purchase at a price that is offered only once.
 #pragma once
 
 namespace lobby {

@@ -103,8 +103,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
  private:
-  // Blocks all input, except for the store's own alert. The end of the session also ends the purchase; the
-  // items then come with the next login.
+  // Blocks all input, except for the store's own alert. If the session ends, the purchase ends too, and the
+  // items are credited at the next login.
   void watch() {
     const runtime::Stage& stage = client_.application.stage;
     if (client_.session != session_.lock() ||
@@ -278,7 +278,7 @@ bool StorePurchases::take(const Record& txn) {
   return true;
 }
 
-// A card, shards of one, or emeralds for players who have all cards
+// Adds the gift to the player's record: a card, shards of one, or emeralds for players who have all cards.
 void StorePurchases::takeGift(const Record& txn) {
   User& user = client_.session->user;
   const std::string id = toText(member(txn, "lootbox_card_id"));
