@@ -14,7 +14,8 @@ struct BattleAssets {
   std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW, atlasCardsDC;
 };
 
-// Created here and not in the battle module, which is unloaded after each battle.
+// Creates the object for `BattleAssets::files`. This mustn't be done in the battle module, because the module
+// is unloaded after each battle and the assets aren't.
 std::shared_ptr<runtime::Assets> makeAssets(runtime::Application& application, bool mipmaps);
 
 }  // namespace bridge

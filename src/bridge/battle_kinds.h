@@ -20,7 +20,8 @@ inline constexpr const char* MORTAL = "mortal";
 inline constexpr const char* POWER = "power";
 inline constexpr const char* DUNGEON = "dungeon";
 inline constexpr const char* REPLAY = "replay";
-inline constexpr const char* REFEREE = "referee";  // lets the server check live duels; no kind has it
+// The server checks live duels in this mode. No kind of battle has it.
+inline constexpr const char* REFEREE = "referee";
 }  // namespace mode
 
 // Add new kinds at the end, so that the others keep their numbers.
@@ -56,7 +57,7 @@ struct BattleRow {
 // clang-format off
 inline constexpr BattleRow battles[static_cast<unsigned>(BattleKind::NUM_KINDS)] = {
     // kind                      name        mode            map              setting    turn  health
-    //  {the computer's names, avatar, rating}, whether it poses
+    //  {the computer's names, avatar, rating}, whether it poses as a player
     {BattleKind::MULTIPLAYERPVP, "pvp",      mode::PVP,      "",              "",        0,    0},
     {BattleKind::PRACTICE,       "practice", mode::PRACTICE, "mode_practice", "earth",   1800, 3,
      {"Дух Обучения", "Spirit of Knowledge", "default://avatar_practice_driad.png", 10}},
@@ -91,7 +92,8 @@ constexpr const BattleRow* battleWithMode(std::string_view mode) {
   return row == std::end(battles) ? nullptr : row;
 }
 
-// Whether the table has a row for the mode of every kind of battle. The rows' `name` is the name of a mode.
+// Returns whether the table has a row for the mode of every kind of battle. Each row must have a member
+// `name` with the name of its mode.
 template <class Table>
 constexpr bool knowsEveryBattle(const Table& table) {
   return std::ranges::all_of(battles, [&](const BattleRow& battle) {

@@ -18,8 +18,8 @@ inline constexpr const char* battleModuleName = "battle";
 // destroyed.
 using CreateBattle = void*(int interfaceVersion, runtime::Application&, runtime::Container& display,
                            LobbyConnection& lobby, const Session& session, BattleAssets& assets);
-// May be called inside any command that the battle sends; the battle then sends no further one. The module
-// can be closed in the same turn, see runtime::Module.
+// Destroys a battle. The lobby may call this while it handles any command of the battle, which then sends no
+// more commands. The module can be closed in the same turn, see runtime::Module.
 using DestroyBattle = void(void* battle);
 
 inline constexpr const char* createBattleName = "createBattle";

@@ -28,7 +28,7 @@ void Callbacks::revoke() {
 }
 
 void call(const std::shared_ptr<Given>& kept, void* arguments) {
-  const auto given = kept;  // the callback may be destroyed during the call
+  const auto given = kept;  // a copy, because the callback may be destroyed during the call
   if (!given || given->revoked) return;
   ++given->calls;
   given->errors.guard([&] { given->function(arguments); });

@@ -12,8 +12,8 @@ namespace bridge {
 
 struct Given;
 
-// A callback may be kept, called and destroyed even after its owner is gone; it then does nothing. Its errors
-// are logged and never reach the caller.
+// A function that another module may store and call at any time. Once its owner has been destroyed, calling
+// it does nothing. Its errors are logged and never reach the caller.
 template <class... Arguments>
 class Callback {
  public:
@@ -27,8 +27,7 @@ class Callback {
 };
 
 // Creates callbacks, and revokes them when it is destroyed. Their code is compiled here and not in the module
-// that uses this class, because callbacks that others still hold mustn't contain code of a module that has
-// been closed.
+// that uses this class. Others may still hold the callbacks after that module has been closed.
 class Callbacks {
  public:
   explicit Callbacks(runtime::Errors& errors) : errors_(errors) {}
@@ -41,7 +40,7 @@ class Callbacks {
       std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
     }));
   }
-  void revoke();  // revokes all callbacks at once, even from inside one of them
+  void revoke();  // revokes all callbacks at once; may be called by one of them
 
  private:
   std::shared_ptr<Given> add(std::function<void(void* arguments)> function);

@@ -19,8 +19,8 @@ struct AtlasPicture {
 namespace CardAtlasBuilder {
 inline constexpr int DEFAULT_CANVAS_WIDTH = 2048;
 
-// If the pictures don't fit into the canvas, all of them are halved until they do. The atlas is painted when
-// it is first needed. Throws std::runtime_error if a picture has no pixels.
+// Packs the pictures into one texture, which is painted when it is first needed. If they don't fit, all of
+// them are halved until they do. Throws std::runtime_error if a picture has no pixels.
 std::shared_ptr<const runtime::TextureAtlas> fromPictureEntries(const std::vector<AtlasPicture>& pictures,
                                                                 bool mipmaps = false);
 

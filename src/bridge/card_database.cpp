@@ -53,7 +53,8 @@ class CardReader {
     try {
       return Json::parse(text, noticeDoubles);
     } catch (const Json::exception& error) {
-      const std::string_view what = error.what();  // "[the library's code] parse error at line …"
+      // The library's messages begin with an error code in brackets, which is left out.
+      const std::string_view what = error.what();
       throw std::runtime_error(source_ + ": " + std::string(what.substr(what.find(']') + 2)));
     }
   }
@@ -119,7 +120,8 @@ class CardReader {
     return 0;
   }
 
-  // If a text may be missing, both languages must be empty, never just one.
+  // Reads a text in both languages. With `mayBeEmpty`, it may be missing in both languages, but not in just
+  // one.
   TextPair text(const Json& value, const std::string& field, bool mayBeEmpty = false) {
     TextPair pair;
     if (!value.is_array() || value.size() > 2) {

@@ -33,11 +33,11 @@ struct SupportEntry : CardEntry {
 
 struct SpecialEntry : CardEntry {
   int targetKind = 0;   // what it is played on: 0 a unit, 1 a spell
-  int allowedSide = 0;  // whose card: -1 either side's, 0 one's own, 1 the opponent's
+  int allowedSide = 0;  // whose card it is played on: -1 either side's, 0 one's own, 1 the opponent's
 };
 
-// In the order of the file. Lobby and battle module share one constant database, and build their own look-up
-// tables from it.
+// All cards, in the order of the file. Lobby and battle module share one constant database, and build their
+// own look-up tables from it.
 struct CardDatabase {
   std::vector<UnitEntry> units;
   std::vector<SupportEntry> spells;
@@ -48,7 +48,7 @@ struct CardDatabase {
 // Reads assets/data/cards.json. Throws one std::runtime_error that lists all faults of the file.
 std::shared_ptr<const CardDatabase> loadCardDatabase(const std::filesystem::path& file);
 
-// As `loadCardDatabase`, but reads a text. Each fault begins with `source`.
+// As `loadCardDatabase`, but reads the file's content from a string. Each fault begins with `source`.
 std::shared_ptr<const CardDatabase> parseCardDatabase(std::string_view text, const std::string& source);
 
 }  // namespace bridge

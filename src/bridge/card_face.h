@@ -24,7 +24,7 @@ struct CardLook {
   std::string picture = {};                                // name of the portrait, mostly the card's id
   std::string element = {};                                // the element whose symbol a spell shows
   runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // colours; units with a skill have spikes
-  runtime::Rgb numbers = 0xFFFFFF;                         // of a unit or a special
+  runtime::Rgb numbers = 0xFFFFFF;  // colour of a unit's values or of a special's amount
 };
 
 class CardFace : public runtime::Container {

@@ -9,7 +9,7 @@ enum class FirstDuelStep {
   over,  // the player has read the last tip, and the battle ends
   sides,
   turns,
-  readCard,  // the player holds a card to read its description
+  readCard,  // the player keeps a card pressed to read its description
   corners,
   placeImp,
   pirateComes,

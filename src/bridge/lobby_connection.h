@@ -13,7 +13,7 @@
 
 namespace bridge {
 
-// How a battle ends, seen from the module's player.
+// How a battle has ended for the player of this client.
 namespace result {
 inline constexpr const char* VICTORY = "victory";
 inline constexpr const char* DEFEAT = "defeat";
@@ -54,8 +54,8 @@ struct GameplayError {
 using Event = std::variant<OpponentBootstrapped, EnemyTurn, Endgame, Chat, EnemySkip, GameplayError>;
 
 // The battle module sends its commands to the lobby by these functions. The lobby may destroy the battle
-// inside any of them, and does so inside those marked "closing". It may keep the arguments as long as it
-// likes.
+// inside any of them, and always does so inside those marked "destroys the battle". It may keep the arguments
+// as long as it likes.
 class LobbyConnection {
  public:
   using AnswerCallback = Callback<bool>;
@@ -97,11 +97,11 @@ class LobbyConnection {
   virtual void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() = 0;
   virtual void MultiplayerPvPSession_Chat(int emote) = 0;
   virtual void MultiplayerPvPSession_Retreat() = 0;
-  virtual void MultiplayerPvPSession_OnFinish() = 0;  // closing
+  virtual void MultiplayerPvPSession_OnFinish() = 0;  // destroys the battle
 
   // Every other battle
-  virtual void LocalSession_Finish(bool victory, runtime::RecordPtr extra) = 0;  // closing
-  virtual void LocalSession_Retreat(runtime::RecordPtr extra) = 0;               // closing
+  virtual void LocalSession_Finish(bool victory, runtime::RecordPtr extra) = 0;  // destroys the battle
+  virtual void LocalSession_Retreat(runtime::RecordPtr extra) = 0;               // destroys the battle
 
   // The tutorial
   virtual void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep> nextStep) = 0;

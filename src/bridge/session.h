@@ -23,7 +23,8 @@ struct CardCount {
 using CardCounts = std::array<std::vector<CardCount>, 4>;
 int kindOf(const std::string& cardID);  // -1 if it isn't a card
 void add(CardCounts& deck, const std::string& cardID, int copies = 1);
-using Corners = std::array<int, 4>;  // top, right, bottom, left; other cards have only one value, the first
+// The values of a unit: top, right, bottom, left. Other cards have only one value, the first.
+using Corners = std::array<int, 4>;
 using Grinds = std::array<std::map<std::string, Corners>, 4>;
 
 // Everything is empty or 0 by default.

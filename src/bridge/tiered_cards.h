@@ -10,7 +10,7 @@ using TierWords = std::array<const char*, 5>;
 
 struct TieredCards {
   const char* colour;  // the second word of the ids, which stands for the element
-  // Cards that every player can get, then the results of the first and of the second fusion.
+  // `units` are available to every player. `fused1` are results of a first fusion, `fused2` of a second.
   TierWords units, fused1, fused2;
   TierWords spells, weapons;
 };

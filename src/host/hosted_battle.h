@@ -6,12 +6,12 @@
 
 namespace host {
 
-// May be destroyed inside any command of its battle. Lobby, session and assets must exist until the end of
-// that turn.
+// May be destroyed while the lobby handles any command of the battle. Lobby, session and assets must exist
+// until the end of that turn.
 class HostedBattle {
  public:
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
-               const bridge::Session& session, bridge::BattleAssets& assets);  // directly on the stage
+               const bridge::Session& session, bridge::BattleAssets& assets);  // shown directly on the stage
   HostedBattle(runtime::Application& application, bridge::LobbyConnection& lobby,
                const bridge::Session& session, bridge::BattleAssets& assets, runtime::Container& display);
   ~HostedBattle();

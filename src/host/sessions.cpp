@@ -197,7 +197,7 @@ void Sessions::practice(bridge::Session& session) {
   session.stupidMoveChance = 0.25;
 }
 
-// A new random deck for each duel; both sides get the same one.
+// Gives both sides the same deck, which is random and new for each duel.
 void Sessions::duel(bridge::Session& session) {
   const auto deal = [&](const auto& kinds, int least, int fewest, int most) {
     Cards cards, left;

@@ -21,7 +21,7 @@ class Sessions {
   // The session that the lobby would create for this kind of battle. Throws std::runtime_error if there is no
   // such kind.
   bridge::Session make(const std::string& name = "practice");
-  void drawPlayers(bridge::Session& session);  // name plates and avatars, once the names are set
+  void drawPlayers(bridge::Session& session);  // draws name plates and avatars; the names must be set before
 
  private:
   using Cards = std::vector<std::string>;

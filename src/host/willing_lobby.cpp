@@ -8,7 +8,7 @@ namespace host {
 
 WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // sent for each of 400 files
+    if (command == "loading.resource_loaded") return;  // not reported, since it is sent for each of 400 files
     std::string line = command;
     for (const auto& argument : arguments) {
       const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
@@ -42,7 +42,7 @@ void WillingLobby::close() {
 // Loading
 
 void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
-  calls_.clear();  // removes calls of the previous battle
+  calls_.clear();  // cancels delayed calls of the previous battle
   say("loading.start", resources);
 }
 void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }

@@ -14,7 +14,7 @@ class WillingLobby : public bridge::LobbyConnection {
 
   // Called with each command and its arguments. By default it prints them.
   std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
-  std::function<void()> closed;  // called after a closing command has been reported; must destroy the battle
+  std::function<void()> closed;  // called after the command that ends a battle; must destroy the battle
 
   void push(const bridge::Event& event);  // sends an event to the battle, if there is one
 
@@ -62,7 +62,7 @@ class WillingLobby : public bridge::LobbyConnection {
   bridge::Callback<bridge::FirstDuelStep> nextStep_;
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
   bool hasArrow_ = false;  // whether the current step has shown an arrow
-  bool waits_ = false;     // whether the step ends when the battle reports the action
+  bool waits_ = false;     // whether the step only ends when the battle reports the player's action
 };
 
 }  // namespace host

@@ -122,7 +122,7 @@ int Application::run() {
     const auto answer = steady_clock::now() + patience;
     turn();
     next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
-    next = std::max(next, steady_clock::now());  // the loop doesn't make up for late turns
+    next = std::max(next, steady_clock::now());  // a late turn isn't made up for by faster ones
     const auto left = [&] { return duration<double, std::milli>(next - steady_clock::now()).count(); };
     while (!quitting_ && left() >= 1) {
       network.wait(std::min<double>(left(), patience.count()));
@@ -148,7 +148,7 @@ std::filesystem::path Application::userFile(const std::string& name) const {
   };
   const std::filesystem::path data = of("XDG_DATA_HOME"),
                               folder = (data.empty() ? of("HOME") / ".local/share" : data) / "Morvane";
-  std::error_code ignored;  // an error is reported when a file is written to the folder
+  std::error_code ignored;  // ignored here, because writing a file to the folder will report the error
   create_directories(folder, ignored);
   return folder / name;
 }

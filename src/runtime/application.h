@@ -1,4 +1,4 @@
-// One running program: its loop, its stage and everything that the two share.
+// A running program: its loop, its stage, and the services that its parts share, such as timers and sounds.
 #pragma once
 
 #include <array>
@@ -20,11 +20,12 @@ namespace runtime {
 
 class Window;
 
-// Facts about the device. Start options override them, so that a phone's branches can be tried on a desktop.
+// Properties of the device. Start options can override them, so that code for phones can be tested on a
+// desktop.
 struct Device {
   std::string operatingSystem, manufacturer, language;
-  int screenWidth = 0, screenHeight = 0;     // 0: the display's, or the stage's size without a display
-  double dotsPerInch = 0;                    // 0: the display's, or 96 without a display
+  int screenWidth = 0, screenHeight = 0;     // 0: the size of the display, or of the stage without a display
+  double dotsPerInch = 0;                    // 0: the display's resolution, or 96 without a display
   std::array<unsigned, 4> safeAreaInsets{};  // left, top, right, bottom, in pixels of the stage
   bool debug = false;
 
@@ -39,7 +40,7 @@ class Application {
  public:
   enum class Display {
     none,       // draws nothing: for tests and tools
-    offscreen,  // draws into memory, for pictures
+    offscreen,  // draws into memory instead of a window, for saving pictures
     window
   };
   struct Options {
@@ -57,19 +58,20 @@ class Application {
   ~Application();
   Application(const Application&) = delete;
 
-  // One turn, in this order: finished loads and responses, input, timers, clips and the frame event, sounds,
-  // drawing, destroying what was released.
+  // Runs one turn of the loop, in this order: finished loads and responses, input, timers, clips and the
+  // frame event, sounds, drawing, destroying released objects.
   void turn();
-  int run();  // takes turns at the frame rate until `quit`; returns the exit code
+  int run();  // runs the loop at the frame rate until `quit` is called; returns the exit code
   void quit(int exitCode = 0);
 
-  // Keeps an object alive until the end of this turn, for objects that are destroyed while their own code is
-  // still running.
+  // Keeps an object alive until the end of this turn. Use it to destroy an object whose own code may still be
+  // running.
   void release(std::shared_ptr<void> object) { released_.push_back(std::move(object)); }
-  // Called after everything released in this turn has been destroyed.
+  // Calls the function once everything released in this turn has been destroyed.
   void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
 
-  // Paths of files in the application folder, and in the user's own folder
+  // `file` returns the path of a file in the application folder, `userFile` the path of one in the user's own
+  // folder.
   std::filesystem::path file(const std::string& name) const { return folder_ / name; }
   std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
@@ -77,8 +79,8 @@ class Application {
   // Draws an object's content into a picture, without the object's own transformation, alpha and colour.
   // `place` maps the object's space to the picture. Without a display the picture is empty.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
-  PicturePtr snapshot();                            // what the stage shows now
-  Window* window() const { return window_.get(); }  // null without a display
+  PicturePtr snapshot();                            // a picture of what the stage shows now
+  Window* window() const { return window_.get(); }  // null for Display::none
 
   Log log;
   Errors errors;
@@ -87,8 +89,8 @@ class Application {
   Random random;
   double frameRate = 60;               // turns per second
   bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
-  // False while the program is still starting, for example while it connects to a server. With --picture,
-  // such a program runs in real time, and the delay before the picture begins when this becomes true.
+  // False while the program is still starting, for example while it connects to a server. With the start
+  // option --picture, the delay before the picture only begins when this becomes true.
   bool isReady = true;
 
   Timers timers;
@@ -103,7 +105,7 @@ class Application {
   Signal<const std::string& /*token*/> pushSubscribed;
 
   bool draws() const { return window_ != nullptr; }
-  int framesDrawn() const { return framesDrawn_; }  // frames in which nothing changed aren't drawn
+  int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
 
  private:
   void serve();

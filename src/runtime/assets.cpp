@@ -37,7 +37,7 @@ void Assets::load(std::function<void(double)> progress, std::function<void(const
 
 void Assets::loadSome() {
   const double start = application_.clock->milliseconds();
-  const std::weak_ptr<Listener> alive = loading_;  // the callbacks may destroy this object
+  const std::weak_ptr<Listener> alive = loading_;  // expires if a callback destroys this object
   Errors& errors = application_.errors;
   while (!queue_.empty()) {
     if (application_.clock->milliseconds() - start > loadingTime) return application_.network.wake();
@@ -74,7 +74,7 @@ void Assets::loadFile(const std::filesystem::path& file) {
       const auto document = std::make_shared<pugi::xml_document>();
       documents_[name] = document;
       if (const auto result = document->load_file(file.c_str()); !result) {
-        document->reset();  // an empty document is safer than half of one
+        document->reset();  // discards the part that was read before the error
         throw std::runtime_error(file.string() + ": " + result.description());
       }
     } else {

@@ -1,4 +1,4 @@
-// Pictures, sounds, XML documents by name, loaded a few in each turn.
+// Loads pictures, sounds and XML documents, a few in each turn, and finds them by name.
 #pragma once
 
 #include <deque>
@@ -18,9 +18,8 @@ namespace runtime {
 class Application;
 using XmlPtr = std::shared_ptr<const pugi::xml_document>;
 
-// An asset's name is its file name without extension. Textures, sounds and XML documents are separate name
-// spaces. A missing or broken file is logged once, and `loaded` is called for it all the same. Broken
-// pictures show a placeholder.
+// An asset's name is its file name without extension. A texture, a sound and an XML document may have the
+// same name. A broken file is logged and still counts as loaded. Broken pictures show a placeholder.
 class Assets {
  public:
   explicit Assets(Application& application, double scale = 1, bool mipmaps = false);
@@ -29,10 +28,11 @@ class Assets {
   // False: pictures are decoded while they are loaded, so that the game never has to wait for one.
   bool decodesAtFirstUse = false;
 
-  // Loading
-  void enqueue(const std::string& folder);  // a folder of the application, with its subfolders
+  // Queues all files in this folder of the application, including its subfolders.
+  void enqueue(const std::string& folder);
   int queued() const { return static_cast<int>(queue_.size()); }
-  // Both callbacks are only called in later turns. `progress` gets 1 at the end, exactly once.
+  // Loads the queued files in the following turns. `loaded` is called after each file. `progress` is called
+  // with the share of files that are done, and exactly once with 1 at the end.
   void load(std::function<void(double progress)> progress,
             std::function<void(const std::string& name)> loaded = {});
 
@@ -41,7 +41,7 @@ class Assets {
 
   // Look-up: null for an unknown name
   TexturePtr texture(const std::string& name) const;
-  std::vector<TexturePtr> textures(const std::string& prefix) const;  // in name order
+  std::vector<TexturePtr> textures(const std::string& prefix) const;  // with this prefix, sorted by name
   std::vector<std::string> textureNames(const std::string& prefix) const;
   SoundPtr sound(const std::string& name) const;
   XmlPtr xml(const std::string& name) const;

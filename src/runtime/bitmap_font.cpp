@@ -12,7 +12,7 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
   const pugi::xml_node font = description.child("font");
   if (const double size = std::abs(font.child("info").attribute("size").as_double()); size > 0) size_ = size;
   lineHeight_ = font.child("common").attribute("lineHeight").as_double(size_);
-  // Uses mipmaps, because texts are shown much smaller than the characters of the baked font.
+  // Uses mipmaps, because texts are shown much smaller than the characters in the font's texture.
   const auto whole = texture ? std::make_shared<Texture>(texture->picture(), 1, true) : nullptr;
 
   for (pugi::xml_node node : font.child("chars").children("char")) {

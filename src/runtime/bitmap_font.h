@@ -1,4 +1,4 @@
-// A baked font: one texture and a description of its characters.
+// A bitmap font: one texture that shows all characters, and a description of where each of them is.
 #pragma once
 
 #include <pugixml.hpp>
@@ -18,7 +18,7 @@ class BitmapFont : public Font {
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
   static FontPtr placeholder();  // for a missing font: shows a box for every character
 
-  const Character* character(char32_t code) const;  // null for an unknown one
+  const Character* character(char32_t code) const;  // null if the font doesn't have it
   double kerning(char32_t first, char32_t second) const;
 
   Line layOut(std::u32string_view text) const override;

@@ -11,25 +11,29 @@
 
 namespace runtime {
 
-// zlib streams. Throws std::runtime_error if the data is broken or would grow beyond the limit.
+// Decompresses a zlib stream. Throws std::runtime_error if the data is broken or the result would be longer
+// than `limit`.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
-// Twice as fast, but the unpacked size must be known, because the data must fill `bytes` exactly. Returns the
-// length of the packed stream, which other data may follow.
+// Decompresses a zlib stream whose unpacked size is known: the data must fill `bytes` exactly. This is twice
+// as fast as the other `inflate`. Returns the length of the packed stream, since `packed` may continue with
+// other data.
 std::size_t inflate(std::string_view packed, std::span<char> bytes);
-// `quickly` takes less time, but the result is a little longer.
+// Compresses to a zlib stream. `quickly` takes less time, but the result is a little longer.
 std::string deflate(std::string_view bytes, bool quickly = false);
 
 // Digests as hexadecimal digits in lower case
 std::string md5(std::string_view bytes);
 std::string sha256(std::string_view bytes);
-std::string signature(std::string_view text, std::string_view secret);  // HMAC of SHA-256
+std::string signature(std::string_view text, std::string_view secret);  // HMAC-SHA256 as hexadecimal digits
 
-// For URLs and file names `toBase64` writes "-" and "_", and no padding. `fromBase64` only reads the standard
-// form. It accepts several padded texts in a row, and stops at the first character that isn't Base64.
+// With `forAddress`, the result can be used in URLs and file names: it has "-" and "_" instead of "+" and
+// "/", and no padding. `fromBase64` only reads the standard form. It accepts several padded strings in a row,
+// and stops at the first character that isn't Base64.
 std::string toBase64(std::string_view bytes, bool forAddress = false);
 std::string fromBase64(std::string_view text);
 
-// Shorter than Base64, for tables in the source code. `fromBase91` ignores line breaks and blanks.
+// Encodes in basE91, which is shorter than Base64, for tables in the source code. `fromBase91` ignores line
+// breaks and blanks.
 std::string toBase91(std::string_view bytes);
 std::string fromBase91(std::string_view text);
 

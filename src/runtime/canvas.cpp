@@ -10,8 +10,9 @@ namespace runtime {
 
 namespace {
 
-// Returns which reduced copy of a picture to draw: the next larger one, because it looks sharper than the
-// next smaller one. If width and height are scaled differently, the smaller scale counts.
+// Returns how many times a picture must be halved before it is drawn. Between two of its reduced copies, the
+// larger one is chosen, because it looks sharper. If width and height are scaled differently, the smaller
+// scale counts.
 int halvingsFor(const Matrix& toStage, double pixel) {
   const double width = toStage.a * toStage.a + toStage.b * toStage.b;
   const double height = toStage.c * toStage.c + toStage.d * toStage.d;
@@ -139,13 +140,14 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Matrix toStage = state_.place * place;
   const TexturePages::Place& page = pages_.findOrUpload(texture, smoothing ? halvingsFor(toStage, unit) : 0);
   // Without smoothing, a pixel of the stage may lie exactly between two pixels of the picture. This small
-  // shift makes the choice definite. Rounding could choose differently in parts of a frame that are redrawn
-  // separately.
+  // shift makes the choice between them definite. Otherwise rounding errors could change it in parts of a
+  // frame that are redrawn separately.
   const double aside = smoothing ? 0 : 0.01;
   const auto part = page.part({region.x + aside, region.y + aside, region.width, region.height});
   const Quad quad = makeQuad(toStage, box, part, page.upload);
   const bool hidesAll = page.isOpaque && alpha == 1 && isPlain() && covers(quad, now_.clips[state_.clip]);
-  if (hidesAll) now_.numQuads = 0, now_.batches.clear();  // everything below it is hidden
+  // Drops all earlier quads, since this texture hides them.
+  if (hidesAll) now_.numQuads = 0, now_.batches.clear();
   add(quad, color, alpha, {page.page, smoothing ? Page::smooth : Page::sharp}, {});
   if (hidesAll) now_.batches.back().blend = Batch::opaque;
 }
@@ -258,7 +260,8 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
         shift(state_.place.c * filter.scaleY), shift(state_.place.d * filter.scaleY)}});
 }
 
-// Blurs the object's shape horizontally into a second layer, and vertically from there.
+// Draws the child with a glow. Its shape is blurred horizontally into a second layer, and that layer is
+// blurred vertically when it is drawn behind the child.
 void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters) {
   const Matrix& place = state_.place;
   const auto bounds = child.contentBounds(place);
@@ -285,8 +288,9 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   add(makeQuad({}, box, {}), {}, 1, {}, {Effect::displacement, layer_ + 1});
 }
 
-// Plain quads are drawn more slowly in a recoloured batch. But putting them into a batch of their own costs
-// two more batches, which take as long as this many pixels.
+// Returns whether the quad can be added to the last batch. Plain quads are drawn more slowly in a recoloured
+// batch, but a separate batch for them takes time, too. So a recoloured batch accepts them until their total
+// area is too large.
 bool Canvas::joins(const Batch& batch, const Quad& quad) {
   constexpr double much = 200 * 200;
   if (now_.batches.empty() || !now_.batches.back().takes(batch)) return false;

@@ -18,10 +18,11 @@ class Canvas {
   // For display objects. Everything is drawn in the space of the object that is being drawn, with its alpha,
   // colours and blend mode.
   void draw(const DisplayObject& child);
-  // `place` maps the texture's frame, whose top left corner is the origin.
+  // Draws a texture. `place` maps its frame, whose top left corner is (0, 0), to the space of the object that
+  // is being drawn.
   void draw(const Texture& texture, const Matrix& place = {}, Color color = {}, bool smoothing = true,
             float alpha = 1);
-  // The order of the corners is that of Frame::Quad.
+  // Fills a quadrilateral. Its corners are in this order: top left, top right, bottom left, bottom right.
   void fill(const std::array<Point, 4>& corners, Color color, float alpha);
   // Clips the rest of what the object draws. If the object is rotated, this clips to the axis-aligned bounds
   // of the box on the stage.
@@ -34,7 +35,7 @@ class Canvas {
   // The background, which fills the whole target: a colour, or a texture as large as the target.
   struct Ground {
     Color color;
-    unsigned texture = 0;  // 0: none
+    unsigned texture = 0;  // OpenGL name; 0: only the colour is shown
     int version = 0;       // changes with the texture's content
     // The point of the texture that is shown in the target's top left corner. The texture wraps around.
     int left = 0, top = 0;

@@ -55,7 +55,8 @@ Clips::~Clips() {
 }
 
 void Clips::advance(double seconds) {
-  const std::size_t count = clips_.size();  // clips started by a completion first advance in the next turn
+  // Clips that a callback starts in this loop only advance from the next turn on.
+  const std::size_t count = clips_.size();
   for (std::size_t i = 0; i < count; ++i) {
     Clip* clip = clips_[i];
     if (!clip || !clip->advance(seconds)) continue;

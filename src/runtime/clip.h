@@ -21,13 +21,14 @@ class Clip : public Image {
   bool playing() const { return driver_ != nullptr; }
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
-  int currentFrame() const { return frame_; }  // from 0
+  int currentFrame() const { return frame_; }  // counted from 0
   void setCurrentFrame(int frame);
   void reverseFrames();
 
   double frameRate;  // may change while it plays
   bool loop = true;
-  std::function<void()> completion;  // once the last frame has been shown for its time; never in a loop
+  // Called when the last frame has been shown for its full time; never if `loop` is set.
+  std::function<void()> completion;
 
  private:
   friend class Clips;

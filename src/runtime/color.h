@@ -21,6 +21,7 @@ struct Color {
   }
 };
 
-Rgb mix(Rgb from, Rgb to, double share);  // channel by channel; share 0 gives from, 1 gives to
+// Mixes each channel. The result is `from` for share 0 and `to` for share 1.
+Rgb mix(Rgb from, Rgb to, double share);
 
 }  // namespace runtime

@@ -25,7 +25,7 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   child->removeFromParent();
   child->parent_ = this;
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
-  // A copy, since the child may be removed while it is notified.
+  // A copy of the pointer, because a listener may remove the child while it is notified.
   const auto added = *children_.insert(place, std::move(child));
   if (Stage* stage = this->stage()) added->notifyStageChange(*stage, true);
 }
@@ -111,7 +111,7 @@ DisplayObject* Container::hit(Point point) {
   for (auto child = children_.rbegin(); child != children_.rend(); ++child) {
     if (!(*child)->visible) continue;
     const Matrix matrix = (*child)->matrix();
-    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // its scale is 0
+    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // a child with scale 0 has no area to hit
     if (DisplayObject* met = (*child)->hit(matrix.inverted() * point)) return touchableChildren ? met : this;
   }
   return nullptr;

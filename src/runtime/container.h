@@ -12,7 +12,7 @@ class Container : public DisplayObject {
  public:
   ~Container() override;
 
-  // Makes a child on top and returns it: container.make<Image>(texture).x = 20;
+  // Creates a child above all others and returns it: container.make<Image>(texture).x = 20;
   template <class Child, class... Arguments>
   Child& make(Arguments&&... arguments) {
     auto child = std::make_shared<Child>(std::forward<Arguments>(arguments)...);
@@ -20,7 +20,7 @@ class Container : public DisplayObject {
     return *child;
   }
 
-  // Removes the child from its old parent. A child that is added again moves to the top.
+  // Adds the child above all others, after removing it from its previous parent.
   void addChild(std::shared_ptr<DisplayObject> child);
   void addChild(DisplayObject& child) { addChild(child.shared_from_this()); }
   void addChildAt(std::shared_ptr<DisplayObject> child, int index);
@@ -35,7 +35,7 @@ class Container : public DisplayObject {
   DisplayObject& childAt(int index) const { return *children_.at(index); }
   DisplayObject* childByName(const std::string& name) const;
   int childIndex(const DisplayObject& child) const;  // -1 if it isn't a child
-  bool contains(const DisplayObject& object) const;  // true for the container itself and everything below it
+  bool contains(const DisplayObject& object) const;  // true for the container itself and all its descendants
   const std::vector<std::shared_ptr<DisplayObject>>& children() const { return children_; }
 
   // False: touches on a child hit the container itself instead. If `touchable` is false, too, nothing is hit.

@@ -36,10 +36,10 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   // Appearance of the whole subtree
   double alpha = 1;
   Color color;           // multiplies the colour of each pixel
-  Color shine{0, 0, 0};  // added to the pixel's colour afterwards
+  Color shine{0, 0, 0};  // added to the colour of each pixel after `color` was applied
   bool visible = true;
   BlendMode blendMode = BlendMode::inherit;
-  std::vector<std::shared_ptr<Filter>> filters;  // applied in this order, before the colours above
+  std::vector<std::shared_ptr<Filter>> filters;  // applied in this order, before `color` and `shine`
 
   // Input
   bool touchable = true;    // false: the pointer hits what is behind the object; see also Container
@@ -51,7 +51,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
 
   std::string name;
 
-  // Signals; created when first used, to keep plain pictures small
+  // Signals. Each object creates them when they are first used, since most objects have no listeners.
   Signal<PointerEvent&>& pointer();  // pointer events of this object and of everything in it
   Signal<>& reachedStage();
   Signal<>& leftStage();
@@ -63,12 +63,12 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   // Bounds. They include only visible children, but don't depend on the object's own `visible`.
   double width() const;  // in the parent's space
   double height() const;
-  void setWidth(double width);  // by changing the scale
+  void setWidth(double width);  // changes the scale so that the object has this width in its parent
   void setHeight(double height);
   void setScale(double scale) { scaleX = scaleY = scale; }
   void setPosition(Point point) { x = point.x, y = point.y; }
   Point position() const { return {x, y}; }
-  Rectangle getBounds(const DisplayObject* space) const;  // in the space of any object; null: the root's
+  Rectangle getBounds(const DisplayObject* space) const;  // in the space of any object; null: in the root's
   virtual std::optional<Rectangle> contentBounds(const Matrix& toSpace) const = 0;
 
   virtual Matrix matrix() const;  // maps the object's own space to the parent's

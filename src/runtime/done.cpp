@@ -41,8 +41,9 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->waits) return;
   state_->end();
-  // Destroying the callback also destroys completions that it has captured. They are dropped on purpose, too,
-  // so the guard is switched off meanwhile to prevent errors about them.
+  // Destroying the callback also destroys other `Done` objects that it has captured. Their calls are
+  // cancelled on purpose, too. So the guard is switched off for this moment, otherwise it would report them
+  // as errors.
   bool& alive = state_->guard->alive;
   const bool before = std::exchange(alive, false);
   state_->call = nullptr;

@@ -1,4 +1,4 @@
-// A completion callback that a rule waits for.
+// A callback for the end of an action, such as an animation that the game waits for.
 #pragma once
 
 #include <functional>
@@ -9,20 +9,20 @@
 
 namespace runtime {
 
-// Calls its function at most once, even if there are several copies, and never after its owner has ended. If
-// the last copy is destroyed without a call while the owner still exists, an error is reported, because the
-// game would wait forever.
+// Calls its function at most once, even if there are several copies, and never after the battle or lobby that
+// created it has ended. If the last copy is destroyed earlier without a call, an error is reported, because
+// the game would wait forever.
 class Done {
  public:
-  // Shared by all completions of one battle or one lobby
+  // Shared by all `Done` objects of one battle or one lobby, which sets `alive` to false when it ends.
   struct Guard {
     runtime::Errors& errors;
     bool alive = true;
-    int waiting = 0;  // number of pending completions
+    int waiting = 0;  // number of callbacks that are still to be called
     std::pmr::unsynchronized_pool_resource memory = {};
   };
-  // An allocator for objects that are created again and again. They reuse memory of the guard, which isn't
-  // destroyed before the last of them.
+  // An allocator for objects that are created very often. It reuses memory of the guard, which therefore
+  // isn't destroyed before the last of these objects.
   template <class T>
   struct Allocator {
     using value_type = T;
@@ -39,13 +39,13 @@ class Done {
     std::shared_ptr<Guard> guard;
   };
 
-  Done() = default;  // does nothing
+  Done() = default;  // an empty one, which does nothing when called
   Done(std::nullptr_t) {}
   Done(std::shared_ptr<Guard> guard, std::function<void()> call);
 
   void operator()() const;
-  void drop() const;               // gives up the call, so that its absence is no error
-  explicit operator bool() const;  // whether something still waits for the call
+  void drop() const;               // cancels the call, so that its absence isn't reported as an error
+  explicit operator bool() const;  // whether calling it would still have an effect
 
  private:
   struct State;

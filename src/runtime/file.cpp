@@ -14,7 +14,7 @@ namespace runtime {
 
 std::string readFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  std::error_code unknown;  // devices have no size
+  std::error_code unknown;  // set for devices, because they have no size
   const auto size = file_size(file, unknown);
   std::string bytes(unknown ? 0 : size, '\0');
   stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));

@@ -14,14 +14,14 @@ namespace runtime {
 // All lengths are in the font's own units. In a text of size 20, `size()` units are 20 pixels.
 class Font {
  public:
-  // A shape, with its position from the left end of its cluster and the top of the line.
+  // One shape of the font. Its position is relative to the left end of its cluster and the top of the line.
   struct Glyph {
     const void* shape;  // private to the font
     double x, y;
   };
   // Characters that are drawn as a unit: mostly one, sometimes a letter with its accents.
   struct Cluster {
-    std::size_t character;  // index of the first one in the text
+    std::size_t character;  // index of the cluster's first character in the text
     double advance;
     int level;  // embedding level of bidirectional text; odd: from right to left
     std::size_t firstGlyph, numGlyphs;
@@ -31,17 +31,18 @@ class Font {
     std::vector<Glyph> glyphs;
   };
   struct Image {
-    TexturePtr texture;  // null if nothing is visible
-    double x, y;         // of its top left corner, relative to the glyph's position
+    TexturePtr texture;  // null if the glyph is invisible, like a blank
+    double x, y;         // position of the texture's top left corner, relative to the glyph
   };
 
   virtual ~Font() = default;
   double size() const { return size_; }
   double lineHeight() const { return lineHeight_; }
 
-  virtual Line layOut(std::u32string_view text) const = 0;  // of a text without line breaks
-  virtual Rectangle bounds(const Glyph& glyph) const = 0;   // of the shape, relative to the glyph's position
-  // A picture of the glyph that is sharp if one unit is drawn with this many pixels.
+  // Arranges the glyphs of a text without line breaks.
+  virtual Line layOut(std::u32string_view text) const = 0;
+  virtual Rectangle bounds(const Glyph& glyph) const = 0;  // of the shape, relative to the glyph's position
+  // Returns a picture of the glyph that is sharp if one unit of the font is drawn with this many pixels.
   virtual const Image& image(const Glyph& glyph, double pixels) const = 0;
 
  protected:

@@ -13,9 +13,9 @@ struct Frame {
   struct Corner {
     float x, y;                                     // in pixels of the stage
     float u, v;                                     // texture coordinates on the page
-    float red = 1, green = 1, blue = 1, alpha = 1;  // multiply the premultiplied colours of the page
-    int recoloring = 0;  // applied afterwards: index in the batch's block of recolourings; see Recoloring
-    int upload = 0;      // number of the picture's upload: a new picture in the same place counts as a change
+    float red = 1, green = 1, blue = 1, alpha = 1;  // factors for the premultiplied colours of the page
+    int recoloring = 0;  // number of the Recoloring that is applied after these factors; 0: none
+    int upload = 0;      // number of the picture's upload; changes if another picture takes its place
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -24,21 +24,21 @@ struct Frame {
     enum Sampling : unsigned { sharp, smooth } sampling = sharp;
     bool operator==(const Page&) const = default;
   };
-  // A matrix that computes red, green and blue from all four premultiplied channels. A corner refers to it by
-  // its number in the batch's block, from 1; 0 means no recolouring. With a negative number, the result is
+  // A matrix that computes red, green and blue from all four premultiplied channels. Corners refer to it by
+  // its number in the block of their batch, counted from 1. If they use the negative number, the result is
   // added to the colours behind it.
   using Recoloring = std::array<std::array<float, 4>, 3>;
-  static constexpr int blockSize = 64;  // as many as every driver accepts in one batch
+  static constexpr int blockSize = 64;  // recolourings per block; every driver accepts this many in one batch
   // In pixels of the stage
   struct Box {
     int left, top, right, bottom;
     bool operator==(const Box&) const = default;
   };
-  // Draws what a layer contains, see Batch.
+  // A filter's effect: the batch doesn't draw a page, but the changed content of another layer.
   struct Effect {
     enum Kind { none, displacement, blur } kind = none;
     int source = 0;              // the layer that it reads
-    std::array<float, 4> map{};  // left, top, right, bottom of a displacement's map in its page
+    std::array<float, 4> map{};  // texture coordinates of a displacement's map: left, top, right, bottom
     // Displacement: the shift for full red (x, y) and for full green (x, y). Blur: its reach (x, y) and
     // strength. In pixels of the stage.
     std::array<float, 4> amount{};
@@ -51,7 +51,7 @@ struct Frame {
     enum Blend { normal, screen, multiply, opaque } blend = normal;
     Page page = {};
     int block = -1;  // block of recolourings; -1: none
-    int clip = 0;    // index in the frame's list
+    int clip = 0;    // index in `clips` of the frame
     Effect effect = {};
     bool operator==(const Batch&) const = default;
     // True for a batch without quads, which clears its layer within the clip.
@@ -71,15 +71,17 @@ struct Frame {
   // Building a frame
   void clear();
   void begin(const Frame& like);  // starts an empty frame with the recolourings and clips of `like`
-  void open(Batch batch);         // starts a batch without quads
-  void add(const Quad& quad);     // to the last batch
-  // Adds the quad to the last batch if that can take it, otherwise to a new one like `like`.
+  void open(Batch batch);         // starts a new batch, which has no quads yet
+  void add(const Quad& quad);     // adds the quad to the last batch
+  // Adds the quad to the last batch if that can take it, otherwise to a new batch with the properties of
+  // `like`.
   void add(const Quad& quad, const Batch& like);
-  // Copies some quads, with their batches, from a frame with the same recolourings and clips.
+  // Copies the quads from `first` up to `end`, with their batches, from a frame with the same recolourings
+  // and clips.
   void append(const Frame& other, int first, int end);
 
   const Batch& batchOf(int quad) const { return batches[owners[quad]]; }
-  Box boundsOf(int quad) const;  // bounding box, clipped
+  Box boundsOf(int quad) const;  // bounding box of the quad, limited to its clip
   std::span<const Recoloring> recoloringsOf(const Batch& batch) const;
 };
 

@@ -5,7 +5,8 @@
 
 namespace runtime {
 
-// Compares both lists side by side. Where they differ, quads may have been added or removed in between.
+// Compares the quads of both frames in their order. Where they differ, it skips the quads that were added or
+// removed.
 void FrameChanges::find(const Frame& last, const Frame& now) {
   this->last = &last;
   this->now = &now;

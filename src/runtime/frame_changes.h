@@ -13,9 +13,10 @@ struct FrameChanges {
   bool isMostlyNew() const;  // whether over 90% of the quads are new
 
   const Frame *last = nullptr, *now = nullptr;
-  // For each quad of the last frame its index in the new one, in rising order; -1: it is gone.
+  // For each quad of the last frame, its index in the new frame, or -1 if it was removed. The indices are
+  // ascending.
   std::vector<int> places;
-  std::vector<char> isNew;  // for each quad of the new frame
+  std::vector<char> isNew;  // for each quad of the new frame, whether it is missing in the last one
 };
 
 }  // namespace runtime

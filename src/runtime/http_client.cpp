@@ -78,7 +78,7 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
                                            Exchange* exchange) {
   const std::string_view line(text, size), blank = " \t\r\n";
   HttpHeaders& headers = exchange->answer.headers;
-  if (line.starts_with("HTTP/")) headers.clear();  // drops the headers of a redirect
+  if (line.starts_with("HTTP/")) headers.clear();  // drops the headers of the redirect before this response
   const auto colon = line.find(':');
   if (colon != line.npos) {
     const auto start = std::min(line.find_first_not_of(blank, colon + 1), size);

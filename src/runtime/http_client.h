@@ -14,7 +14,8 @@ class Application;
 struct IgnoringCase {
   bool operator()(const std::string& a, const std::string& b) const;
 };
-using HttpHeaders = std::multimap<std::string, std::string, IgnoringCase>;  // equal names keep their order
+// Headers with the same name keep their order.
+using HttpHeaders = std::multimap<std::string, std::string, IgnoringCase>;
 
 struct HttpRequest {
   std::string url;
@@ -41,7 +42,8 @@ class HttpCall {
   ~HttpCall() { cancel(); }
 
   void cancel();
-  void detach() { exchange_.reset(); }  // the request continues, and its callback is still called
+  // Lets the request continue without this object. Its callback is still called.
+  void detach() { exchange_.reset(); }
 
  private:
   friend class HttpClient;
@@ -56,8 +58,8 @@ class HttpClient {
   // Calls `answered` exactly once with the response or an error, never before this function returns.
   [[nodiscard]] HttpCall send(HttpRequest request, std::function<void(HttpAnswer answer)> answered = {});
 
-  // Further requests open new connections. For use after standby, when old connections may be dead without
-  // notice.
+  // Makes further requests open new connections. Call this after standby, when the old connections may have
+  // been closed without notice.
   void forgetConnections();
 
  private:

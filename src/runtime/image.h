@@ -13,7 +13,7 @@ class Image : public DisplayObject {
   TexturePtr texture;  // null: nothing is shown, and the size is 0
   Rgb tint = 0xFFFFFF;
   bool smoothing = true;
-  bool hitByPixels = false;  // the pointer passes through transparent pixels
+  bool hitByPixels = false;  // true: the pointer only hits visible pixels, not transparent ones
 
   Image& center();  // moves the pivot to the texture's middle
 

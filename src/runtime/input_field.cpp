@@ -20,7 +20,8 @@ InputField::InputField(FontPtr font, std::string text, Style style)
 }
 
 void InputField::listen(Stage& stage) {
-  constexpr int first = 1;  // called before other listeners, which would treat typed letters as shortcuts
+  // The field gets keys before other listeners, which would treat typed letters as shortcuts.
+  constexpr int first = 1;
   onStage_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
   onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, first));
   onStage_.push_back(stage.typed.add([this](const std::string& text) {
@@ -65,7 +66,8 @@ static void collect(const Container& container, std::vector<InputField*>& fields
   }
 }
 
-// Moves the focus within the smallest group that has several fields.
+// Moves the focus to the next or previous input field. Only considers the smallest surrounding container that
+// has several of them.
 void InputField::focusNext(bool backwards) {
   std::vector<InputField*> fields;
   for (const Container* group = parent(); group && fields.size() < 2; group = group->parent()) {
@@ -88,7 +90,7 @@ void InputField::select(std::size_t first, std::size_t last) {
   caret_ = std::min(last, end);
   sinceMove_ = 0;
 
-  // Scrolls a text that is longer than its box to the caret.
+  // If the text is larger than its box, scrolls it so that the caret is visible.
   const Rectangle caret = caretBefore(caret_);
   const auto follow = [](double& scroll, double start, double end, double text, double room) {
     if (text <= room || room <= 0) {
@@ -142,7 +144,7 @@ std::size_t InputField::wordEnd(std::size_t place, int direction) const {
 
 void InputField::handle(KeyEvent& event) {
   if (!receivesKeys()) return;
-  const auto self = shared_from_this();  // a callback may destroy this object
+  const auto self = shared_from_this();  // keeps this object alive even if a callback removes it
   if (event.code != keyBack) event.stop();
 
   const Rectangle caret = caretBefore(caret_);

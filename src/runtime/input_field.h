@@ -10,8 +10,8 @@ namespace runtime {
 struct KeyEvent;
 struct PointerEvent;
 
-// One line that scrolls with the caret, or several lines if the style wraps. The field gets the focus by the
-// pointer, the tab key or `takeFocus`; typed text goes to the field with the focus.
+// One line that scrolls with the caret, or several lines if the style wraps. A tap, the tab key or
+// `takeFocus` moves the focus to the field, which then receives typed text.
 class InputField : public TextField {
  public:
   InputField(FontPtr font, std::string text, Style style);
@@ -32,7 +32,8 @@ class InputField : public TextField {
   void takeFocus();
   void dropFocus();
   bool hasFocus() const;
-  void select(std::size_t first, std::size_t last);  // puts the caret before `last`
+  // Selects the characters from `first` up to, but not including, `last`.
+  void select(std::size_t first, std::size_t last);
   std::string selectedText() const;
 
   void draw(Canvas& canvas) const override;
@@ -44,7 +45,7 @@ class InputField : public TextField {
 
   void handle(PointerEvent& event);
   void handle(KeyEvent& event);
-  void edit(int code);  // shortcuts such as copy and paste
+  void edit(int code);  // handles shortcuts such as copy and paste
   void write(const std::string& text);
   void replaceSelection(std::u32string_view characters);
   std::size_t wordEnd(std::size_t place, int direction) const;

@@ -11,7 +11,7 @@ enum Key : int {
   keyTab = 9,
   keyEnter = 13,
   keyDelete = 127,
-  keyBack = 0x1000016,  // the Escape key of a desktop
+  keyBack = 0x1000016,  // a phone's back key, or Escape on a desktop
 
   keyF1 = 0x4000003A,
   keyF2,

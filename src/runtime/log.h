@@ -52,6 +52,6 @@ struct AssertionError : std::logic_error {
 
 }  // namespace runtime
 
-// Checked in every build. Throws an AssertionError with "ASSERT failed: " and the text, or "null" without a
-// text.
+// Throws an AssertionError if the condition is false, in every build. Its message is "ASSERT failed: " and
+// the text, or "null" if there is no text.
 #define ASSERT(condition, ...) ((condition) ? void() : ::runtime::assertionFailed(__VA_ARGS__))

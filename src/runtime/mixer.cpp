@@ -42,8 +42,8 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// The length in seconds of a sound in another format. SDL_mixer can only measure it while a device is open,
-// so this opens a silent one if necessary.
+// The length in seconds of a sound that isn't a WAV file. SDL_mixer can only measure it while a device is
+// open, so this opens a silent one if necessary.
 static double lengthOf(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
   const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
@@ -124,7 +124,7 @@ bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
   const bool isFirst = !started_;
   if (std::exchange(holdsDevice_, false)) Mix_CloseAudio();
-  // Restarts SDL's audio so that it can choose another driver, which may have a device by now.
+  // Restarts SDL's audio. It then chooses its driver again, since another one may have a device now.
   if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);
   // Stays initialised even without a device, because shutting down takes 0.1 s.
   started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
@@ -136,7 +136,8 @@ bool Mixer::openDevice() {
   return holdsDevice_ = true;
 }
 
-// Newer systems run SDL 2 on top of SDL 3, which doesn't stop a lost device, but removes it from its list.
+// Returns whether the open device was lost, for example unplugged. SDL 2 stops such a device. But newer
+// systems run SDL 2 on top of SDL 3, which only removes it from the list of devices.
 bool Mixer::lostDevice() const {
   static constexpr SDL_AudioDeviceID first = 2;
   return SDL_GetAudioDeviceStatus(first) == SDL_AUDIO_STOPPED ||
@@ -207,7 +208,8 @@ void Mixer::playOnDevice(SoundChannel& channel) {
     chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
     channel.part_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
   }
-  // A finished sound keeps its SDL channel until its completion is called.
+  // Finds a free SDL channel. The channel of a finished sound isn't free before the sound's completion is
+  // called.
   int free = 0;
   while (std::ranges::any_of(playing_, [&](const auto& other) { return other->device_ == free; })) ++free;
   channel.device_ = free;
@@ -216,8 +218,8 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   channel.device_ = Mix_PlayChannel(free, chunk, channel.repeats_);
 }
 
-// Continues a sound on a new device. If repeats are left, the current one starts from its beginning;
-// otherwise the sound continues where it would be by now.
+// Continues a sound on a new device. If repeats are left, the current repeat starts again from its beginning.
+// Otherwise the sound continues where it would be without the interruption.
 void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;

@@ -1,4 +1,4 @@
-// Plays sounds. Without a sound device they take their time silently, until a device is available.
+// Plays sounds. While there is no sound device, they are silent, but still end after their usual time.
 #pragma once
 
 #include <array>
@@ -27,7 +27,7 @@ class Sound {
  private:
   friend class Mixer;
   std::string name_;
-  mutable std::string bytes_;  // the file's content, until it is decoded for the first play on a device
+  mutable std::string bytes_;  // the file's content; freed once the sound has been decoded
   double seconds_ = 0;
   mutable std::shared_ptr<void> chunk_;
 };
@@ -52,9 +52,11 @@ class SoundChannel {
   void apply() const;
 
   SoundPtr sound_;
-  std::shared_ptr<void> part_;  // the part that is played, if it doesn't start at the sound's beginning
+  // The sound's samples from `start_` on; null if it is played from its beginning.
+  std::shared_ptr<void> part_;
   double volume_ = 1, panning_ = 0;
-  // Where playing starts in the sound, in seconds; clock times of begin and end, in milliseconds.
+  // `start_` is the position in the sound where playing begins, in seconds. The other two are times of the
+  // clock, in milliseconds.
   double start_ = 0, begunAt_ = 0, endsAt_ = 0;
   int repeats_ = 0;
   int device_ = -1;
@@ -68,9 +70,10 @@ class Mixer {
   ~Mixer();
   Mixer(const Mixer&) = delete;
 
-  bool silent() const { return !isOpen_; }  // no device is open
+  bool silent() const { return !isOpen_; }  // true if no device is open
 
-  // Null if there is no sound or no free channel. Each repeat begins at `start`, too.
+  // Plays the sound from `start` (seconds) to its end, and then repeats that part `repeats` times. Returns
+  // null if `sound` is null or no channel is free.
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
   void completeFinished();
   void setLevel(double level);  // volume of all sounds together
@@ -84,7 +87,7 @@ class Mixer {
   static void amplify(int channel, void* stream, int bytes, void* gain);
   void begin(SoundChannel& channel, double start, int repeats);
   void playOnDevice(SoundChannel& channel);
-  void resume(SoundChannel& channel);  // continues on a new device
+  void resume(SoundChannel& channel);  // continues the sound on a new device
   void keepDevice();
   bool openDevice();
   bool lostDevice() const;
@@ -92,10 +95,13 @@ class Mixer {
   const Clock& clock_;
   Errors& errors_;
   const bool wantsDevice_;
-  // A lost device is held until the next attempt to open one.
+  // Whether SDL's audio has started, whether a device has to be closed, and whether that device still works.
+  // A lost device is only closed when the next attempt to open one begins.
   bool started_ = false, holdsDevice_ = false, isOpen_ = false;
-  bool isListed_ = false;      // the open device was in SDL's list, which is always empty for some drivers
-  std::future<bool> opening_;  // in a separate thread, since it may take half a second
+  // Whether SDL listed the device when it was opened. With some drivers the list is always empty.
+  bool isListed_ = false;
+  // The attempt to open a device, in a separate thread because it may take half a second.
+  std::future<bool> opening_;
   double triedAt_ = 0;
   double level_ = 1;
   std::vector<SoundChannelPtr> playing_;

@@ -7,8 +7,9 @@ namespace runtime {
 
 class Application;
 
-// Opens a library of the application folder by its plain name, never by a path from data. Destroying this
-// object closes the library in the last step of the turn. By then, nothing created by its code may be left.
+// Opens a library in the application folder. `name` is a plain name; paths are rejected. Destroying this
+// object closes the library at the end of the turn. Everything that the library's code has created must be
+// destroyed by then.
 class Module {
  public:
   Module(Application& application, const std::string& name);  // throws std::runtime_error

@@ -1,4 +1,4 @@
-// What the loop waits for between two turns: sockets, responses, and calls of `wake`.
+// Waits for data from the network between two turns of the loop, and runs HTTP requests.
 #pragma once
 
 #include <functional>
@@ -19,14 +19,15 @@ class Network {
   void wake();                     // ends the current wait, or the next one; can be called by any thread
   void serve();                    // advances the requests, and reports those that have finished
 
-  // Other sockets that end the wait when they can be read, or written if `writing` is set
+  // Adds a socket that ends `wait` as soon as it can be read or, if `writing` is set, written.
   void watch(int socket, bool writing) { sockets_[socket] = writing; }
   void forget(int socket) { sockets_.erase(socket); }
 
-  // HTTP requests. `easy` is a handle of libcurl, which must be owned by `ended`.
+  // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `ended`. `ended` is called
+  // with libcurl's result code.
   void start(void* easy, std::function<void(int result)> ended);
   void cancel(void* easy);
-  // Waits until all requests have finished, but not longer than this. Their results aren't reported.
+  // Waits until all requests have finished or the time is over. Their callbacks aren't called.
   void finish(double milliseconds);
 
  private:

@@ -48,8 +48,8 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   makeBoxes();
   if (numMarked_ > static_cast<int>(cells_.size()) * 3 / 4) return shown;
   cut(shown);
-  // A rotated quad needs a batch for each box. Starting a batch takes a driver as long as drawing this many
-  // cells.
+  // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. Starting a
+  // batch takes a driver as long as drawing this many cells.
   constexpr int cellsPerBatch = 40;
   const int numMore = static_cast<int>(cut_.batches.size()) - static_cast<int>(shown.batches.size());
   return numMore > static_cast<int>(cells_.size()) / cellsPerBatch ? shown : cut_;
@@ -71,7 +71,8 @@ void Patches::markQuads(const Frame& frame, Differs differs) {
   }
 }
 
-// Makes boxes from runs of marked cells. A box grows downwards while the next row has the same run.
+// Covers the marked cells with boxes. Each run of marked cells in a row becomes a box, which grows downwards
+// as long as the next row has the same run.
 void Patches::makeBoxes() {
   boxes_.clear();
   numMarked_ = 0;

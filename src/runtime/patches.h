@@ -22,7 +22,8 @@ class Patches {
   void markQuads(const Frame& frame, Differs differs);
   void makeBoxes();
   void cut(const Frame& shown);
-  bool cut(const Frame& shown, const Frame::Batch& batch);  // returns whether anything of the batch is left
+  // Adds the parts of the batch that must be redrawn to `cut_`. Returns whether there are any.
+  bool cut(const Frame& shown, const Frame::Batch& batch);
 
   static Area areaOf(const Frame& frame, int quad);
   bool isMarked(const Area& area) const;  // whether all cells of the area are marked

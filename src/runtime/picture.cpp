@@ -20,7 +20,8 @@ namespace runtime {
 
 namespace {
 
-// A small file may claim a size far beyond the available memory.
+// The largest accepted picture, in pixels. Without this limit, a small file that claims a huge size could use
+// up the memory.
 constexpr std::uint64_t largestArea = 4096 * 4096;
 constexpr Picture::Pixel broken = 0xFFFF00FF;
 
@@ -36,8 +37,8 @@ void checkSize(std::uint64_t width, std::uint64_t height, const std::string& nam
   if (width * height > largestArea) throw std::runtime_error("picture too large: " + name);
 }
 
-// The pixels are decoded much later, when a broken file can't be reported any more. So the checksums are
-// compared at once, which takes a fraction of the time.
+// Returns whether the checksums of a PNG file are right. They are compared when the file is loaded, because
+// its pixels are only decoded much later, when an error can't be reported any more.
 bool intact(const std::string& png) {
   constexpr std::size_t signature = 8, lengthAndType = 8, checksum = 4;
   for (std::size_t at = signature; at + lengthAndType + checksum <= png.size();) {
@@ -77,8 +78,8 @@ Size sizeOfPng(const std::string& bytes, const std::string& name) {
   return {static_cast<int>(header.width), static_cast<int>(header.height)};
 }
 
-// A truncated file lacks the marker at its end. Other irregularities are accepted, because cameras produce
-// them, too.
+// Throws if the file is truncated, which it recognises by the missing end marker. Other faults are accepted,
+// because cameras produce them, too.
 Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const Jpeg header(tjInitDecompress(), tjDestroy);
   Size size;
@@ -184,8 +185,8 @@ void unpack(const std::string& bytes, Picture& picture) {
   isJpeg(bytes) ? unpackJpeg(bytes, picture) : unpackPng(bytes, picture);
 }
 
-// If the file was deleted, damaged or replaced by a picture of another size since it was loaded, fills the
-// picture with the placeholder colour.
+// Decodes a file that was loaded earlier. If it has been deleted, damaged or replaced by a picture of another
+// size since then, the picture is filled with the placeholder colour.
 void unpackFile(const std::filesystem::path& file, Picture& picture) {
   try {
     const std::string bytes = readFile(file);
@@ -305,7 +306,8 @@ Picture::Pixel Picture::pixel(int x, int y) const {
   return pixels()[static_cast<std::size_t>(y) * width_ + x];
 }
 
-// If there isn't enough memory, the next frame tries again.
+// Computes the pixels if that hasn't been done yet. If it fails, for example because memory is short, the
+// next call tries again.
 const Picture::Pixel* Picture::pixels() const {
   if (paint_ && pixels_.empty()) {
     pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);

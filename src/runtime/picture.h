@@ -38,8 +38,10 @@ class Picture {
   Pixel pixel(int x, int y) const;
   const Pixel* pixels() const;  // row by row
   Pixel* pixels();
-  void freePixels() const;             // does nothing if they can't be painted again
-  bool staysInGraphicsMemory = false;  // its copy there is never removed to make room for others
+  // Frees the memory until the pixels are needed again. Does nothing if they can't be painted again.
+  void freePixels() const;
+  // True: the copy in the graphics memory is never removed to make room for other pictures.
+  bool staysInGraphicsMemory = false;
 
   void fill(Pixel color);
   void fill(int x, int y, int width, int height, Pixel color);

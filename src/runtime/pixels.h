@@ -1,5 +1,5 @@
-// Processes four pixels at a time, in any byte order, with vector instructions that every processor has, but
-// that compilers don't generate by themselves.
+// Processes four pixels at a time, whatever their byte order. This uses vector instructions that every
+// processor has, but that compilers don't generate by themselves.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ inline Pixels sumOfBytes(Pixels some, Pixels others) {
   return reinterpret_cast<Pixels>(reinterpret_cast<Bytes>(some) + reinterpret_cast<Bytes>(others));
 }
 
-// As the function for a single pixel in graphics.h
+// Multiplies the colours of four pixels by their alpha, as `premultiplied` in graphics.h does for one.
 inline Pixels premultiplied(Pixels pixels) {
   using Channels [[gnu::vector_size(16)]] = std::uint16_t;
   const Pixels alphas = pixels >> 24;

@@ -15,9 +15,9 @@ struct PointerEvent {
   double delta = 0;       // rotation of the wheel; positive: up
   bool isDown = false;    // whether the pointer is pressed; still true for `release` and `tap`
   DisplayObject* target;  // the object that was hit; for `over` and `out` the one that is entered or left
-  bool isCutOff = false;  // a release without effect, since another finger has become the pointer
+  bool isCutOff = false;  // true for a `release` sent because another finger has become the pointer
 
-  void stop() { stopped = true; }  // later listeners don't get it
+  void stop() { stopped = true; }  // later listeners don't get the event
   bool stopped = false;
 };
 
@@ -26,7 +26,7 @@ struct KeyEvent {
   bool shift = false, control = false;
   // Marks the key as handled. Otherwise a phone's back key closes the program.
   void cancel() { canceled = true; }
-  void stop() { stopped = true; }  // later listeners don't get it
+  void stop() { stopped = true; }  // later listeners don't get the event
   bool canceled = false, stopped = false;
 };
 

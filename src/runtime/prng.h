@@ -15,7 +15,7 @@ class PRNG {
   static PRNG seededBy(const Clock& clock);  // a different sequence at each start of the program
 
   std::uint32_t nextUnsignedInt();
-  std::string toString() const;  // the next number, without drawing it
+  std::string toString() const;  // the next number as text; it isn't used up by this call
 
   // Each draws exactly one number. An empty range is an error.
   std::uint32_t Exclusive(std::uint32_t max);                       // 0 to max - 1

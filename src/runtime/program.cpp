@@ -72,7 +72,7 @@ StartOptions parse(const std::vector<std::string>& arguments) {
   return options;
 }
 
-// Destroys the owner, and sends its last requests, such as a player's logout.
+// Destroys what the program has shown, and waits until its last requests are sent, such as a player's logout.
 void end(Application& application, std::shared_ptr<void> owner) {
   constexpr double patience = 500;
   owner.reset();
@@ -103,13 +103,14 @@ int draw(StartOptions options, const SceneFactory& scene) {
   return 0;
 }
 
-// Closing the terminal quits the game as SIGTERM does, which SDL reports as an event. `nohup` keeps it
-// running.
+// Makes the game quit when its terminal is closed, unless it was started with `nohup`. SIGHUP is turned into
+// SIGTERM, which SDL reports as an event.
 void endWithTheTerminal() {
   if (std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
 }
 
-// Message boxes don't wrap lines, and cut off text that is wider than the screen.
+// Breaks a text into short lines, because message boxes don't wrap it and cut off what is wider than the
+// screen.
 std::string inLines(std::string text) {
   constexpr std::size_t longest = 60;
   for (std::size_t begin = 0; text.size() - begin > longest;) {
@@ -145,7 +146,8 @@ static constexpr char startOptions[] = R"(
   --insets 80,0,80,40   margins of its screen that a notch or bar covers: left, top, right, bottom
 )";
 
-// A handler instead of SIG_IGN, since programs started by this one would inherit ignored signals.
+// Sets an empty handler instead of SIG_IGN, because programs started by this one would inherit ignored
+// signals.
 void ignoreOutputSignals() {
   for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
 }

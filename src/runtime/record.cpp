@@ -17,8 +17,8 @@ Record parseOrNull(std::string_view json) {
   return record.is_discarded() ? Record() : record;
 }
 
-// Most texts contain nothing that JSON has to escape. This check is faster than `dump`, which examines each
-// letter separately.
+// Most strings contain nothing that JSON has to escape. This check is faster than `dump`, which examines each
+// character separately.
 static void append(std::string& json, const std::string& text) {
   static constexpr auto plain = [] {
     std::array<bool, 256> letters{};
@@ -69,7 +69,8 @@ const Record& member(const Record& record, std::string_view key) {
   return found == record.end() ? absent : *found;
 }
 
-// The whole text must be one number, decimal or hexadecimal with "0x". White space around it is ignored.
+// Returns 0 unless the whole string is one number, decimal or hexadecimal with "0x". White space around it is
+// ignored.
 double toNumber(std::string_view text) {
   const auto blank = " \t\r\n";
   const auto start = text.find_first_not_of(blank);
@@ -95,7 +96,8 @@ double toNumber(const Record& value) {
   return 0;
 }
 
-// Larger numbers are truncated to their low 32 bits, so that seeds and colours are right with either sign.
+// Numbers with more than 32 bits are truncated to the low 32 bits. So seeds and colours are read correctly
+// whether they were stored as signed or as unsigned numbers.
 static std::uint32_t toBits(double value) {
   if (!std::isfinite(value)) return 0;
   const double rest = std::fmod(std::trunc(value), 0x1p32);

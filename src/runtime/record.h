@@ -44,21 +44,23 @@ struct NamedValues : std::list<std::pair<const Name, Value>, Allocator> {
   }
 };
 
-// Look-ups by name walk through the record: copy large tables into maps. Values in an array move when it
-// grows. Headers only declare records; sources that create or read them include <nlohmann/json.hpp>.
+// Finding a value by its name takes linear time, so copy large tables into maps. References to values in an
+// array become invalid when it grows. Headers only declare records; sources that create or read them include
+// <nlohmann/json.hpp>.
 using Record = nlohmann::basic_json<NamedValues>;
 using RecordPtr = std::shared_ptr<const Record>;
 RecordPtr share(Record record);
 
-// Converts records from and to JSON texts. These functions save each source from compiling the parser again.
-Record parse(std::string_view json);        // throws if the text is broken
-Record parseOrNull(std::string_view json);  // null if the text is broken
+// Converts records from and to JSON. Sources that use these functions don't have to compile the JSON parser
+// again.
+Record parse(std::string_view json);        // throws if it isn't valid JSON
+Record parseOrNull(std::string_view json);  // null if it isn't valid JSON
 std::string toJson(const Record& record);   // same result as `record.dump()`, in a third of the time
 
 const Record& member(const Record& record, std::string_view key);  // null if there is no such key
 
-// Conversions. Real numbers are truncated toward zero, texts are parsed as numbers, and everything else that
-// isn't a number gives 0.
+// Conversions to numbers. Strings are parsed, and everything else that isn't a number gives 0. `toInteger`
+// and `toUnsigned` truncate real numbers toward zero.
 double toNumber(const Record& value);
 std::int32_t toInteger(const Record& value);
 std::uint32_t toUnsigned(const Record& value);

@@ -47,7 +47,8 @@ const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage); }
 )";
 
-// The common part of the following shaders. Each recolouring has three rows, see Frame::Recoloring.
+// The common part of the shaders for recolouring and filters. Each recolouring has three rows, see
+// Frame::Recoloring.
 const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Frame::blockSize) + R"(];
 uniform sampler2D layer;
 uniform vec4 map;
@@ -154,7 +155,8 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   }
   pages_.beginFrame(pictureMemory);
   const Canvas::Ground ground = groundOf(stage);
-  const bool follows = std::exchange(follows_, false);  // stays false if an object throws while it is drawn
+  // `follows_` stays false if an object throws while it is drawn.
+  const bool follows = std::exchange(follows_, false);
   const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);
   if (follows && !differs && !isLost_) {
     follows_ = true;
@@ -316,7 +318,8 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   }
 }
 
-// Switches the scissor test off, because drivers then just copy the memory.
+// Copies the first layer to the window. The scissor test is switched off, because drivers then just copy the
+// memory.
 void Renderer::show() {
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
   glDisable(GL_SCISSOR_TEST);
@@ -329,7 +332,7 @@ PicturePtr Renderer::read() const {
   glBindFramebuffer(GL_FRAMEBUFFER, layers_[0].frameBuffer);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
   for (int i = 0; i < width_ * height_; ++i) {
-    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // blue is the first byte; premultiplied
+    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // red is the first byte; premultiplied
     const auto channel = [&](int shift) {
       const Picture::Pixel value = from >> shift & 255;
       return alpha > 0 ? std::min<Picture::Pixel>(255, (value * 255 + alpha / 2) / alpha) : 0;

@@ -23,18 +23,20 @@ class Renderer {
   ~Renderer();
   Renderer(const Renderer&) = delete;
 
-  // See Window. The pictures' copies may take up to `pictureMemory` bytes.
+  // Draws the stage, or returns false if nothing has changed. `now` is in milliseconds. The pictures' copies
+  // may take up to `pictureMemory` bytes.
   bool draw(const Stage& stage, double now, std::size_t pictureMemory);
-  // Draws an object's content into a picture, see Application.
+  // Draws an object's content into a picture, see Application::draw.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
   void requestRedraw() { isLost_ = true; }
-  void setBackdrop(unsigned texture, int left, int top);  // see Window
+  void setBackdrop(unsigned texture, int left, int top);  // see Window::setBackdrop
 
  private:
   struct Program {
     unsigned name;
-    int view, map, amount, recolorings;  // locations of its uniforms; -1 for those that it lacks
+    // Locations of the program's uniforms; -1 if it doesn't have the uniform.
+    int view, map, amount, recolorings;
   };
 
   Canvas::Ground groundOf(const Stage& stage) const;
@@ -60,19 +62,20 @@ class Renderer {
   Patches patches_;
   bool follows_ = false;  // whether the first layer still shows the stage's last frame, for reuse
   bool isLost_ = false;   // whether the window has lost its content
-  // Until this time whole frames are drawn without comparing them, because most quads were changing.
+  // Until this time, frames are drawn whole without comparing them to the last one, because most of their
+  // quads were changing.
   double compareAgainAt_ = 0;
   int width_ = 0, height_ = 0;
   Canvas::Ground backdrop_;
 
-  // Each program is created when it is first needed, because compiling it takes long.
+  // Each program is created when it is first needed, because compiling it takes time.
   enum { quads, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
   std::array<std::optional<Program>, numPrograms> programs_;
   // As large as the target. The first layer is what is shown; filters and still pictures use the others.
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
-  std::size_t numIndexed_ = 0;  // quads in the index buffer
+  std::size_t numIndexed_ = 0;  // number of quads that the index buffer is large enough for
 };
 
 }  // namespace runtime

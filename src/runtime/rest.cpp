@@ -8,7 +8,7 @@ namespace runtime {
 
 Rest::Rest(Application& application, double frameRate)
     : application_(application), frameRate_(frameRate), lively_(application.clock->milliseconds()) {
-  constexpr int first = std::numeric_limits<int>::max();  // before listeners that might stop the event
+  constexpr int first = std::numeric_limits<int>::max();  // called before listeners that might stop the event
   const auto wake = [this](auto&) {
     lively_ = application_.clock->milliseconds();
     end();
@@ -26,7 +26,7 @@ void Rest::turn(bool isCalm) {
   application_.frameRate = std::min(frameRate_, usualRate_);
 }
 
-// Changes nothing if other code has set another rate meanwhile.
+// Restores the usual frame rate, unless other code has changed it in the meantime.
 void Rest::end() {
   const double usual = std::exchange(usualRate_, 0);
   if (usual > 0 && application_.frameRate == std::min(frameRate_, usual)) application_.frameRate = usual;

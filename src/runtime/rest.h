@@ -7,15 +7,16 @@
 
 namespace runtime {
 
-// For scenes in which sometimes only the weather moves. After two calm seconds the loop runs at the lower
-// rate, until the user touches the stage or presses a key, or the scene isn't calm any more.
+// For scenes in which often nothing moves but the weather. After two calm seconds the loop runs at the lower
+// frame rate. It returns to the usual rate when the user touches the stage or presses a key, or when the
+// scene isn't calm any more.
 class Rest {
  public:
   Rest(Application& application, double frameRate);
   ~Rest() { end(); }
   Rest(const Rest&) = delete;
 
-  void turn(bool isCalm);  // call this in each turn
+  void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
   void end();              // returns to the usual rate
   double calmFor() const { return application_.clock->milliseconds() - lively_; }
 
@@ -23,7 +24,7 @@ class Rest {
   Application& application_;
   const double frameRate_;
   double usualRate_ = 0;  // 0 while the loop runs at its usual rate
-  double lively_;         // time of the last event
+  double lively_;         // when the last input arrived or the scene was last not calm, in milliseconds
   std::vector<Listener> listeners_;
 };
 

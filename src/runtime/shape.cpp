@@ -17,7 +17,7 @@ Shape& Shape::ellipse(Rectangle box, Rgb color, double alpha) {
   return add(box, box.width / 2, box.height / 2, color, alpha);
 }
 
-// Approximates the rounded ends by slices with straight sides.
+// Adds a box with rounded corners. Its top and bottom are approximated by slices with straight sides.
 Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, double alpha) {
   const auto slice = [&](double top, double topInset, double bottom, double bottomInset) {
     areas_.push_back({{{{box.x + topInset, top},
@@ -28,7 +28,8 @@ Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, doub
                       static_cast<float>(alpha)});
   };
   const int numSlices = radiusY > 0 ? std::clamp(static_cast<int>(radiusY), 2, 16) : 0;
-  double height = 0, inset = radiusX;  // outer edge of the next slice: distance from the box's end, and inset
+  // The outer edge of the next slice: its distance from the top or bottom of the box, and from the sides.
+  double height = 0, inset = radiusX;
   for (int i = 1; i <= numSlices; ++i) {
     const double angle = std::numbers::pi / 2 * i / numSlices;
     const double nextHeight = radiusY * (1 - std::cos(angle)), nextInset = radiusX * (1 - std::sin(angle));
@@ -70,7 +71,7 @@ bool Shape::covers(Point point) const {
       const double turn = side.x * (point.y - corner.y) - side.y * (point.x - corner.x);
       left += turn<0, right += turn> 0;
     }
-    return (left == 0) != (right == 0);  // a point inside is on the same side of all edges
+    return (left == 0) != (right == 0);  // the point is inside if it is on the same side of all edges
   };
   return std::any_of(areas_.begin(), areas_.end(), holds);
 }

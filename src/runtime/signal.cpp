@@ -41,7 +41,7 @@ Listener Listeners::add(Function function, int priority) {
 }
 
 void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
-  const auto list = list_;  // this signal may be destroyed during the dispatch
+  const auto list = list_;  // a copy, because this signal may be destroyed during the dispatch
   if (!list) return;
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;

@@ -31,8 +31,8 @@ class Listener {
   std::shared_ptr<Registration> registration_;
 };
 
-// The common part of all signals. It is compiled here and not in the templates below, because the lists of
-// long-lived signals mustn't contain code of a module that has been closed.
+// The common part of all signals. It isn't a template, because templates are compiled into the modules that
+// use them. Lists of long-lived signals mustn't contain code of a module that has been closed.
 class Listeners {
  public:
   using Function = std::function<void(void* arguments)>;

@@ -10,7 +10,7 @@ namespace runtime {
 
 class StackTrace {
  public:
-  StackTrace();              // of the calling function
+  StackTrace();              // records the current call stack
   std::string text() const;  // a line for each call with a known name, the innermost first
 
  private:

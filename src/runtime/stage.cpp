@@ -87,7 +87,7 @@ void Stage::deliver(const Input& input) {
       if (input.id == down_.value_or(mouse)) dispatchPointer(PointerEvent::move, meet(input.position));
       break;
     case Input::release:
-      if (input.id != down_) return;  // another finger than the pointer, or the press was outside the window
+      if (input.id != down_) return;  // this finger isn't the pointer, or the press was outside the window
       dispatchPointer(PointerEvent::release, meet(input.position));
       if (DisplayObject* object = tapped(); object && !isInputBlocked())
         dispatchPointer(PointerEvent::tap, *object);
@@ -137,15 +137,15 @@ void Stage::enter(DisplayObject* target) {
 }
 
 void Stage::forget(DisplayObject& object) {
-  // Even a weak pointer mustn't outlive the module that created the object, because it uses the module's
-  // code.
+  // Removes the weak pointer to an object that has left the stage. It mustn't outlive the module that created
+  // the object, because it uses the module's code.
   if (!object.stage()) eraseFrom(pressed_, object);
   if (std::erase(entered_, &object) > 0) dispatchPointer(PointerEvent::out, object);
 }
 
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
   PointerEvent event{kind, position_, delta, down_.has_value(), &target, isCutOff};
-  // A copy, since listeners may change the tree.
+  // The target and its ancestors. This is a copy, because listeners may change the tree.
   std::vector<std::shared_ptr<DisplayObject>> path;
   const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
   for (auto* object = &target; object && object != this; object = rises ? object->parent_ : nullptr) {

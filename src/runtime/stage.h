@@ -20,7 +20,7 @@ class Stage : public Container {
   Rgb clearColor = 0;
 
   Signal<> resized;
-  Signal<double> frame;  // dispatched in each turn; seconds since the last one
+  Signal<double> frame;  // dispatched in each turn, with the seconds since the last turn
 
   // The pointer. An event is sent to the object that was hit, then to its parents up to the stage. `over` and
   // `out` are only sent to the objects that the pointer enters or leaves.
@@ -38,16 +38,17 @@ class Stage : public Container {
   Signal<KeyEvent&> keyDown, keyUp;
   Signal<const std::string&> typed;    // typed text, in the keyboard's layout
   std::weak_ptr<DisplayObject> focus;  // the object that gets typed text
-  std::string clipboard;               // what was copied last, here or in other programs
+  std::string clipboard;               // the text that was copied last, in this or another program
 
   // The window
-  Signal<> activated, deactivated;  // the window comes to the front; loses the focus or is minimised
+  Signal<> activated, deactivated;  // when the window gets the focus; when it loses the focus or is minimised
   bool isActive() const { return active_; }
   bool fullScreen = false;     // may also be changed by the user
   bool keepsScreenOn = false;  // keeps the device from turning its screen off
 
-  // Input from the window or from a test. It is delivered in the next turns of the loop. A press and a
-  // release are never delivered in the same turn: the second one and everything after it waits for the next.
+  // Adds input from the window or from a test, which is delivered in the next turns of the loop. Each turn
+  // delivers at most one press or release. The next press or release waits for the next turn, with all input
+  // after it.
   void press(Point position, int id = 0);  // 0 is the mouse; fingers are numbered from 1
   void move(Point position, int id = 0);
   void release(Point position, int id = 0);
@@ -84,7 +85,8 @@ class Stage : public Container {
   std::map<int, Point> touches_;
   std::optional<int> down_;  // the finger or button that is the pointer while it is pressed
   Point pressedAt_;
-  // The objects that got the press, from the target upwards; empty once the pointer has moved.
+  // The object that was pressed and its ancestors. Empty once the pointer has moved, because releasing it
+  // isn't a tap then.
   std::vector<std::weak_ptr<DisplayObject>> pressed_;
   std::vector<DisplayObject*> entered_;  // objects under the pointer, from the innermost to the stage's child
   std::shared_ptr<void> block_;

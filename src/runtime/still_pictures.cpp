@@ -51,7 +51,7 @@ void StillPictures::keep(const FrameChanges& changes) {
 
 void StillPictures::findMore(const Frame& now, int first, int end) {
   constexpr int patience = 4;
-  constexpr double worthwhile = 100 * 100;  // pixels that a picture must save
+  constexpr double worthwhile = 100 * 100;  // a picture must save at least this many pixels
   const auto stays = [&](int i) {
     const Frame::Batch& batch = now.batchOf(i);
     const bool isOver = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
@@ -70,11 +70,12 @@ void StillPictures::findMore(const Frame& now, int first, int end) {
     double toPaint = areaOf(still.box);
     const bool isGround = now.batchOf(first).blend == Frame::Batch::opaque;
     for (; still.end < end && stays(still.end); ++still.end) {
-      // On the stage, an additive quad and its background are limited to white before the next quad covers
-      // them. A picture without the background can't reproduce that, so it ends there.
+      // Ends the picture before a quad that covers additive ones. On the stage, an additive quad and its
+      // background are limited to white before the next quad covers them. A picture without that background
+      // can't reproduce this.
       if (!isGround && addsLight(still.end - 1) && !addsLight(still.end)) break;
       const Frame::Box box = now.boundsOf(still.end), both = unionOf(still.box, box);
-      if (areaOf(both) > toPaint + areaOf(box)) break;  // it is too far from the others
+      if (areaOf(both) > toPaint + areaOf(box)) break;  // this quad is too far from the others
       still.box = both;
       toPaint += areaOf(box);
     }

@@ -12,7 +12,7 @@ namespace runtime {
 class StillPictures {
  public:
   struct Still {
-    int first, end;  // the quads that it replaces
+    int first, end;  // the picture replaces the quads from `first` up to, but not including, `end`
     Frame::Box box;
     TexturePtr picture;  // null until the renderer has drawn it
   };
@@ -28,7 +28,7 @@ class StillPictures {
   void keep(const FrameChanges& changes);
   void findMore(const Frame& now, int first, int end);
 
-  std::vector<int> ages_, lastAges_;  // for each quad, the number of frames that it hasn't changed for
+  std::vector<int> ages_, lastAges_;  // for each quad, the number of frames since it last changed
   std::vector<Still> stills_, found_;
   Frame short_, part_;
 };

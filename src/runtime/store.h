@@ -12,7 +12,8 @@ class Application;
 
 class Store {
  public:
-  // `name` may come from any source: it can't lead out of the folder. A damaged file counts as empty.
+  // The file is named after `name`. Special characters are escaped, so it is always in the user's folder. A
+  // damaged file counts as empty.
   Store(Application& application, const std::string& name);
 
   const Record& get(const std::string& key) const;  // null if there is no such key

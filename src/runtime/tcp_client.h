@@ -26,7 +26,8 @@ class TcpClient {
 
   std::function<void()> opened;
   std::function<void(const std::string& bytes)> received;  // a message may arrive in several pieces
-  std::function<void(const std::string& reason)> closed;   // called once, also if connecting fails
+  // Called once when the connection ends or can't be opened.
+  std::function<void(const std::string& reason)> closed;
 
  private:
   enum class State { opening, open, closed };

@@ -4,7 +4,7 @@ namespace runtime {
 
 static constexpr char32_t unreadable = 0xFFFD;
 
-// Returns the character that begins at `position`, and moves `position` behind it.
+// Returns the character that begins at `position`, and advances `position` to the next one.
 static char32_t next(std::string_view utf8, std::size_t& position) {
   const auto byte = [&](std::size_t index) { return static_cast<unsigned char>(utf8[index]); };
   const char32_t first = byte(position++);
@@ -82,8 +82,9 @@ std::string substring(std::string_view text, std::size_t start, std::size_t coun
   return std::string(text.substr(from, skip(count) - from));
 }
 
-// Ranges of lowercase letters in the order Latin, Greek, Cyrillic, Armenian, and how far before them their
-// uppercase letters are. In ranges with step 2, uppercase and lowercase letters alternate.
+// Ranges of lowercase letters in the order Latin, Greek, Cyrillic, Armenian. `distance` is a lowercase
+// letter's code minus that of its uppercase letter. In ranges with step 2, uppercase and lowercase letters
+// alternate.
 static constexpr struct {
   char32_t first, last;
   unsigned distance, step = 1;

@@ -1,4 +1,4 @@
-// Functions for UTF-8 texts. They count and cut by character, not by byte, and change the case of Latin,
+// Functions for UTF-8 strings. They count and cut by character, not by byte, and change the case of Latin,
 // Greek, Cyrillic and Armenian letters.
 #pragma once
 
@@ -20,8 +20,8 @@ char32_t toUpper(char32_t character);
 char32_t toLower(char32_t character);
 std::string toUpper(std::string_view text);
 std::string toLower(std::string_view text);
-// Shortens texts of more than `count` characters, and ends them with `ending`. If there is no room for that,
-// the text is only cut.
+// Shortens strings of more than `count` characters, and ends them with `ending`. If `ending` itself is too
+// long, the string is only cut.
 std::string truncated(std::string_view text, std::size_t count, std::string_view ending = "...");
 std::string_view trimmed(std::string_view text);  // without white space at its ends
 std::string capitalized(std::string_view text);   // with a capital first letter

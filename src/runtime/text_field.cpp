@@ -24,7 +24,7 @@ struct TextField::Layout {
   std::vector<Line> lines;
   Point size;
   std::size_t numCharacters = 0;
-  bool wordBroken = false;  // a word was longer than a line
+  bool wordBroken = false;  // whether a word had to be broken because it was longer than a line
 
   std::size_t endOf(std::size_t line) const {
     return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
@@ -109,7 +109,7 @@ static bool maySplit(char32_t before, char32_t after) {
   return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
 }
 
-// A blank between groups of digits doesn't end the word: "12 345" is one.
+// A blank between groups of digits doesn't separate words, so that a number like "12 345" is never broken.
 static bool isInNumber(std::u32string_view text, std::size_t blank) {
   const auto isDigit = [&](std::size_t i) { return i < text.size() && text[i] >= '0' && text[i] <= '9'; };
   return text[blank] == ' ' && blank > 0 && isDigit(blank - 1) && isDigit(blank + 1) && isDigit(blank + 2) &&
@@ -120,7 +120,9 @@ static bool isInNumber(std::u32string_view text, std::size_t blank) {
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double limit) {
   std::size_t lineStart = clusters.size();
-  std::size_t textEnd = lineStart, wordStart = lineStart;  // blanks before the current word are between them
+  // `textEnd` is the end of the last complete word, `wordStart` the start of the current one. Blanks are
+  // between them.
+  std::size_t textEnd = lineStart, wordStart = lineStart;
   double x = 0, textWidth = 0, wordX = 0;
 
   const auto endLine = [&](std::size_t last, std::size_t next, double width) {
@@ -173,7 +175,7 @@ const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   const std::u32string text = decode(text_);
   const double scale = style_.size / font_->size();
-  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // with the index of their first character
+  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // each with the index of its first character
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
     paragraphs.emplace_back(start, font_->layOut(std::u32string_view(text).substr(start, end - start)));
@@ -195,7 +197,7 @@ const TextField::Layout& TextField::layout() const {
   // A box that was made as wide as a measured text must fit that text, despite rounding.
   double widest = style_.boxWidth / scale + 1e-6, tooNarrow = widest / 2;
   auto layout = breakLines(widest);
-  // Looks for the narrowest box that doesn't need more lines.
+  // For the style `even`, looks for the narrowest line width that doesn't need more lines.
   for (int step = 0; step < 6 && style_.even && layout->lines.size() > paragraphs.size(); ++step) {
     const double middle = (tooNarrow + widest) / 2;
     auto narrower = breakLines(middle);

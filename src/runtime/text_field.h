@@ -18,7 +18,7 @@ class TextField : public DisplayObject {
     Rgb color = 0xFFFFFF;
     Align align = Align::left;
     VerticalAlign verticalAlign = VerticalAlign::top;
-    double boxWidth = 0;   // 0: as wide as the text; otherwise lines are aligned in it
+    double boxWidth = 0;   // 0: as wide as the text; otherwise lines are aligned within this width
     double boxHeight = 0;  // 0: as high as the text
     bool wrap = true;      // breaks lines between words if the box has a width
     bool even = false;     // makes the lines about equally long, so that the last one isn't a single word
@@ -33,7 +33,7 @@ class TextField : public DisplayObject {
   virtual void setText(std::string_view text);
   const Style& style() const { return style_; }
   void setStyle(const Style& style);
-  void setColor(Rgb color) { style_.color = color; }                   // doesn't need a new layout
+  void setColor(Rgb color) { style_.color = color; }  // faster than `setStyle`, because the layout stays
   void shrinkToFit(double width, double height, double smallest = 8);  // reduces the size until the text fits
 
   Point textSize() const;  // size of the text itself, not of its box
@@ -41,10 +41,10 @@ class TextField : public DisplayObject {
   bool fits() const;              // whether the text fits into its box without breaking a word
   Rectangle drawnBounds() const;  // bounds of the glyphs themselves, in the field's own space
 
-  // Positions of characters, counted from 0. The caret's box has no width; after the last character it is at
-  // the end of the text.
+  // Returns the box of the caret before this character, counted from 0. The box has no width. If the index is
+  // too large, the caret is at the end of the text.
   Rectangle caretBefore(std::size_t character) const;
-  // The character before which the caret is nearest to the point.
+  // Returns the index of the character before which the caret is nearest to the point.
   std::size_t caretNear(Point point) const;
 
   Rectangle characterBox(std::size_t character) const;  // empty for a line break

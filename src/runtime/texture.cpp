@@ -14,7 +14,7 @@ Texture::Texture(PicturePtr picture, double scale, bool mipmaps)
 
 Texture::Texture(const Texture& whole, Rectangle region, Rectangle frame)
     : picture_(whole.picture_), frame_(frame), scale_(whole.scale_), mipmaps_(whole.mipmaps_) {
-  // Limits the region to the whole texture, because the picture may contain others around it.
+  // Limits the region to the whole texture, because the picture may contain other textures around it.
   const Rectangle& area = whole.region_;
   region_.x = area.x + std::clamp(region.x, 0.0, area.width);
   region_.y = area.y + std::clamp(region.y, 0.0, area.height);
@@ -51,7 +51,8 @@ std::vector<int> RectanglePacker::pack() {
   struct Step {
     int x, y;  // from x to the next step, everything above y is occupied
   };
-  // Each box has padding on its right and lower side. The area is enlarged by one padding to make up for it.
+  // Each box has padding on its right and lower side. Boxes at the right and lower edge don't need it, so the
+  // area is enlarged by one padding.
   const int right = width_ + padding_, bottom = height_ + padding_;
   std::vector<Step> skyline{{0, 0}};
   std::vector<int> leftOut;

@@ -45,7 +45,7 @@ class TextureAtlas {
 
   void add(const std::string& name, Rectangle region, Rectangle frame = {});
   TexturePtr get(const std::string& name) const;                    // null for an unknown name
-  std::vector<TexturePtr> getAll(const std::string& prefix) const;  // in name order
+  std::vector<TexturePtr> getAll(const std::string& prefix) const;  // with this prefix, sorted by name
   const Texture& whole() const { return whole_; }
 
  private:

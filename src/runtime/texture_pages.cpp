@@ -60,12 +60,13 @@ std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
 }
 
 TexturePages::TexturePages() {
-  // Returns the memory of pictures to the system as soon as they have been copied.
+  // Makes the allocator return the memory of large pictures to the system as soon as it is freed.
   for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 1 << 20);
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
   const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
   format_ = known ? blueFirst : GL_RGBA;
-  // Larger pages take long to create, even for a single picture, and waste memory.
+  // Limits the size of a page. Larger ones take a long time to create, even for a single picture, and waste
+  // memory.
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
   pageWidth_ = std::min(pageWidth_, 2048);
   pageHeight_ = pageWidth_ / 2;
@@ -177,7 +178,7 @@ void TexturePages::freeUnused() {
 }
 
 void TexturePages::beginFrame(std::size_t memory) {
-  constexpr int patience = 600;  // frames
+  constexpr int patience = 600;  // a picture may be removed if it wasn't drawn for this many frames
   freeUnused();
   ++frame_;
   if (bytes_ <= memory) return;

@@ -19,8 +19,8 @@ class TexturePages {
   struct Place {
     unsigned page;             // OpenGL name of the texture
     float x, y, unitX, unitY;  // texture coordinates of the picture's corner, and of one pixel
-    int upload;                // number of the upload, which tells it from earlier pictures in the same place
-    bool isOpaque;             // it has no transparent pixels
+    int upload;     // number of the upload, to distinguish it from earlier pictures in the same place
+    bool isOpaque;  // it has no transparent pixels
 
     // Texture coordinates of a part of the picture: left, top, right, bottom.
     std::array<float, 4> part(const Rectangle& pixels) const;
@@ -30,20 +30,21 @@ class TexturePages {
   ~TexturePages();
   TexturePages(const TexturePages&) = delete;
 
-  // Returns the picture's place, and copies the picture there if it isn't in the graphics memory yet.
-  // `halvings` selects a smaller copy, or the smallest if there aren't that many. `unitX` and `unitY` still
-  // refer to the pixels of the full size.
+  // Returns where the picture is in the graphics memory, after copying it there if necessary. `halvings`
+  // selects a reduced copy: 1 for half the size, 2 for a quarter. If there are fewer copies, it selects the
+  // smallest. `unitX` and `unitY` still refer to the pixels of the full size.
   const Place& findOrUpload(const Texture& texture, int halvings = 0);
   // Copies a part of the current frame buffer into a new picture.
   TexturePtr copyDrawn(int left, int top, int width, int height);
-  void freeUnused();  // frees the room of pictures that no longer exist
+  void freeUnused();  // frees the memory of pictures that no longer exist
   // To be called before each frame of the stage. If the pictures take more than `memory` bytes, it removes
-  // those that weren't drawn for some seconds, the oldest first, except those with `staysInGraphicsMemory`.
-  // They are copied again when they are needed.
+  // those that haven't been drawn for some seconds, beginning with the oldest. Pictures with
+  // `staysInGraphicsMemory` are never removed. A removed picture is copied again when it is needed.
   void beginFrame(std::size_t memory);
 
  private:
-  // A shared page is divided into shelves from top to bottom, without space between them.
+  // A shared page is divided into horizontal shelves, without space between them. A gap is a free part of a
+  // shelf.
   struct Gap {
     int x, width;
   };
@@ -90,7 +91,7 @@ class TexturePages {
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
   int uploads_ = 0, frame_ = 0;
-  std::size_t bytes_ = 0;  // of all pictures
+  std::size_t bytes_ = 0;  // graphics memory that all pictures take
 };
 
 }  // namespace runtime

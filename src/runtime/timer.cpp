@@ -107,7 +107,8 @@ void DelayedCalls::after(double delay, std::function<void()> call) {
 }
 
 void DelayedCalls::clear() {
-  std::vector<DelayedCall> ended;  // destroying the calls may call this function again
+  // Removed from `calls_` first, because destroying the calls may call `clear` again.
+  std::vector<DelayedCall> ended;
   ended.swap(calls_);
 }
 

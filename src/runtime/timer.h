@@ -13,8 +13,9 @@ namespace runtime {
 
 class Timer;
 
-// Runs all timers and delayed calls, once in each turn of the loop. No due tick is left out: ticks are called
-// in the order of their due times, then of their starts. The time advances by 250 ms per turn at most.
+// Runs all timers and delayed calls, once in each turn of the loop. Due ticks are called in the order of
+// their due times, and ticks due at the same time in the order in which their timers were started. No tick is
+// skipped. The time advances by at most 250 ms per turn.
 class Timers {
  public:
   Timers(const Clock& clock, Errors& errors);
@@ -53,14 +54,14 @@ class Timer {
   ~Timer();
 
   void start();  // does nothing if it is running
-  void stop();   // keeps currentCount()
+  void stop();   // stops without changing currentCount()
   void reset();  // stops, and counts from 0 again
   bool running() const;
   int currentCount() const { return count_; }
 
   double delay;
   int repeatCount;
-  // When `tick` is called, the count has already been increased, and after the last tick the timer has
+  // When `tick` is called, `currentCount()` already includes this tick. During the last tick, the timer has
   // already stopped.
   Function tick;
   Function completion;  // called after the last tick, unless `tick` has started the timer again

@@ -21,8 +21,8 @@ namespace runtime {
 static constexpr int unitsPerEm = 1000, precision = 64;
 static constexpr double lineTop = 937.5,
                         lineBottom = 265.5;  // distances from the baseline; they centre capitals in the line
-static constexpr double narrowing = 0.95;    // width factor of this typeface only, as in the baked font
-static constexpr double boldNarrowing = 0.88;  // the same for its bold weight, which is wider
+static constexpr double narrowing = 0.95;    // makes this typeface narrower, but not the system's fonts
+static constexpr double boldNarrowing = 0.88;  // as `narrowing`, for its bold weight, which is wider
 
 // Pixels per em at which glyphs are drawn. They are shown at 0.65 to 0.92 times that size, which keeps them
 // sharp even at positions between two pixels of the screen.

@@ -11,7 +11,7 @@ namespace runtime {
 // sizes: a text that grows or shrinks mostly reuses the same pictures.
 class Typeface : public Font {
  public:
-  explicit Typeface(const std::filesystem::path& file);  // throws std::runtime_error naming it
+  explicit Typeface(const std::filesystem::path& file);  // throws std::runtime_error naming the file
   ~Typeface() override;
 
   Line layOut(std::u32string_view text) const override;

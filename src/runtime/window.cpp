@@ -45,7 +45,8 @@ namespace {
 // The mouse is touch 0; fingers are numbered from 1.
 int touchOf(const SDL_TouchFingerEvent& finger) { return 1 + static_cast<int>(finger.fingerId); }
 
-// On keyboards with non-Latin letters, shortcuts use the key in the place of the Latin letter.
+// Returns the code of a pressed key. If the key has a non-Latin letter, returns the Latin letter that other
+// keyboards have in its place, so that shortcuts work.
 int codeOf(const SDL_Keysym& pressed) {
   const SDL_Keycode key = pressed.sym;
   if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) return keyBack;
@@ -60,8 +61,8 @@ int codeOf(const SDL_Keysym& pressed) {
 // and Alt.
 bool isCommand(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
 
-// Mesa's software driver wakes a thread per core in every frame. More than four cost more time than they
-// save.
+// Limits Mesa's software driver to four threads. It wakes all of them in every frame, so more would cost more
+// time than they save.
 void limitSoftwareDriver() { setenv("LP_NUM_THREADS", "4", false); }
 
 std::string takeText(char* text) {
@@ -76,9 +77,10 @@ struct Window::Screen : Window::Surface {
     limitSoftwareDriver();
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // otherwise SDL reports fingers as a mouse, too
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    // Without this variable there can't be a Wayland server, and its library would log an error.
+    // If this variable is missing, doesn't try Wayland: there can't be a server, and its library would log an
+    // error.
     if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
-    // Without a display SDL uses drivers whose windows are invisible.
+    // Without a display, SDL still starts, but with a driver whose windows are invisible.
     const bool started = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
     if (driver == "offscreen" || driver == "dummy") {
@@ -99,7 +101,7 @@ struct Window::Screen : Window::Surface {
                                why);
     }
     SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
-    SDL_StopTextInput();        // until an input field has the focus
+    SDL_StopTextInput();        // text input starts again when an input field gets the focus
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
     handCursor.reset(SDL_CreateSystemCursor(SDL_SYSTEM_CURSOR_HAND));
   }
@@ -195,8 +197,8 @@ struct Window::Screen : Window::Surface {
         case SDL_KEYUP: {
           const int code = codeOf(event.key.keysym);
           control = isCommand(event.key.keysym.mod);
-          // Reads the clipboard before pasting. Also before copying, because another program may have
-          // replaced the text, and copying the same text again must then count as a change.
+          // Reads the system's clipboard before pasting. This is also done before copying: if another program
+          // has replaced the text, copying the same text again must count as a change.
           if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
             stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
           }
@@ -225,7 +227,8 @@ struct Window::Screen : Window::Surface {
 
   // Opens and closes a phone's on-screen keyboard, which keeps the edited field visible.
   void serveKeyboard(Stage& stage, double pixels) {
-    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();  // the user has closed it
+    // The user has closed the keyboard.
+    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();
     const auto field = stage.focus.lock();
     if (field.get() == editedField || (!field && stage.mayTap()))
       return;  // waits for the end of a tap, because closing the keyboard moves the view
@@ -270,7 +273,7 @@ struct Window::Memory : Window::Surface {
     makeCurrent();
     renderer.reset();
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
-    eglDestroyContext(display, context);  // the display is shared by the whole process
+    eglDestroyContext(display, context);  // the display stays open, since the whole process shares it
   }
 
   void renewContext() override {

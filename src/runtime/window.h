@@ -32,18 +32,19 @@ class Window {
   bool isVisible() const;                // false if it is minimised
   void setIcon(const PicturePtr& icon);  // in its title bar and the system's lists of windows
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
-  // Graphics memory in bytes for pictures that the stage shows or has shown. If they take more, those that
-  // weren't shown for some seconds are removed, and decoded again when they come back.
+  // Limit in bytes for the graphics memory of pictures. If they take more, those that haven't been shown for
+  // some seconds are removed. They are decoded again when they are needed.
   std::size_t pictureMemory = 56 << 20;
-  // From now on, the stage's background is this texture of the window's OpenGL context, which must be as
-  // large as the stage; 0: no texture. `left` and `top` are the point of the texture that is shown in the
-  // stage's top left corner; the texture wraps around. Call this again whenever its content changes.
+  // Shows a texture as the stage's background, or none if `texture` is 0. It must belong to the window's
+  // OpenGL context and be as large as the stage. Its point (`left`, `top`) is shown in the stage's top left
+  // corner, and the texture wraps around. Call this again whenever its content changes.
   void setBackdrop(unsigned texture, int left = 0, int top = 0);
-  void makeCurrent();  // for other code that draws in the context
+  void makeCurrent();  // lets other code draw in the window's OpenGL context
 
-  // A phone may destroy the OpenGL context with everything in it, and create a new one.
-  int deviceNumber() const;  // grows with each new context
-  void loseDevice();         // replaces the context, for tests
+  // Increases with each new OpenGL context. A phone may replace the context at any time, which destroys
+  // everything in it.
+  int deviceNumber() const;
+  void loseDevice();  // replaces the OpenGL context, for tests
 
  private:
   struct Surface;
