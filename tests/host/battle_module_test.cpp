@@ -110,7 +110,7 @@ struct BattleModuleTest : testing::Test {
   }
 };
 
-TEST_F(BattleModuleTest, battleMayBeDestroyedInsideEveryCommand) {
+TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
   std::set<std::string> all;
   const auto playAll = [&](const std::string& kind) {
     const auto commands = play(kind);
@@ -132,8 +132,8 @@ TEST_F(BattleModuleTest, battleMayBeDestroyedInsideEveryCommand) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-// The lobby may cancel the loading after each file.
-TEST_F(BattleModuleTest, moduleIsUnloadedAfterABattleDestroyedWhileLoading) {
+// The lobby may destroy a battle that is still loading, after any of its files.
+TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
   for (const char* command : {"loading.start", "loading.resource_loaded"}) {
     assets = {};
     play("practice", command);

@@ -9,8 +9,8 @@
 
 namespace host {
 
-// Mostly on the player's cards and the board; unless `onlyCards` is set, sometimes also on the tool bar and
-// on any open dialog.
+// Returns a random position for a tap, mostly on the player's cards or the board. Unless `onlyCards` is set,
+// it is sometimes on the tool bar or an open dialog.
 inline runtime::Point randomTap(runtime::Random& random, bool onlyCards) {
   const auto pick = [&](const auto& places) {
     return places[static_cast<std::size_t>(random.next() * static_cast<double>(std::size(places)))];

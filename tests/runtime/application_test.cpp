@@ -22,7 +22,7 @@ struct ApplicationTest : testing::Test {
   std::vector<std::string> notes;
 };
 
-TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrame) {
+TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrameEvent) {
   const auto note = [this](const std::string& word) { return [this, word] { notes.push_back(word); }; };
   const Listener loading = application.poll.add(note("loading"));
   const Listener touched =
@@ -132,7 +132,7 @@ TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {
 }
 
 TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
-  EXPECT_FALSE(application.readText("runtime_tests").empty());  // the test program itself
+  EXPECT_FALSE(application.readText("runtime_tests").empty());  // the program file of this test
   EXPECT_THAT([&] { application.readText("absent.txt"); },
               testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));
 }

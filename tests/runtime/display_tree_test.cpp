@@ -67,7 +67,7 @@ TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
   seen.alpha = 0;
   auto& hidden = group.make<Image>(texture(100, 100));
   hidden.visible = false;
-  group.make<Image>().x = 1000;  // without a texture
+  group.make<Image>().x = 1000;  // an image without a texture has no bounds
   EXPECT_EQ(group.width(), 10);
   EXPECT_EQ(hidden.width(), 100);  // its own `visible` doesn't matter
 }
@@ -208,7 +208,7 @@ TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
   EXPECT_EQ(completed, 1);
 }
 
-TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsOwnCompletion) {
+TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsCompletionCallback) {
   Clips clips(errors);
   auto clip = std::make_unique<Clip>(std::vector<TexturePtr>{});  // a clip without frames must complete, too
   clip->loop = false;

@@ -26,7 +26,7 @@ class Drawing : public testing::Test {
  protected:
   // The colour at a point of the stage.
   Picture::Pixel at(int x, int y) { return application.snapshot()->pixel(x, y); }
-  // What a window would show after a turn that has drawn a frame, row by row.
+  // Returns what a window would show, row by row. The last turn must have drawn a frame.
   std::vector<Picture::Pixel> shown() {
     const int width = stage.stageWidth(), height = stage.stageHeight();
     std::vector<Picture::Pixel> pixels(static_cast<std::size_t>(width) * height);
@@ -73,7 +73,8 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   for (const Point outside : {Point{10, 8}, {1, 8}, {9, 7}, {9, 12}}) {
     EXPECT_EQ(shown->pixel(outside.x, outside.y), blue);
   }
-  image.rotation = std::numbers::pi;  // around its top left corner, so it is now above and to the left of it
+  // Rotates it around its top left corner, so it is now above and to the left of that point.
+  image.rotation = std::numbers::pi;
   EXPECT_EQ(at(12, 6), red);
   EXPECT_EQ(at(16, 6), green);
 }
@@ -158,7 +159,7 @@ TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
 TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
   auto& image = stage.make<Image>(plain(4, 4, red));
   EXPECT_EQ(framesDrawnBy(2), 1);
-  image.texture = plain(4, 4, green);  // is copied to the same place on the texture page
+  image.texture = plain(4, 4, green);  // the new picture is copied to the same place on the texture page
   EXPECT_EQ(framesDrawnBy(2), 1);
   EXPECT_EQ(at(1, 1), green);
 }
@@ -187,9 +188,9 @@ TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
 }
 
 // Only changed parts of a frame are redrawn, and groups of unchanging objects are drawn as a single picture.
-// Neither may be visible.
+// The result must look as if everything were drawn in each frame.
 TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
-  constexpr int scale = 8;  // pictures of small objects wouldn't be worthwhile
+  constexpr int scale = 8;  // large enough that the renderer draws groups of objects as a single picture
   stage.resize(64 * scale, 48 * scale);
   stage.clearColor = 0x204060;
   auto& world = stage.make<Container>();
@@ -332,7 +333,7 @@ TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
   EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "the shift is scaled with the subtree";
   EXPECT_THAT(at(40, 5), Near(0xFF000080));
   EXPECT_EQ(at(52, 5), black);
-  displacement->mapOffset.x = -8;  // the map's grey half, which changes nothing, is now here
+  displacement->mapOffset.x = -8;  // now the map's grey half, which shifts nothing, is at (26, 5)
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
   group.filters.clear();
   EXPECT_THAT(at(26, 5), Near(0xFF800000));
@@ -357,11 +358,11 @@ TEST_F(Drawing, ColorFilterAndColoursApplyToTheWholeSubtree) {
   group.color = {0.5, 1, 1};
   group.shine = {0, 0.2f, 1};
   EXPECT_THAT(at(0, 0), Near(0xFF4073FF));
-  group.filters = {std::make_shared<ColorFilter>(grey)};  // applied before the colours
+  group.filters = {std::make_shared<ColorFilter>(grey)};  // the filter is applied before `color` and `shine`
   EXPECT_THAT(at(0, 0), Near(0xFF2073FF));
   auto& holder = stage.make<Container>();
   holder.addChild(group);
-  holder.color = {1, 0, 1};  // applied after them
+  holder.color = {1, 0, 1};  // the parent's colour is applied after the filter
   EXPECT_THAT(at(0, 0), Near(0xFF2000FF));
   holder.color = {};
   image.blendMode = BlendMode::add;
@@ -415,7 +416,8 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
   EXPECT_THAT(at(30, 42), Near(0xFF808080));
   EXPECT_THAT(at(30, 8), Near(0xFF808080));
-  image.filters.push_back(std::make_shared<ColorFilter>(grey));  // applied to the shadow, too
+  // This second filter is applied to the shadow, too.
+  image.filters.push_back(std::make_shared<ColorFilter>(grey));
   EXPECT_THAT(at(30, 31), Near(0xFF000033));
 }
 
@@ -481,7 +483,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
 }
 
-TEST_F(Drawing, PictureHiddenForLongIsFreedIfMemoryIsShort) {
+TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
   int decoded = 0;
   const auto paint = [&](Picture& picture) { picture.fill(++decoded == 1 ? red : green); };
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8, paint, true));

@@ -90,7 +90,7 @@ TEST_F(HttpClientTest, rejectsOtherProtocolsEvenInRedirects) {
   }
 }
 
-TEST_F(HttpClientTest, rejectsResponsesBeyondTheLimit) {
+TEST_F(HttpClientTest, rejectsResponsesLongerThanTheLimit) {
   EXPECT_EQ(ask({.url = server.url("/"), .maxLength = 4}).body, "fine");
   const std::string packed = deflate(std::string(100'000, 'x'));
   const std::string bomb =
@@ -106,7 +106,7 @@ TEST_F(HttpClientTest, rejectsResponsesBeyondTheLimit) {
       << "a compressed response within the limit is unpacked";
 }
 
-TEST_F(HttpClientTest, cancelledRequestIsNeverReported) {
+TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
   std::optional<HttpCall> cancelled = send({.url = server.url("/cancelled")});
   application.turn();
   cancelled.reset();
@@ -114,7 +114,7 @@ TEST_F(HttpClientTest, cancelledRequestIsNeverReported) {
   turnUntil(1);
   EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
 
-  HttpCall call;  // replaced by its own callback
+  HttpCall call;  // the callback of the first request replaces this by a second request
   call = client.send({.url = server.url("/1")},
                      [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); });
   turnUntil(2);

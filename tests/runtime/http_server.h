@@ -14,9 +14,11 @@
 
 class HttpServer {
  public:
-  using Handler = std::function<std::string(const std::string& request)>;  // both complete, with headers
+  // Returns the response to a request. Both include their headers.
+  using Handler = std::function<std::string(const std::string& request)>;
 
-  explicit HttpServer(Handler answer) : handler_(std::move(answer)) {  // called in a thread of the server
+  // `answer` is called in a thread of the server.
+  explicit HttpServer(Handler answer) : handler_(std::move(answer)) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);

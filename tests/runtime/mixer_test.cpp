@@ -56,7 +56,7 @@ struct MixerTest : testing::Test {
   Errors errors{log};
 };
 
-TEST_F(MixerTest, SoundsCompleteAfterTheirLengthWithoutADevice) {
+TEST_F(MixerTest, SoundsEndAfterTheirUsualTimeWithoutADevice) {
   Mixer mixer(clock, errors, false);
   const SoundPtr sound = makeSound(0.5, 0);
   std::vector<std::string> notes;
@@ -168,7 +168,7 @@ TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
       EXPECT_TRUE(music->playing());
     }
     std::ifstream file(next, std::ios::binary);
-    int heard[3] = {};  // samples with only music, only the voice, and both
+    int heard[3] = {};  // numbers of samples with only music, only the voice, and both
     for (std::int16_t pair[2]; file.read(reinterpret_cast<char*>(pair), sizeof pair);) {
       if (pair[0] > 0) ++heard[pair[0] / 1000 - 1];
     }

@@ -13,7 +13,7 @@ namespace runtime {
 struct ModuleTest : testing::Test {
   static Application::Options options() {
     Application::Options options;
-    // With the renderer, because it also stores what it has drawn.
+    // Draws off-screen, because the renderer also stores objects that it has drawn.
     options.display = Application::Display::offscreen;
     options.folder = applicationFolder() / "tests";
     return options;
@@ -31,7 +31,8 @@ TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
     Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
-    EXPECT_EQ(module->function<int()>("countGuests")(), 1);  // the previous guest is gone
+    // The library was unloaded after each round, so its count began at 0 again.
+    EXPECT_EQ(module->function<int()>("countGuests")(), 1);
     application.turn();
     module->function<void(Guest*)>("destroyGuest")(guest);
     module.reset();
@@ -42,7 +43,7 @@ TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   }
 }
 
-TEST_F(ModuleTest, OnlyPlainNamesInTheApplicationFolderAreOpened) {
+TEST_F(ModuleTest, InvalidModuleNamesAndMissingFunctionsThrow) {
   for (const char* name : {"", "absent", "../tests/guest", "/usr/lib/guest"}) {
     EXPECT_THROW(Module(application, name), std::runtime_error) << name;
   }

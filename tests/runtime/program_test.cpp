@@ -23,7 +23,7 @@ class Program : public testing::Test {
     std::filesystem::remove(picture);
   }
 
-  // Returns the exit code, and stores the output on standard error in `said`.
+  // Runs the program and returns its exit code. Stores what it has written to standard error in `said`.
   int run(std::vector<std::string> arguments, const SceneFactory& scene) {
     arguments.insert(arguments.begin(), "program");
     std::vector<char*> words;

@@ -36,13 +36,13 @@ TEST_F(SignalTest, ListenersMayBeAddedAndRemovedDuringADispatch) {
     first.remove();
     second.remove();
     late = signal.add(note("late"));
-    // The listener's captures exist while it runs ...
+    // The listener has been removed, but its captures exist as long as it runs.
     notes.push_back("first " + std::to_string(held.use_count()));
   });
   second = signal.add(note("second"));
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2"));
-  EXPECT_EQ(held.use_count(), 1);  // ... and are destroyed right after it has returned
+  EXPECT_EQ(held.use_count(), 1);  // the removed listener's captures were destroyed after its return
   signal.dispatch(errors);
   EXPECT_THAT(notes, ElementsAre("first 2", "late"));
 }
@@ -68,7 +68,7 @@ TEST_F(SignalTest, RepeatedErrorsAreLoggedOnceAndCounted) {
   errors.handler = [&](const std::string&) { trace = traceOfCurrentError(); };
   signal.dispatch(errors);
   EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"));
-  errors.handler = [](const std::string&) { throw 1; };  // doesn't stop the others, either
+  errors.handler = [](const std::string&) { throw 1; };  // an error in the error handler is ignored
   signal.dispatch(errors);
 }
 

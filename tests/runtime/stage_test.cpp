@@ -54,7 +54,7 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   EXPECT_THAT(turn(), ElementsAre());
 }
 
-// This way a thumb that rests on the edge of the screen doesn't block other fingers.
+// For example, a thumb that rests on the edge of the screen doesn't block other fingers.
 TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   const auto after = [this](auto&& input) {
     input();
@@ -135,7 +135,7 @@ TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   EXPECT_THAT(taps, ElementsAre("right"));
 }
 
-TEST_F(StageTest, ObjectLeavingTheStageLosesThePointer) {
+TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   auto& group = stage.make<Container>();
   area(group, "button", 0, 10);
   group.handCursor = true;
@@ -222,7 +222,7 @@ TEST(Keys, KeysHaveNames) {
   for (const auto& [code, name] : names) EXPECT_EQ(keyName(code), name);
 }
 
-TEST_F(StageTest, MinimisedWindowKeepsTheLastSizeOfTheStage) {
+TEST_F(StageTest, StageKeepsItsSizeWhileTheWindowIsMinimised) {
   int resizes = 0;
   listeners.push_back(stage.resized.add([&] { ++resizes; }));
   stage.resize(1920, 1080);

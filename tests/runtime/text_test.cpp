@@ -137,8 +137,8 @@ TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
       {"A\nBCA\r\n", 20, 0, 30, 72, 3},
       {"жЖ", 20, 0, 20, 24, 1},          // missing characters become question marks
       {"av", 20, 0, 18, 24, 1},          // missing lowercase letters become uppercase
-      {"AB CA B", 20, 45, 45, 48, 2},    // "AB CA", "B"
-      {"AB CA B", 20, 44.9, 35, 48, 2},  // "AB", "CA B"
+      {"AB CA B", 20, 45, 45, 48, 2},    // broken into "AB CA" and "B"
+      {"AB CA B", 20, 44.9, 35, 48, 2},  // broken into "AB" and "CA B"
       {"A ABCAB", 20, 35, 30, 72, 3},    // a word longer than the line breaks anywhere
       {"AB  CA", 20, 25, 20, 48, 2},
       {"A 12 345", 20, 60, 55, 48, 2},  // a number isn't broken
@@ -150,7 +150,7 @@ TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
     EXPECT_EQ(field.numLines(), one.lines) << one.text;
   }
   const TextField even(font(), "AB CA B", {.size = 20, .boxWidth = 45, .even = true});
-  EXPECT_EQ(even.textSize(), (Point{35, 48}));  // "AB", "CA B"
+  EXPECT_EQ(even.textSize(), (Point{35, 48}));  // broken into "AB" and "CA B"
 }
 
 TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
@@ -164,7 +164,7 @@ TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
 
   field.setStyle({.size = 40, .boxWidth = 30});
   field.shrinkToFit(30, 20);
-  EXPECT_EQ(field.style().size, 15);  // the largest at which the word stays whole
+  EXPECT_EQ(field.style().size, 15);  // the largest size at which the word isn't broken
   EXPECT_EQ(field.numLines(), 1);
 
   const TextField lost(nullptr, "A B", {.size = 16});  // without a font each character is a box

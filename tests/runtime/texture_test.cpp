@@ -7,7 +7,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(Texture, SizeIsThatOfTheFrameDividedByTheScale) {
+TEST(Texture, SizeIsTheFrameSizeDividedByTheScale) {
   const Texture whole(std::make_shared<Picture>(100, 60), 0.5);
   const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, 100, 5}),
       framed(whole, {0, 0, 8, 8}, {-2, -2, 12, 14});

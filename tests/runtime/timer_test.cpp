@@ -59,7 +59,7 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   };
   calls.after(20, again);
   turn(33);
-  EXPECT_THAT(notes, ElementsAre("call 20"));  // the next one is due at 40
+  EXPECT_THAT(notes, ElementsAre("call 20"));  // the next call is due at 40 ms
   turn(33);
   turn(33);
   turn(0);

@@ -1,9 +1,10 @@
-// A module that registers objects with every part of the application that stores some.
+// A module for tests. It adds its objects to every part of the application that stores objects of others.
 #include "runtime/application.h"
 
 using namespace runtime;
 
-// By default g++ marks such a variable as unique in the process, which prevents unloading the library.
+// By default g++ marks a static variable of a template as unique in the process, which would prevent
+// unloading the library.
 template <class Owner>
 struct Count {
   static inline int value = 0;
