@@ -121,7 +121,7 @@ void DuelRelay::opponentLoaded() {
 void DuelRelay::handlePush(const Record& push) {
   if (push.contains("uuid") && push["uuid"] != uuid_) return;  // the previous duel's end, which came late
   const std::string event = toText(member(push, "event"));
-  const bool isOwn = push.contains("skips");  // the player's own turn has timed out
+  const bool isOwn = push.contains("skips");  // whether the player's own turn has timed out
   if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++received_moves_;
   if (event == "opponent_bootstrapped") {
     opponentLoaded();
@@ -218,7 +218,8 @@ void DuelRelay::chat(int emote) {
 }
 
 void DuelRelay::retreat() {
-  client_.requests.report("duel.commands", command("retreat"));  // the relay is destroyed too soon to retry
+  // Sent as a report, because the relay is destroyed too soon to repeat the command.
+  client_.requests.report("duel.commands", command("retreat"));
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
 }
 

@@ -68,7 +68,7 @@ class DuelRelay {
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
-  unsigned received_moves_ = 0;  // from the opponent
+  unsigned received_moves_ = 0;  // number of moves received from the opponent
   unsigned skips_ = 0;  // number of the last skipped turn; prevents the server from counting it twice
   struct PendingCommand {
     runtime::Record command;

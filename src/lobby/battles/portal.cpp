@@ -121,7 +121,7 @@ void Portal::launch(std::uint32_t trial) {
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
                                           [this, trial](const BattleEnd& end) {
                                             if (end.was_seen)
-                                              report(trial, end);  // only then is the seal used up
+                                              report(trial, end);  // this report uses up the seal
                                           });
 }
 

@@ -192,7 +192,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
 // If the server denies the reward because the player has fought too often, shows a notice and returns true.
 static bool tellUnpaid(Client& client, const Record& answer) {
   if (!answer.contains("error")) return false;
-  client.requests.renew();  // the server hasn't deducted what the fight has cost
+  client.requests.renew();  // restores what the fight has cost, since the server hasn't deducted it
   client.requests.showNoticeBox(
       client.language.tr(captions::attention),
       client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
