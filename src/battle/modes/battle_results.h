@@ -5,13 +5,15 @@
 
 namespace battle {
 
-// Texts are keys of the text bank.
+// `title`, `text` and `fullFieldText` are keys of the text bank.
 struct BattleResult {
   const char* type;
   bool victory;  // reported to the lobby
   const char* title;
   const char* text;
-  const char* fullFieldText;  // if no unit cell is free; null: the same as `text`
+  // Shown instead of `text` if the battle has ended with no free unit cell. If it is null, `text` is always
+  // shown.
+  const char* fullFieldText;
 };
 const BattleResult& resultOf(const std::string& type);  // the row for a defeat if the type is unknown
 

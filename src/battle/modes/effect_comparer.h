@@ -1,4 +1,4 @@
-// Shows two corners that are compared, between their units.
+// An effect between two neighbouring units that shows how their facing corners are compared.
 #pragma once
 
 #include "battle/board/entity.h"

@@ -117,7 +117,7 @@ const CardInfo* ModeBase::RandomUnit(int team) const {
   return index < 0 ? nullptr : units[index];
 }
 
-// Each side's log shows the cards of its turn.
+// Adds a card to its side's log, which only shows the cards of that side's latest turn.
 void ModeBase::AddCardToLog(CardObject& card) {
   if (phase == 1) card.team == 0 ? game.gui.ClearPlayerLog() : game.gui.ClearEnemyLog();
   game.gui.Log(&card, card.team);
@@ -190,7 +190,7 @@ void ModeBase::CheckComparingResults(CardObjectUnit*) {
   if (game.traits().has(RESOLVES_AFTER_DEFEAT)) StartCalcs();
 }
 
-// Rules of single cards
+// Rules of individual cards
 
 void ModeBase::GiveSkill(CardObjectUnit& unit) { SkillsData::Get(unit); }
 
@@ -206,7 +206,7 @@ void ModeBase::UseSpecial(CardObject& card, CardObject& target, const Done& done
 
 void ModeBase::KeepAlive(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
 
-// The lobby's events
+// Events from the lobby
 
 void ModeBase::ServerNotify(const bridge::Event& event) {
   const bool isMove =
@@ -266,7 +266,7 @@ CardPlay ModeBase::drawing(const CardInfo* card) {
   return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
 }
 
-// End
+// The end of the battle
 
 ModeBase::Field ModeBase::CountField() const {
   Field field;

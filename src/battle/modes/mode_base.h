@@ -35,8 +35,9 @@ class ModeBase : public Mode {
   void Clear() override;
   bool isAtRest() const override;
 
-  // Placing cards
-  CardCell* CheckCellAccessibility(Entity* entity) const;  // where the selected card would go, or null
+  // Placing cards. CheckCellAccessibility returns the cell where the selected card goes if the player taps
+  // the entity, or null if it can't go there.
+  CardCell* CheckCellAccessibility(Entity* entity) const;
   void RebuildHubs() override;
   void UpdateCells() override;
   void ShowStage(DebugProcs::Stage stage);  // shows a stage of the resolution to developers
@@ -51,20 +52,22 @@ class ModeBase : public Mode {
   // end arrives while moves are queued, it is handled after them.
   void ServerNotify(const bridge::Event& event) override;
 
-  // End
+  // The end of the battle
   void CloseQuestions();  // closes open questions, such as whether to retreat, and blocks new ones
   // Shows the result; closing its box completes the battle. If `text` is empty, the player reads the default
   // text.
   void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "") override;
-  void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});  // later calls do nothing
+  // Ends the battle and reports its result to the lobby. Later calls do nothing.
+  void CompleteEndgame(bool victory = true, runtime::RecordPtr extra = {});
 
-  // Resolution. StartCalcs starts a pass over the board, or requests another pass if one is running.
+  // Resolving the board after a move: skills, spells, and the comparison of corners. If the board is being
+  // resolved already, StartCalcs makes sure that this is repeated afterwards.
   void StartCalcs() override { resolution_.Start(); }
   void CheckComparingResults(CardObjectUnit* card) override;
   void UnitRemoved() override { resolution_.UnitRemoved(); }
   virtual void EndCalcs();  // called when the board is resolved
 
-  // Rules of single cards
+  // Rules of individual cards
   void GiveSkill(CardObjectUnit& unit) override;
   void EndSkill(CardObject& card) override;
   void UseSpecial(CardObject& card, CardObject& target, const Done& done) override;
@@ -78,12 +81,13 @@ class ModeBase : public Mode {
   void Place(CardObject& card, CardCell& cell, const CardPlay& play);
   // Adds a unit of the cell's side before the battle starts.
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);
-  const CardInfo* RandomUnit(int team) const;  // from the side's deck, which keeps it; null if there is none
+  // Returns a random unit of the side's deck without removing it, or null if the deck contains no units.
+  const CardInfo* RandomUnit(int team) const;
   void AddCardToLog(CardObject& card);
   // Shows the turn banner, then calls ContinueBattle.
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "",
                 double milliseconds = 1000);
-  static constexpr double openingPause = 2000;  // milliseconds, before the first announcement
+  static constexpr double openingPause = 2000;  // milliseconds before the first turn banner
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
   virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
@@ -93,7 +97,7 @@ class ModeBase : public Mode {
 
   struct Field {
     int free = 0;
-    std::array<int, 2> units{};  // of each side
+    std::array<int, 2> units{};  // number of units of each side
   };
   Field CountField() const;
   int healthOf(int team) const;
@@ -101,8 +105,8 @@ class ModeBase : public Mode {
   // Ends the battle by comparing health or units. The player only wins with more than the opponent.
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
-  // Returns `complete`, for the box with the result. Also calls it when the game goes to the background,
-  // because the player may never return to the game.
+  // Returns `complete`, which the caller attaches to the result box. It is also called if the game goes to
+  // the background, because the player may never return to the game.
   std::function<void()> AlsoOnLeaving(std::function<void()> complete);
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;
@@ -119,8 +123,9 @@ class ModeBase : public Mode {
   Resolution resolution_;
   std::vector<std::shared_ptr<Skill>> formerSkills_;
   std::deque<bridge::Event> waiting_;
-  runtime::Listener arrivals_;  // subscribed while events wait
-  runtime::Listener left_;      // subscribed once the battle has ended
+  runtime::Listener arrivals_;  // handles the events in `waiting_`; subscribed while there are any
+  // Completes the battle if the game goes to the background. Subscribed when the battle has ended.
+  runtime::Listener left_;
   UINextTurnMessage* nextTurnMssage_ = nullptr;
 };
 

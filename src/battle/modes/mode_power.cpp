@@ -15,8 +15,9 @@ namespace battle {
 
 namespace {
 
-constexpr int cardsInTrial = 20, cardsInStock = 14;  // the stock is what isn't in the first hand
-constexpr double pauseAfterVictory = 1000;           // milliseconds
+// The number of cards that the player gets in the trial, and how many of them aren't in the first hand.
+constexpr int cardsInTrial = 20, cardsInStock = 14;
+constexpr double pauseAfterVictory = 1000;  // milliseconds
 constexpr double zoom = 0.75;
 constexpr double walkSpeed = 9;  // share of the remaining way per second
 constexpr int arrival = 10;      // pixels
@@ -86,7 +87,7 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
-  if (!unit) return;  // not a unit: a developer has put another card into the hand
+  if (!unit) return;  // developers can put other cards into the hand
   lastCard_ = unit;
   const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
@@ -98,7 +99,7 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
 void ModePower::NextTurn() {
   ModeBase::NextTurn();
   if (!lastCard_ || !lastCard_->parentCell || lastCard_->isAttacked)
-    return ContinueBattle();  // the same enemy again
+    return ContinueBattle();  // the unit was beaten, so the next one faces the same enemy
 
   Retire(*lastCard_);
   ++current_;

@@ -30,7 +30,7 @@ class ModePower : public ModeBase {
   void WalkOn(double seconds);
 
   std::vector<Pair> pairs_;
-  std::size_t current_ = 0;  // also the number of beaten enemies
+  std::size_t current_ = 0;  // index of the current pair, which is also the number of beaten enemies
   int cardsConsumed_ = 0;
   CardObjectUnit* lastCard_ = nullptr;
   UICounter* counter_ = nullptr;

@@ -17,7 +17,8 @@ namespace {
 
 const Lobby::Commands::AnswerCallback noAnswer;  // null, since a duel against a bot waits for no answer
 constexpr int skippedTurnsMax = 2;
-constexpr double timerControllerDelay = 3000;  // milliseconds beyond the computer's time for a turn
+// The computer may exceed the time limit of a turn by this many milliseconds.
+constexpr double timerControllerDelay = 3000;
 constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
 }  // namespace
@@ -112,8 +113,8 @@ void ModePVE::EmoteSent(int emote) {
 
 // End
 
-// A tie is a defeat for the player, whether in units on a full field or in health. Only the record says
-// "draw".
+// Ends the battle if its result is certain. If both sides have the same number of units on a full board, or
+// the same health, the player loses. Only the record for the lobby calls this a draw.
 bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;

@@ -7,8 +7,8 @@ namespace battle {
 
 class ModePVE : public ModeDuel {
  public:
-  // A bot poses as a player found by the matchmaker: as in a duel between players, every move is reported to
-  // the lobby, which also gets a record at the end.
+  // If `posesAsPlayer` is true, the opponent is a bot that poses as a player found by the matchmaker. As in a
+  // duel between players, every move is then reported to the lobby. The lobby also gets a record at the end.
   ModePVE(Game& game, bool posesAsPlayer);
 
   void Start() override;
@@ -22,7 +22,7 @@ class ModePVE : public ModeDuel {
   void EmoteSent(int emote) override;
   void GiveUp() override;
   bool posesAsPlayer() const override { return posesAsPlayer_; }
-  // null unless the opponent is a bot
+  // Returns a summary of the duel for the lobby, or null if the opponent isn't a bot.
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
@@ -31,7 +31,8 @@ class ModePVE : public ModeDuel {
   void AiTimeOver();
 
   const bool posesAsPlayer_;
-  std::vector<std::string> special_cards, loyalty_cards;  // played by the player, in order
+  // Ids of the special and loyalty cards that the player has played, in order.
+  std::vector<std::string> special_cards, loyalty_cards;
   int skippedTurnsByPlayer_ = 0;
   runtime::Timer aiTurnTimerController_;
 };

@@ -24,8 +24,8 @@ namespace battle {
 namespace {
 
 constexpr double maxWaitingTime = 1000;  // milliseconds
-// Waits for 90 s, since a connection may stall for half a minute more than once. After 100 s, the server
-// skips the turn.
+// The server has about 90 s to acknowledge a move, since a connection may stall for half a minute more than
+// once. After 100 s, the server skips the turn.
 constexpr int maxSendingTryes = 89;
 
 }  // namespace
@@ -123,7 +123,7 @@ void ModePVP::ContinueBattle() {
 
 // The opponent's moves
 
-// Applies the rules that hold for the player's own moves.
+// Checks the opponent's move by the rules for the player's own moves.
 bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
   if (!cell || !card.canBePlaced) return false;
   const CardInfo& info = *card.cardInfo;
@@ -135,7 +135,8 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
          battle::CheckCellAccessibility(card, target ? static_cast<Entity*>(cell->childCard) : cell);
 }
 
-// The server has no board to check moves on, so a move that is impossible here is reported to it.
+// Plays the opponent's move. The server can't check moves, since it has no board. If the move is impossible
+// here, this is reported to the server.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   const int side = mover();
   UICardsHub& hand = *game.gui.hub(side);
@@ -169,8 +170,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   NextTurn();
 }
 
-// After a long absence, the server also reports the player's own skipped turn, which may have been skipped
-// here already. Skips in a log have no turn number.
+// After a long absence, the server also reports the player's own skipped turns. Those that have already been
+// skipped here are ignored. Skips that are read from a log have no turn number, and always count.
 void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   if (skip.turn_index != 0 && skip.turn_index <= turn) return;
   const int side = isPlayerTurn ? 0 : 1;

@@ -17,7 +17,7 @@ class ModePVP : public ModeDuel {
   void Skip() override;
   void NextTurn() override;
   void ContinueBattle() override;
-  void StartCalcs() override;  // waits for the acknowledgement of the player's move
+  void StartCalcs() override;  // waits until the server has acknowledged the player's move
 
  private:
   virtual int mover() const { return 1; }  // the side whose moves the lobby sends
@@ -32,8 +32,8 @@ class ModePVP : public ModeDuel {
   void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;
-  bool isPassedOrSkipped_ = false;  // in the turn that is ending
-  int dataSendTryes_ = 0;           // for this move
+  bool isPassedOrSkipped_ = false;  // the player has passed or skipped the turn that is ending
+  int dataSendTryes_ = 0;           // seconds spent waiting for the acknowledgement of this move
   runtime::Timer waitingTimer_;
 };
 

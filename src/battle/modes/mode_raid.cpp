@@ -39,7 +39,8 @@ void ModeRaid::Clear() {
   ModeBase::Clear();
 }
 
-// Lanes are rows on the first map and columns on the second.
+// Groups the player's cells into lanes by one of their coordinates. Lanes are rows on the first map and
+// columns on the second.
 void ModeRaid::BuildLanes(double Entity::*place) {
   std::map<double, std::vector<CardCell*>> lanes;
   for (CardCell* cell : game.scene.unitCells) {

@@ -26,7 +26,7 @@ class ModeRaid : public ModeBase {
 
   static constexpr std::size_t cardsInRound = 3;
   int round_ = 1;
-  int playerCardsCount_ = 0;                         // laid in this round
+  int playerCardsCount_ = 0;                         // cards that the player has placed in this round
   std::vector<std::vector<CardCell*>> playerCells_;  // two cells in each lane
 };
 

@@ -26,7 +26,7 @@ void ModeReplay::Start() {
                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
   if (!goesOn) return;
   if (!replay.log.empty()) return AnnounceTurn();
-  moveIsOpen_ = false;  // somebody gave up before the first move
+  moveIsOpen_ = false;  // a player gave up before the first move
   if (tools()) tools()->BlockPlay();
   ShowResult();
 }
@@ -149,7 +149,7 @@ void ModeReplay::ShowResult() {
 std::string ModeReplay::resultText() const {
   struct Ending {
     const char* code;
-    const char* fate;  // text about the player whom the result names
+    const char* fate;  // the text that follows the name of the player in the result
     const char* stop = "";
   };
   static constexpr Ending endings[] = {

@@ -14,7 +14,7 @@ class ModeReplay : public ModeDuel {
   void Exit() override;
 
   void Start() override;
-  void UseCard(Entity*, const Placement& = {}) override {}  // taps play nothing
+  void UseCard(Entity*, const Placement& = {}) override {}  // cards can't be played by tapping
   void NextTurn() override;
   void ContinueBattle() override;
   void Endgame(const std::string&, runtime::RecordPtr = {}, const std::string& = "") override {}
@@ -30,7 +30,8 @@ class ModeReplay : public ModeDuel {
 
   std::size_t step_ = 0;
   int turnIndex_ = 0;
-  bool isAskedToPlay_ = false;  // Play was clicked during the first banner; the move follows it
+  // The player has clicked Play during the first turn banner. The move is played when the banner has ended.
+  bool isAskedToPlay_ = false;
 };
 
 }  // namespace battle

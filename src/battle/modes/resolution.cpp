@@ -204,7 +204,8 @@ void Resolution::AssistingStep() {
   ProcessSkills();
 }
 
-// Comparison: all pairs are shown, then all hits land, then the beaten units fall, one per timer step
+// Comparison of facing corners. First all pairs are shown, then all hits are applied, then the beaten units
+// leave the board. Each step of the timer handles one pair or unit.
 
 std::vector<Comparison> Resolution::FindComparisons() const {
   const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);
@@ -264,8 +265,9 @@ void Resolution::Strike(const Shown& shown) {
   Hit(shown.comparison);
 }
 
-// Once all beaten units have fallen, the pass ends without the end step, in which skills complete, because
-// the changed board is resolved again. The end step only follows if a beaten unit has stayed on the board.
+// Removes a beaten unit from the board. After the last one, the pass ends without the end step, because the
+// changed board is resolved again. If any beaten unit survives, CompareStep continues with the end step
+// instead.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   if (--beaten_ > 0) return;
@@ -298,7 +300,7 @@ CardObjectUnit* Resolution::TakeUnitToDestroy() {
   auto& units = mode_.CARDS_TO_DESTROY;
   while (!units.empty()) {
     CardObjectUnit* unit = runtime::takeFirst(units);
-    if (unit->parentCell) return unit;  // others have fallen already
+    if (unit->parentCell) return unit;  // skips units that have already left the board
   }
   return nullptr;
 }

@@ -1,4 +1,4 @@
-// Resolves the board in passes, one at a time, until no more units fall.
+// Resolves the board after a move. This is repeated until no more units are beaten.
 #pragma once
 
 #include <vector>
@@ -15,8 +15,10 @@ class CardObjectUnit;
 class ModeBase;
 class Skill;
 
-// The steps of a pass are chained by callbacks. A pass ends when its last step is done and every fallen unit
-// has left the board. Then the next pass starts if one was requested; otherwise the turn is handed over.
+// A pass resolves the board once: skills, spells, links between neighbours, and the comparison of corners.
+// Each of its steps calls the next one when it has finished. The pass ends after the last step, when all
+// beaten units have left the board. Then the next pass starts if one was requested; otherwise the battle
+// continues with the next turn.
 class Resolution {
  public:
   explicit Resolution(ModeBase& mode);
@@ -30,7 +32,7 @@ class Resolution {
   bool isSaved(const Skill& skill) const;
 
  private:
-  // The steps, in order
+  // The steps of a pass, in order
   void PredebuffProcessSkills();
   void PredebuffSkillsStep();
   void ProcessDebuf();
@@ -65,9 +67,9 @@ class Resolution {
 
   ModeBase& mode_;
   bool running_ = false, stepsDone_ = false, again_ = false;
-  std::vector<Skill*> skills_;            // left in this step, taken from the end
-  void (Resolution::*next_)() = nullptr;  // called when the running skill is done
-  std::vector<Skill*> saved_;             // wait for the end step
+  std::vector<Skill*> skills_;            // skills that still have to act in this step, starting from the end
+  void (Resolution::*next_)() = nullptr;  // the step to call when the running skill has finished
+  std::vector<Skill*> saved_;             // skills that act in the end step, even if their unit has fallen
   std::vector<CardObjectSpell*> spells_;
   std::vector<CardObjectUnit*> assisting_;
   std::vector<Comparison> toShow_;

@@ -1,4 +1,5 @@
-// Units whose skill acts once, as soon as they are on the board, without delaying the pass.
+// Units whose skill acts once, as soon as they are on the board. The resolution of the board doesn't wait for
+// its animation.
 #include <algorithm>
 
 #include "battle/board/scene.h"
@@ -36,7 +37,8 @@ SkillPtr once(CardObjectUnit& owner, const SkillRow& row, Act* act) {
 
 std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
   std::vector<CardObjectSpell*> spells = unit.parentCell->debuffCards;
-  std::erase_if(spells, [](const CardObjectSpell* spell) { return !spell->parentCell; });  // removed since
+  // Ignores spells that have been removed from the board since the list was made.
+  std::erase_if(spells, [](const CardObjectSpell* spell) { return !spell->parentCell; });
   return spells;
 }
 
@@ -62,7 +64,7 @@ SkillPtr Idle(CardObjectUnit& owner, const SkillRow& row) {
   return once(owner, row, [](CardObjectUnit&, const SkillRow&) {});
 }
 
-// Spells in reach
+// Skills that affect the spells within reach
 
 SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {
   return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
@@ -105,7 +107,7 @@ SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
   });
 }
 
-// The whole board
+// Skills that depend on the whole board
 
 SkillPtr GrowByUnits(CardObjectUnit& owner, const SkillRow& row) {
   return once(owner, row, grow<&Scene::unitCells, true>);

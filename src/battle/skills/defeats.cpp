@@ -30,10 +30,11 @@ class Legacy : public Skill {
   }
 
  protected:
-  // Returns false if no unit was affected. If a shield has saved the owner, the skill tries again later.
+  // Applies the skill's effect. Returns false if no unit was affected. If the owner was saved by a shield,
+  // its skill then tries again later.
   virtual bool LeaveLegacy() = 0;
 
-  CardCell* home_ = nullptr;  // where it stood in its first pass
+  CardCell* home_ = nullptr;  // the cell where the owner stood when its skill was first called
 
  private:
   bool isBeaten_ = false;
@@ -99,7 +100,7 @@ class Haunting : public Skill {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
     KeepOnBoard(ghost);
-    ghost.hitPoints = 0;  // so nobody can beat it again
+    ghost.hitPoints = 0;  // so that the ghost can't be beaten again
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");

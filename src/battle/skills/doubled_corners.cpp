@@ -1,4 +1,4 @@
-// Units that double their corners for one pass against the element that they oppose.
+// Units that double their corners against foes of a certain element, until the board has been resolved.
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/rules.h"
 
@@ -19,14 +19,17 @@ class Doubling : public Skill {
   void Double() {
     if (!sign.running()) sign = EffectSoughtElement(*owner(), row.element);
     Corners more{};
-    bool doubles = false;  // true even if `more` stays 0: a corner of -1 rises to 0 by rounding alone
+    // True if at least one corner is raised. Checking `more` wouldn't be enough, since a corner of -1 becomes
+    // 0 by rounding alone.
+    bool doubles = false;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
       int& mine = owner()->params[direction];
       const int theirs = FacingCorner(direction);
-      const bool wins = mine > 0 ? 2 * mine > theirs : mine > 2 * theirs;  // a negative corner is halved
+      // A negative corner is halved, since doubling would make it weaker.
+      const bool wins = mine > 0 ? 2 * mine > theirs : mine > 2 * theirs;
       if (!foe || foe->cardInfo->element != row.element || mine > theirs || !wins) continue;
-      if (mine < 0) mine -= mine % 2;  // this rounding isn't undone after the pass
+      if (mine < 0) mine -= mine % 2;  // rounds up to an even number, which isn't undone afterwards
       more[direction] = mine > 0 ? mine : -mine / 2;
       doubles = true;
     }

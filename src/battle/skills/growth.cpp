@@ -26,7 +26,7 @@ class Growth : public Skill {
   }
 
  private:
-  const bool keepsSide_;  // true: the skill does nothing while its unit is on the other side
+  const bool keepsSide_;  // if true, the skill does nothing while its unit has changed sides
   const int team_;
   bool hasHappened_ = false;
   runtime::Listener listener_;

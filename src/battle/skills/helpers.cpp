@@ -79,7 +79,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
 // Lasting effects on a unit
 
 void Freeze(CardObjectUnit& unit) {
-  constexpr int passes = 4;  // the freeze ends when the last of them starts
+  constexpr int passes = 4;  // the freeze ends when the last of these passes starts
   unit.damage = 0;
   EffectUse ice = EffectTemporaryFreezing(unit, passes);
   unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {
@@ -103,7 +103,7 @@ void KeepOnBoard(CardObjectUnit& unit) {
   unit.game.side(unit.team).ChangeHealth(-1);
 }
 
-// Back to a hand
+// Returning cards to a hand
 
 void FlyToHand(CardObject& card, int team, Done arrived) {
   Game& game = card.game;

@@ -1,4 +1,4 @@
-// What the rules of skills and special cards share.
+// Functions that the rules of skills and special cards share.
 #pragma once
 
 #include <algorithm>
@@ -16,8 +16,9 @@ namespace battle {
 class CardObjectSpell;
 class CardObjectUnit;
 
-// Draws a random candidate; null if there are none. `order` must sort them equally in both modules of a duel:
-// by &CardCell::id, &CardObject::parentCellID or &CardObject::rank.
+// Draws a random candidate. Returns null if there are none. In a duel, both players' games must draw the same
+// one, so `order` has to sort the candidates identically in both. Suitable values are &CardCell::id,
+// &CardObject::parentCellID and &CardObject::rank.
 template <class T, class Order>
 T* Pick(Game& game, std::vector<T*> candidates, Order order) {
   if (candidates.empty()) return nullptr;
@@ -29,35 +30,40 @@ T* Pick(Game& game, std::vector<T*> candidates, Order order) {
 std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
                                  const std::string& element = "");
 
-// Moves a unit smoothly, with an effect. It takes the new cell at once.
+// Moves a unit to a cell with an animation. The unit occupies the cell at once, and `arrived` is called when
+// it gets there.
 void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived);
 
-// Makes a unit of the same card and side, without a skill, which glides from a point to its cell.
+// Creates a copy of a unit without its skill. The copy appears at the point `from` and glides to its cell.
 CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, CardCell& cell, Done arrived);
 
-// Makes a spell that doesn't come from a hand. It lies face up in its cell at once and takes effect in the
-// next spell step.
+// Creates a spell that doesn't come from a hand, face up on its cell. It takes effect the next time that
+// spells are resolved.
 CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power);
 
 // Lasting effects on a unit
-void Freeze(CardObjectUnit& unit);  // it can't attack until the fourth pass from now
+void Freeze(CardObjectUnit& unit);  // it can't attack until the board has been resolved three more times
 void Shield(CardObjectUnit& unit);  // it survives one more hit
 
 // Keeps a beaten unit on its cell. Its side loses 1 health, as if the unit had fallen.
 void KeepOnBoard(CardObjectUnit& unit);
 
-// Replaces a unit by a copy of another: a new card on the first unit's side and cell, with the upgrades of
-// both. It has a skill if the other unit still has one. The first unit is left without a cell.
+// Replaces `unit` by a copy of `other` on the same cell, which fights for the side of `unit`. The copy has
+// the upgrades of `other` in addition to those of its own side. It has a skill if `other` still has one.
+// `unit` is left without a cell.
 CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other);
 
-// Returning cards to a hand. A card that flies there has left its cell, and a unit has lost its links and
-// temporary raises. The hand's newest card goes back into the deck to make room.
-void FlyToHand(CardObject& card, int team, Done arrived);  // to the place of the hand's newest card
+// Returning cards to a hand. The hand's newest card goes back into the deck to make room. FlyToHand takes a
+// card off its cell, and ends a unit's links and temporary raises.
+void FlyToHand(CardObject& card, int team, Done arrived);  // flies to the place of the hand's newest card
 void MakeRoomInHand(Game& game, int team);                 // returns the hand's newest card to the deck
 struct Remake {
   bool withSkill = false;
-  const Corners* corners = nullptr;  // kept, together with the upgrades; null: as on a new card
+  // Corners that the card keeps, together with its upgrades. If it is null, it gets the usual corners of a
+  // new card.
+  const Corners* corners = nullptr;
 };
-void PutIntoHand(CardObject& card, int team, const Remake& remake = {});  // as a new card; removes `card`
+// Adds a new card of the same kind to the hand, and removes `card` from the board.
+void PutIntoHand(CardObject& card, int team, const Remake& remake = {});
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// Lets a skill keep a step of the resolution waiting until the skill is done.
+// Makes the resolution of the board wait until a skill has finished.
 #pragma once
 
 #include <functional>
@@ -10,14 +10,15 @@ namespace battle {
 
 class Game;
 
-// A skill calls one of the two functions, once. If it drops all copies without a call, an error is logged and
-// the step continues.
+// Each skill gets a Hold when it is called. When it has finished, it must call either goOn or restart, once.
+// If it destroys all copies of the Hold without calling either, an error is logged and the resolution
+// continues.
 class Hold {
  public:
   Hold(Game& game, std::function<void()> goOn, std::function<void()> restart);
 
-  void goOn() const;     // continues with the next skill of the step
-  void restart() const;  // skips the remaining steps and resolves the board from the start
+  void goOn() const;     // continues with the next skill
+  void restart() const;  // skips everything else and resolves the board from the start
 
  private:
   struct State;

@@ -15,7 +15,7 @@ class Move : public Skill {
   using Skill::Skill;
 
  protected:
-  // Sends a unit to a cell. The skill finishes when all units that it has sent have arrived.
+  // Moves a unit to a cell. The skill finishes when all units that it has moved have arrived.
   void SetOff(CardObjectUnit& unit, CardCell& cell, const Hold& hold) {
     if (!isUsed) Spend();
     ++moving_;
@@ -25,7 +25,8 @@ class Move : public Skill {
       if (--moving_ == 0) Finish(hold);
     }));
   }
-  // The foe in that direction if it would win, otherwise null. A unit that is about to leave ignores threats.
+  // Returns the opponent's unit in this direction if it would win, otherwise null. A unit that is about to
+  // leave the board ignores threats.
   CardObjectUnit* Threat(int direction) const {
     const bool isWeaker = FacingCorner(direction) > owner()->params[direction];
     return isWeaker && !owner()->isPreparedToRemove ? Foe(direction) : nullptr;

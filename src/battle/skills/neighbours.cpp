@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// Draws one of the suitable foes beside the unit, and acts on it.
+// Base class of skills that act on one foe beside the unit. If several are suitable, one is drawn.
 class AnswerToOne : public Skill {
  public:
   using Skill::Skill;
@@ -29,7 +29,8 @@ class AnswerToOne : public Skill {
 
  private:
   virtual bool Fits(const CardObjectUnit& foe, int direction) const = 0;
-  virtual void Answer(int direction, const Hold& hold) = 0;  // must end the hold
+  // Acts on the foe in this direction. Must call one of the functions of `hold` when it has finished.
+  virtual void Answer(int direction, const Hold& hold) = 0;
 };
 
 class Impudence : public AnswerToOne {

@@ -18,7 +18,8 @@ class Return : public Skill {
 
   void Complete(Hold hold) override {
     if (!isUsed) return hold.goOn();
-    std::erase_if(leaving_, [](const CardObjectUnit* unit) { return !unit->parentCell; });  // fallen since
+    // Units that have fallen in the meantime can't return.
+    std::erase_if(leaving_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
     if (leaving_.empty()) return Finish(hold);
     flying_ = leaving_.size();
     for (CardObjectUnit* unit : leaving_) {
@@ -38,14 +39,15 @@ class Return : public Skill {
     Leave(*owner());
     Spend();
   }
-  // The unit or spell that the owner takes along leaves the board even if the owner falls first.
+  // Returns the owner together with a unit or a spell. The other one leaves the board even if the owner falls
+  // first.
   void LeaveWithOther() {
     ReturnOwner();
     mode().AddSavedSkill(*this);
   }
 
  private:
-  // Makes all new cards at once, since both modules of a duel must make them in the same order.
+  // Creates all new cards at once, since the games of both players must create them in the same order.
   void Arrive(const Hold& hold) {
     for (CardObjectUnit* unit : leaving_) {
       unit->RemoveAllDebuffs();
@@ -86,7 +88,8 @@ class Boarding : public ReturnBesideFoe {
     Leave(foe);
     foe.SkillContainerVisibility(false);
     const bool isReturning = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
-    if (!isReturning) foe.skill->Clear();  // a returning foe still has to take others along
+    // A foe that is returning itself still needs its skill, to take others along.
+    if (!isReturning) foe.skill->Clear();
   }
 };
 
@@ -104,12 +107,12 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // When the unit beats another, a hit that it has already taken in this pass is undone. A later hit destroys
-  // it, but costs its side no health.
+  // If the unit beats another one, a hit that it has taken at the same time is undone. A later hit destroys
+  // the unit, but costs its side no health.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
     self.canHitOwner = false;
-    if (!self.parentCell) return;  // a bomb on its target has destroyed it
+    if (!self.parentCell) return;  // the unit was destroyed by a bomb on the one that it has beaten
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;
     std::erase(mode().CARDS_TO_DESTROY, &self);
@@ -146,7 +149,8 @@ class SpellTaker : public Return {
     LeaveWithOther();
   }
 
-  CardObjectSpell* spell_ = nullptr;  // taken off its cell, removed in the end step
+  // The spell that the owner takes along. It is already off its cell, and removed in the end step.
+  CardObjectSpell* spell_ = nullptr;
 };
 
 }  // namespace

@@ -28,7 +28,8 @@ class Ritual : public Skill {
   }
 
  protected:
-  virtual void Cast(const Hold& hold) = 0;  // must end the hold
+  // Casts the ritual's effect. Must call one of the functions of `hold` when it has finished.
+  virtual void Cast(const Hold& hold) = 0;
 };
 
 class FlameRitual : public Ritual {
@@ -84,7 +85,7 @@ class DrainRitual : public RitualOnFoe {
       target.EndRaises();
       const Corners drained = target.params;
       target.ChangeParams(-9999, {}, false);
-      owner()->ChangeParams(+1, {}, true, &drained);  // +1 only makes the effect show a rise
+      owner()->ChangeParams(+1, {}, true, &drained);  // the +1 only makes the animation show a rise
       Finish(hold);
     }));
   }

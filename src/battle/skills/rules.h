@@ -9,7 +9,7 @@ namespace battle {
 
 using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
 
-// Kinds of units that a rule ignores. They differ from card to card, so every row lists them.
+// Kinds of units that a skill ignores. They differ from card to card, so every SkillRow lists them.
 enum PassedOver : unsigned {
   NOBODY = 0,
   IMMUNE = 1,
@@ -38,61 +38,68 @@ struct SkillRow {
 };
 
 // Rules for foes beside the unit. Each acts once.
-Rule TurnCorner;  // swaps the facing corner with the strongest one (index: the amount) if that saves the unit
-Rule GrowAmongFoes;  // if there are two or more foes: raises all its corners by the amount for one pass
+Rule TurnCorner;     // swaps a corner that would lose with the strongest one (its index is the amount)
+Rule GrowAmongFoes;  // with two or more foes: raises all corners by the amount for one resolution pass
 Rule TakeOverFoe;    // makes a foe of the element change sides if one of its corners is 0
-Rule GuardCorner;  // if a foe of the element wouldn't lose: sets the facing corner to the amount for one pass
+// Sets the corner that faces a foe of the element to the amount for one resolution pass, unless the foe would
+// lose anyway.
+Rule GuardCorner;
 
 // Rules for all units of an element
 Rule ShiftElement;  // changes the corners of every unit of the element, once
 Rule ShiftOthers;   // changes the corners of every unit that isn't of the element, once
 
-// Rules that act once, on arrival. The first four concern the spells within reach. The next four raise all
-// corners by the amount for each cell that they count on the whole board: with three units there, GrowByUnits
-// with +3 adds 9.
+// Rules that act once, when the unit arrives. IgnoreSpells, DispelSpells, DevourSpells and RecastSpells
+// affect the spells within reach. The rules GrowBy... count cells on the whole board, and raise all corners
+// by the amount for each of them. With three units on the board, GrowByUnits with +3 adds 9.
 Rule IgnoreSpells, DispelSpells, DevourSpells, RecastSpells;
-Rule GrowByUnits, GrowByRoom;        // count cells with a unit, cells without one
-Rule GrowBySpells, GrowBySpellRoom;  // count support cells with a spell, without one
+Rule GrowByUnits, GrowByRoom;        // count the unit cells that are occupied, or free
+Rule GrowBySpells, GrowBySpellRoom;  // count the support cells that are occupied, or free
 Rule EarnCoins, EarnCatalyst, EarnDiamond, EarnScroll;
-Rule Idle;  // only removes the mark of a skilled unit
+Rule Idle;  // does nothing, but the unit loses the mark of a skilled unit
 
 // Rules for a unit that is beaten
 Rule TradeWithVictor;  // the unit and the one that beat it each go to the other side's hand
-Rule ShieldFriends, FreezeFoes, LeaveStench;  // act on the cells around where it was in its first pass
+Rule ShieldFriends, FreezeFoes, LeaveStench;  // affect the units or cells around the unit's first cell
 Rule HauntCell;                               // stays on its cell as a ghost
-Rule SplitInTwo;                              // leaves copies nearby
+Rule SplitInTwo;                              // leaves up to two copies on cells nearby
 Rule Reborn;  // returns on a free cell; its old cell changes to the rule's element
 
-// The unit returns to its hand, without the skill
-Rule ReturnWithFoe;    // if a foe beside it has a skill: the foe loses it and returns to its hand, too
-Rule ReturnFromFoe;    // if a foe beside it would win
+// Rules that return the unit to its hand, without its skill
+Rule ReturnWithFoe;    // if a foe beside it has a skill; the foe also loses its skill and returns to its hand
+Rule ReturnFromFoe;    // if a foe beside it would beat it
 Rule ReturnByBeating;  // after it has beaten a unit
-Rule ReturnWithSpell;  // if a spell of another element is within reach, which is removed
+Rule ReturnWithSpell;  // if a spell of a different element is within reach; the spell is removed
 
-// Moving to another cell
-Rule MoveOntoBeaten;        // to the cell of the first unit that it has beaten
-Rule MoveAway;              // if a foe beside it would win
-Rule PushFoe, SwapWithFoe;  // move a foe that would win to a free cell, or swap cells with it
+// Rules that move the unit, or a foe, to another cell
+Rule MoveOntoBeaten;        // moves to the cell of the first unit that it has beaten
+Rule MoveAway;              // moves to a free cell if a foe beside it would beat it
+Rule PushFoe, SwapWithFoe;  // move a foe that would beat the unit to a free cell, or swap cells with it
 
-// The unit copies itself once, without the skill: near a spell of the element that reaches it; near itself if
-// it has a neighbour; onto the cell of a unit that it has beaten
+// Rules that copy the unit once, without its skill. CopyNextToSpell puts the copy near a spell of the element
+// that reaches the unit. CopyNextToUnit puts it near the unit itself if that has a neighbour. CopyOntoBeaten
+// puts it onto the cell of a unit that it has beaten.
 Rule CopyNextToSpell, CopyNextToUnit, CopyOntoBeaten;
 
-// Destroying a foe: a random one if the unit has no neighbours; a random one three phases after the unit was
-// beaten; the unit that beat it
+// Rules that destroy a foe. ShootWhenAlone destroys a random one if the unit has no neighbours. ShootAsWreck
+// destroys a random one three phases after the unit was beaten. StrikeBack destroys the one that has beaten
+// the unit.
 Rule ShootWhenAlone, ShootAsWreck, StrikeBack;
 
-// In a fight
-Rule DoubleCorners;  // for one pass, against foes of the element that it couldn't beat otherwise
-Rule RageAtFoe;  // if its only neighbour is a foe that it can't beat: sets the facing corner to the amount
+// Rules for fights
+Rule DoubleCorners;  // doubles corners for one resolution pass if only that beats a foe of the element
+// Sets the corner that faces a foe to the amount, if the foe is the unit's only neighbour and would not lose
+// otherwise.
+Rule RageAtFoe;
 Rule HealByBeating;  // heals its side when it beats a unit of the element
 
-// After a ritual of three phases: casts up to four flames around the unit; freezes a foe; drains the corners
-// of a foe; turns into a copy of a foe
+// Rules for rituals, which take effect after three phases. CastFlames casts up to four flames around the
+// unit. CastFreeze freezes a foe. CastDrain takes the corners of a foe. CastLikeness turns the unit into a
+// copy of a foe.
 Rule CastFlames, CastFreeze, CastDrain, CastLikeness;
 
-// All corners grow by the amount, once
-Rule GrowByWeapon, GrowBySpell;  // when either side plays one
-Rule GrowByLoss, GrowByKill;     // when a unit falls: one of its own side, one of the other side
+// Rules that raise all corners by the amount, once
+Rule GrowByWeapon, GrowBySpell;  // when either side plays a weapon, or a spell
+Rule GrowByLoss, GrowByKill;     // when another unit of its side falls, or a unit of the other side
 
 }  // namespace battle

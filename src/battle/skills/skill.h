@@ -17,11 +17,13 @@ struct SkillRow;
 class Skill {
  public:
   enum Condition {
-    U_SETUP = 0,        // acts in the skill step and the end step, as do the last three
-    U_DEBUFF = 1,       // acts before the spells
-    U_ASSIST = 2,       // never acts
-    U_HIT = 3,          // OwnerHit is called, too
-    U_TAKE_DAMAGE = 4,  // OwnerTakeDamage is called, too
+    // With U_SETUP, U_HIT, U_TAKE_DAMAGE and U_AFTER_CALCS, Use is called after the spells have taken effect,
+    // and Complete after the units have fought.
+    U_SETUP = 0,
+    U_DEBUFF = 1,       // Use is called before the spells take effect
+    U_ASSIST = 2,       // the skill is never called
+    U_HIT = 3,          // OwnerHit is also called when the owner hits a unit
+    U_TAKE_DAMAGE = 4,  // OwnerTakeDamage is also called when the owner is hit
     U_AFTER_CALCS = 5
   };
 
@@ -31,31 +33,40 @@ class Skill {
   CardObjectUnit* owner() const { return owner_; }  // null after Clear
   const SkillRow& row;
   Condition useCondition;
-  bool isUsed = false;  // has acted; the next Complete removes it from its card
-  int phasesLeft = 0;   // of a countdown
+  bool isUsed = false;  // the skill has acted; the next call of Complete removes it from its card
+  int phasesLeft = 0;   // phases until the countdown ends; 0 if there is none
 
   virtual void Activate() {}
-  // Each must end the hold exactly once, possibly after an animation. By default the step just continues.
+  // Use lets the skill act while the board is resolved, and Complete lets it finish afterwards. Both must
+  // call one of the functions of `hold` exactly once, possibly after an animation.
   virtual void Use(Hold hold);
   virtual void Complete(Hold hold);
-  // Called during a hit. To act on it, a skill calls the mode's AddSavedSkill and waits for Complete.
+  // Called while a hit is applied. A skill that can't finish at once calls the mode's AddSavedSkill, and does
+  // the rest in Complete.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
-  // Called before a beam, a rocket or a counterstrike destroys the owner. Returns true if the owner stays.
+  // Called before a beam, a rocket or a counterstrike destroys the owner. Returns true if the owner stays on
+  // the board.
   virtual bool OwnerStruck(CardObjectUnit& /*striker*/) { return false; }
-  virtual void Clear();  // removes it from its card; callbacks may still use it until the battle ends
+  // Removes the skill from its card. The object exists until the battle ends, since callbacks may still use
+  // it.
+  virtual void Clear();
 
  protected:
   void Spend();                   // marks the skill as used, also on its card
   void Finish(const Hold& hold);  // removes the skill from its card and resolves the board again
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
-  bool CountPhase();  // called in every pass; true if a new phase has begun
+  // To be called each time that the board is resolved. Returns true if a phase of the countdown has passed.
+  bool CountPhase();
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
-  int FacingCorner(int direction) const;              // that unit's facing corner when the step began
-  bool PassesOver(const CardObjectUnit& unit) const;  // true if the card's row lists this kind of unit
-  std::vector<CardObjectUnit*> Foes() const;  // the opponent's units on the board, except those passed over
+  // Returns the corner that the unit in this direction turns towards the owner, as it was when the step
+  // began.
+  int FacingCorner(int direction) const;
+  bool PassesOver(const CardObjectUnit& unit) const;  // true if the skill ignores this kind of unit
+  // Returns the opponent's units on the board, except those that the skill ignores.
+  std::vector<CardObjectUnit*> Foes() const;
 
   Game& game;
   EffectUse sign;  // an effect that is shown until the skill ends

@@ -1,4 +1,4 @@
-// Which card has which rule.
+// The skills of all cards: the rule of each, and the rule's parameters.
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/rules.h"
 #include "battle/skills/skill_titan.h"
@@ -16,7 +16,7 @@ std::unique_ptr<Skill> TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& ro
 // clang-format off
 constexpr SkillRow rows[] = {
     // card, rule, when it acts, element, amount, ignored units
-    // Base, tiers 1 to 5. In tier 1, the amount is the index of the strongest corner.
+    // Basic cards, tiers 1 to 5. In tier 1, the amount is the index of the strongest corner.
     {"c_red_musketer",     TurnCorner,      U_SETUP,       "",        3, NOBODY},
     {"c_blue_sprite",      TurnCorner,      U_SETUP,       "",        1, NOBODY},
     {"c_green_driad",      TurnCorner,      U_SETUP,       "",        0, NOBODY},
@@ -37,7 +37,7 @@ constexpr SkillRow rows[] = {
     {"c_blue_archont",     GuardCorner,     U_SETUP,       "fire",   99, IMMUNE | FROZEN | GHOST | RIVAL},
     {"c_green_golem",      GuardCorner,     U_SETUP,       "air",    99, IMMUNE | FROZEN | GHOST | RIVAL},
     {"c_yellow_revenant",  GuardCorner,     U_SETUP,       "earth",  99, IMMUNE | FROZEN | GHOST | RIVAL},
-    // First fusion, tiers 1 to 5
+    // Cards made by the first fusion, tiers 1 to 5
     {"c_red_exorcist",     DoubleCorners,   U_SETUP,       "water",   0, NOBODY},
     {"c_blue_fairy",       DoubleCorners,   U_SETUP,       "fire",    0, NOBODY},
     {"c_green_lizard",     DoubleCorners,   U_SETUP,       "air",     0, NOBODY},
@@ -58,7 +58,7 @@ constexpr SkillRow rows[] = {
     {"c_blue_titan",       ShootWhenAlone,  U_SETUP,       "",        0, IMMUNE | FROZEN | GHOST | LEAVING},
     {"c_green_minotaur",   StrikeBack,      U_TAKE_DAMAGE, "",        0, IMMUNE | BEATEN | LEAVING | MINOTAUR},
     {"c_yellow_ogre",      RageAtFoe,       U_SETUP,       "",       99, IMMUNE | FROZEN | GHOST | RAGING},
-    // Second fusion, tiers 1 to 5
+    // Cards made by the second fusion, tiers 1 to 5
     {"c_red_cerberus",     HealByBeating,   U_HIT,         "water",  +1, NOBODY},
     {"c_blue_unicorn",     HealByBeating,   U_HIT,         "fire",   +1, NOBODY},
     {"c_green_cobra",      HealByBeating,   U_HIT,         "air",    +1, NOBODY},
@@ -79,7 +79,7 @@ constexpr SkillRow rows[] = {
     {"c_blue_angel",       Reborn,          U_TAKE_DAMAGE, "water",   0, NOBODY},
     {"c_green_kong",       Reborn,          U_TAKE_DAMAGE, "earth",   0, NOBODY},
     {"c_yellow_queen",     Reborn,          U_TAKE_DAMAGE, "air",     0, NOBODY},
-    // Third fusion, tiers 1 to 5
+    // Cards made by the third fusion, tiers 1 to 5
     {"c_red_elemental",    nullptr,         U_SETUP,       "",        0, NOBODY},
     {"c_blue_elemental",   nullptr,         U_SETUP,       "",        0, NOBODY},
     {"c_green_elemental",  nullptr,         U_SETUP,       "",        0, NOBODY},
@@ -100,17 +100,17 @@ constexpr SkillRow rows[] = {
     {"c_blue_kraken",      nullptr,         U_SETUP,       "",        0, NOBODY},
     {"c_green_hydra",      nullptr,         U_SETUP,       "",        0, NOBODY},
     {"c_yellow_beholder",  nullptr,         U_SETUP,       "",        0, NOBODY},
-    // Bosses
+    // Boss cards
     {"c_red_scorpio",      ShiftOthers,     U_SETUP,       "fire",   -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     {"c_blue_gryphon",     ShiftOthers,     U_SETUP,       "water",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     {"c_green_medusa",     ShiftOthers,     U_SETUP,       "earth",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     {"c_yellow_wyvern",    ShiftOthers,     U_SETUP,       "air",    -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
-    // Portals
+    // Portal cards
     {"c_red_spidy",        ShieldFriends,   U_TAKE_DAMAGE, "",        0, GHOST},
     {"c_blue_mermaid",     FreezeFoes,      U_TAKE_DAMAGE, "",        0, NOBODY},
     {"c_green_troll",      LeaveStench,     U_TAKE_DAMAGE, "",        6, NOBODY},
     {"c_yellow_shadow",    HauntCell,       U_TAKE_DAMAGE, "",        0, NOBODY},
-    // Events
+    // Event cards
     {"c_red_commi",        Idle,            U_DEBUFF,      "",        0, NOBODY},
     {"c_blue_snowman",     Idle,            U_DEBUFF,      "",        0, NOBODY},
     {"c_green_lepricon",   Idle,            U_DEBUFF,      "",        0, NOBODY},
@@ -123,12 +123,12 @@ constexpr SkillRow rows[] = {
     {"c_blue_frost",       GrowByRoom,      U_DEBUFF,      "",       +2, NOBODY},
     {"c_green_nymph",      GrowBySpells,    U_DEBUFF,      "",       +4, NOBODY},
     {"c_yellow_warlock",   GrowBySpellRoom, U_DEBUFF,      "",       +2, NOBODY},
-    // Loyalty
+    // Loyalty cards
     {"c_red_robo",         EarnCoins,       U_SETUP,       "",        0, NOBODY},
     {"c_blue_miner",       EarnCatalyst,    U_SETUP,       "",        0, NOBODY},
     {"c_green_hulk",       EarnDiamond,     U_SETUP,       "",        0, NOBODY},
     {"c_yellow_historian", EarnScroll,      U_SETUP,       "",        0, NOBODY},
-    // Clan
+    // Clan cards
     {"c_red_executor",     MoveOntoBeaten,  U_HIT,         "fire",    0, NOBODY},
     {"c_blue_octopus",     MoveAway,        U_SETUP,       "water",   0, NOBODY},
     {"c_green_crock",      PushFoe,         U_SETUP,       "earth",   0, IMMUNE | FROZEN | GHOST | BEATEN | LEAVING},

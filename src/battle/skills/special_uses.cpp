@@ -58,9 +58,9 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   unit.game.sounds.PlaySound("card_fly");
   unit.isHealer = true;
-  unit.hitPoints = 1;  // a shield doesn't save it
+  unit.hitPoints = 1;  // removes the lives that a shield has added
   unit.RemoveAllAssists();
-  done.drop();  // the unit's destruction starts the resolution
+  done.drop();  // never called, since the unit's destruction starts the resolution
   unit.Defeat(false, true);
 }
 

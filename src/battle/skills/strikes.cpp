@@ -43,7 +43,8 @@ class Striker : public Skill {
   virtual void Miss(const Hold& hold) { Finish(hold); }
 };
 
-// The shot flies while the pass continues. It strikes when the resolution next comes to this skill.
+// Base class of skills that shoot. The resolution of the board continues while the shot is flying. The target
+// is hit the next time that the skill is called.
 class Shooter : public Striker {
  public:
   using Striker::Striker;
@@ -77,7 +78,7 @@ class LoneShooter : public Shooter {
       target_ = Pick(game, Foes(), &CardObject::parentCellID);
     }
     if (target_) {
-      target_->isPreparedToRemove = true;  // so that no other skill takes it
+      target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
       Spend();
       mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
       EffectTitanBeam(*owner(), *target_, BeginShot());
@@ -100,8 +101,8 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    // Linked neighbours become weaker from the next pass on. No pass is started for this, because the wreck
-    // stays on the board.
+    // Linked neighbours only become weaker the next time that the board is resolved. This isn't started here,
+    // because the wreck stays on the board.
     wreck.RemoveAllAssists();
     KeepOnBoard(wreck);
     wreck.isImmune = true;
