@@ -1,4 +1,4 @@
-// Whole duels against the computer: it never gets stuck, and plays well.
+// Plays whole duels against the computer. It must never get stuck, and must play well.
 
 #include "battle/ai/ai.h"
 

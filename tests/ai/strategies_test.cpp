@@ -11,7 +11,7 @@ namespace {
 struct Position {
   const char* shows;
   std::vector<Piece> board;
-  std::vector<std::string> hand;  // the newest card comes last, and is looked at first
+  std::vector<std::string> hand;  // the computer's cards; strategies consider the last one first
   Strategy strategy;
   std::set<std::string> moves;  // all moves that the strategy may choose; empty: it finds none
   int phase = 1;
@@ -191,7 +191,7 @@ const Target targets[] = {
     {"sp_green_toxin",
      {{2, player, "c_red_knight", Corners{9, 9, 1, 1}, "immune"}, {12, player, "c_red_scorpio"}},
      {}},
-    // The copy of the stronger unit would be beaten.
+    // A copy of the stronger unit would be beaten, so the weaker one is copied.
     {"sp_blue_clone",
      {{12, own, "c_red_scorpio"},
       {4, own, "c_red_musketer"},

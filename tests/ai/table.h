@@ -1,4 +1,4 @@
-// A board and the computer's hand, before the battle begins.
+// A battle for tests, with a given board and given cards in the computer's hand.
 #pragma once
 
 #include "battle/ai/strategies.h"
@@ -18,11 +18,12 @@ struct Piece {
   int cell;
   int side;
   const char* card;
-  std::optional<Corners> corners = {};  // not set: the card's own
+  std::optional<Corners> corners = {};  // corners of the unit; if not set, the usual ones of its card
   std::string mark = {};                // a marker such as "voodoo", or "immune"
 };
 
-// Unit cells of the 5x5 map: 4 to 8 are the middle row; 0, 2, 6, 10 and 12 the middle column.
+// A battle on the 5x5 map. The middle row consists of the unit cells 4 to 8, the middle column of 0, 2, 6, 10
+// and 12.
 class Table {
  public:
   Table(const std::vector<Piece>& board, const std::vector<std::string>& hand,
@@ -45,7 +46,7 @@ class Table {
   Situation look() const { return {game(), 3}; }
 
   template <class Condition>
-  double run(Condition until) {  // returns the seconds that it took
+  double run(Condition until) {  // runs until the condition holds, and returns how many seconds that took
     const double begin = arena_.seconds();
     while (!until() && arena_.seconds() < begin + 60) arena_.turn();
     if (!until()) throw duel::Failure("the battle doesn't get there");
@@ -76,7 +77,7 @@ class Table {
   duel::Arena arena_;
 
  public:
-  duel::Player player;  // its settle() starts the battle
+  duel::Player player;  // the battle starts when its function settle() is called
 };
 
 }  // namespace ai

@@ -51,7 +51,7 @@ struct BoardTest : BattleTest {
     game->scene.Add(card, game->scene.unitsContainer);
     return card;
   }
-  CardCell* unitCell(int id) const { return game->scene.unitCells.at(id); }  // 3 by 3, row by row
+  CardCell* unitCell(int id) const { return game->scene.unitCells.at(id); }  // numbered row by row, 3 in each
   CardCell* supportCell(int id) const { return game->scene.supportCells.at(id); }
 
   void pass(double seconds) {

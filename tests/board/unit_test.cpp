@@ -88,7 +88,7 @@ TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
   imp->TakeHit(nullptr);
   EXPECT_TRUE(imp->isAttacked);
   EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
-  imp->TakeHit(nullptr);  // ignored
+  imp->TakeHit(nullptr);  // ignored, since the unit is already beaten
   EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u);
 }
 

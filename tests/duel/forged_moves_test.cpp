@@ -14,14 +14,14 @@
 namespace {
 
 struct ForgedMoves : testing::Test {
-  using Fields =
-      std::vector<std::string>;  // turn, side, event, card, its place in the hand, cell, drawn card
+  // The fields of a move: turn, side, event, card, its place in the hand, cell, drawn card
+  using Fields = std::vector<std::string>;
 
   const server::Rules rules{duel::library().folder / "assets"};
   std::mt19937 random{1};
   duel::PlayedDuel played;
   std::vector<Fields> moves;
-  std::vector<std::string> cards;  // of both decks
+  std::vector<std::string> cards;  // ids of the cards in both decks
 
   void play(std::uint64_t seed) {
     played = duel::playRandomDuel(duel::library(), seed);

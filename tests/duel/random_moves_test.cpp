@@ -21,7 +21,8 @@ using namespace battle;
 using duel::Record;
 using Cards = std::vector<std::string>;
 
-// Cards that don't change corners permanently: units with a skill; then units without one, and golden cards
+// Cards that don't change corners permanently. `steadySkilled` contains units with a skill, `steadyOthers`
+// units without one and golden cards.
 const Cards steadySkilled = {
     "c_red_mekka",    "c_blue_titan",     "c_green_minotaur", "c_yellow_ogre",      "c_red_monk",
     "c_blue_jeenie",  "c_red_pirate",     "c_green_kentaur",  "c_yellow_posessed",  "c_blue_captain",
@@ -32,15 +33,15 @@ const Cards steadyOthers = {"c_yellow_imp",  "c_green_druid",     "c_blue_sprite
                             "sp_red_smash",  "sp_blue_antimagic", "sp_blue_frozen",   "sp_red_suicide",
                             "sp_red_banish", "sp_green_voodoo",   "sp_yellow_cloack", "sp_yellow_evaporate"};
 
-// Their skill raises corners only for the comparison, so they may survive beside a unit that is stronger at
-// rest.
+// Units whose skill raises their corners only during the comparison. When the board is at rest, they may be
+// beside a foe that looks stronger.
 const Cards raisedInAFight = {"c_red_duelist",  "c_blue_archer",  "c_green_woodelf", "c_yellow_assassin",
                               "c_red_knight",   "c_blue_archont", "c_green_golem",   "c_yellow_revenant",
                               "c_red_exorcist", "c_blue_fairy",   "c_green_lizard",  "c_yellow_nomad",
                               "c_yellow_ogre"};
 
-// The cards in play. The corners of plain and steady cards can be predicted; plain units leave only when
-// beaten.
+// The cards that are played. With `plain` and `steady`, corners can be predicted. With `plain`, units leave
+// the board only when they are beaten.
 enum Deck { plain, steady, all };
 constexpr const char* names[] = {"plain", "steady", "all"};
 
@@ -99,9 +100,9 @@ class RandomMoves : public testing::TestWithParam<Deck> {
 
  private:
   static constexpr int startHealth = 99;
-  std::map<const CardObjectUnit*, int> lives_;  // when the board was last at rest
-  std::string played_;                          // the card played since then
-  std::array<int, 2> placed_{};                 // units of each side
+  std::map<const CardObjectUnit*, int> lives_;  // each unit's lives when the board was last at rest
+  std::string played_;                          // the card that has been played since then
+  std::array<int, 2> placed_{};                 // number of units that each side has placed
 
   static bool fights(const CardObjectUnit& unit) {
     return !unit.isImmune && unit.hitPoints > 0 && !unit.HasAction(Action::FROZEN);

@@ -66,7 +66,8 @@ TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   attack();
   expectOneHandOver();
   EXPECT_EQ(health(), (std::array{6, 5}));
-  EXPECT_EQ(unitOn(0).hitPoints, 1);  // hit again in the pass that the fallen unit caused
+  // The unit was hit twice, since the board is resolved again after a unit has fallen.
+  EXPECT_EQ(unitOn(0).hitPoints, 1);
 }
 
 TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
@@ -98,7 +99,7 @@ TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   EXPECT_FALSE(game_.mode->isEnded);
 
   while (!game_.mode->isEnded) arena_.turn();
-  EXPECT_EQ(health(), (std::array{6, 3}));  // all three enemies have fallen by then
+  EXPECT_EQ(health(), (std::array{6, 3}));  // the result is only shown after all three enemies have fallen
   EXPECT_TRUE(game_.gui.enemyHub->list.empty());
 }
 

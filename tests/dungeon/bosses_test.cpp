@@ -1,4 +1,4 @@
-// The bosses' skills, in a room with free cells all around.
+// Tests the bosses' skills in a room without obstacles.
 #include "battle/dungeon/bosses/boss_skills.h"
 #include "dungeon_fixture.h"
 
@@ -9,7 +9,8 @@ using testing::IsEmpty;
 struct BossesTest : DungeonTest {
   BossesTest() {
     draw({".....", "..@..", "....."});
-    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {  // points where four cells meet
+    // Adds support cells at two points where four cells meet.
+    for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {
       auto support = room.child("map").child("cells").append_child("cell");
       support.append_attribute("x") = x;
       support.append_attribute("y") = y;
@@ -109,7 +110,7 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   attack(phoenix);
   phoenix.DecreaseHP(2000);
   EXPECT_EQ(phoenix.health, 1);
-  for (int i = 0; i < 200; ++i) {  // while it rises, it is as strong as before
+  for (int i = 0; i < 200; ++i) {  // the phoenix isn't stronger yet while it comes back to life
     BossAttack(phoenix, mode().room->done([] {}));
     ASSERT_EQ(phoenix.power, 10);
   }

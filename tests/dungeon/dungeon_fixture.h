@@ -13,12 +13,13 @@ namespace battle {
 
 struct DungeonTest : BattleTest {
   pugi::xml_document room;
-  // The result of every random draw; not set: random. With 0.99, no chance succeeds, and the last entry of a
-  // list is drawn.
+  // The result of every random draw, from 0 to 1. If it isn't set, draws are random. With 0.99, nothing that
+  // depends on chance happens, and the last entry of a list is drawn.
   std::optional<double> chance = 0.99;
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
-  // Draws a cell for each character: the hero's (@), those of enemies by class (0 to 3), and empty ones (.)
+  // Creates the room from text. Each character is a cell: "@" is the hero's, "0" to "3" contain an enemy of
+  // this class, and "." is empty.
   void draw(const std::vector<std::string>& rows) {
     room.append_child("map").append_child("cells");
     for (int row = 0; row < int(rows.size()); ++row) {
@@ -54,7 +55,8 @@ struct DungeonTest : BattleTest {
     mode().ChooseHero(mode().dungeon.classesAvailable[0]);
     wait();
   }
-  void open(const char* map = "dung_0") {  // stops where the player chooses a hero
+  // Starts the dungeon, and stops where the player chooses a hero.
+  void open(const char* map = "dung_0") {
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
     session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));

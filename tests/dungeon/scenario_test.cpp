@@ -1,4 +1,4 @@
-// Rooms of the game, played as build/crawl plays them.
+// Plays rooms of the game in the same way as the tool build/crawl.
 #include <fstream>
 
 #include "crawl.h"

@@ -39,7 +39,7 @@ struct HeroSkillsTest : DungeonTest {
   }
   ~HeroSkillsTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
-  std::vector<CardObjectUnitDungeon*> units;  // enemies, in their order
+  std::vector<CardObjectUnitDungeon*> units;  // all enemies, in the order in which they act
 };
 
 TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {

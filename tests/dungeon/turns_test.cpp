@@ -1,4 +1,4 @@
-// The turn in a room: what the hero may do, and how his enemies answer.
+// Turns in a room: what the hero may do, and what his enemies do then.
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -79,7 +79,7 @@ TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   };
   EXPECT_EQ(whoStrikes(), 1);
   EXPECT_EQ(whoStrikes(), 2);
-  second.Moved();  // lowers its guard
+  second.Moved();  // the enemy stops blocking hits
   second.health = 1;
   EXPECT_EQ(whoStrikes(), 1) << "the third enemy should lose its turn when the second dies";
 }
@@ -90,12 +90,12 @@ TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
     int speed, place, damage;
   };
   for (const auto& [row, speed, place, damage] : {
-           Case{".....0", 2, 3, 0},  // comes two steps nearer
-           Case{"...0", 2, 1, 5},    // two steps, then a hit
-           Case{"...0", 0, 2, 0},    // at least one step
+           Case{".....0", 2, 3, 0},  // a knight comes two steps nearer
+           Case{"...0", 2, 1, 5},    // a knight takes two steps, then hits
+           Case{"...0", 0, 2, 0},    // a knight takes at least one step
            Case{"..2..", 1, 3, 7},   // a ranger steps back and shoots
-           Case{"..2", 1, 2, 7},     // or just shoots if there is no room
-           Case{".1.", 1, 2, 15},    // a mage does the same
+           Case{"..2", 1, 2, 7},     // a ranger without room to step back just shoots
+           Case{".1.", 1, 2, 15},    // a mage steps back and shoots
        }) {
     SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
     room.reset();

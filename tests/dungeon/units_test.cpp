@@ -1,4 +1,4 @@
-// Hits, special behaviour of the enemies' classes, and status effects.
+// Hits, the special behaviour of the enemies' classes, and status effects.
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -101,7 +101,7 @@ TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
   charges = {1, 2, 0, 3};
   mode().room->statuses.Frighten(hero());
   EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
-  charges[0] = 5;  // charges gained while afraid are lost when the fear ends
+  charges[0] = 5;  // gained while the hero is afraid, and lost when that ends
   walk(1, 0);
   EXPECT_FALSE(mode().skills.canArm(3));
   walk(0, 0);

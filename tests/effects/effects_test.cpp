@@ -69,7 +69,7 @@ struct EffectsTest : testing::Test {
 struct Awaited {
   const char* name;
   std::function<EffectUse(EffectsTest&, Done)> play;
-  double earliest, latest;  // milliseconds until it calls back
+  double earliest, latest;  // the effect calls back between these times, in milliseconds
 };
 void PrintTo(const Awaited& effect, std::ostream* stream) { *stream << effect.name; }
 
@@ -101,7 +101,7 @@ const Awaited awaited[] = {
     {"fireVortex", [](auto& t, Done done) { return EffectDungeonCleave(*t.game, {}, done); }, 980, 1050},
     {"deadlyBlow", [](auto& t, Done done) { return EffectDungeonInstantKillHit(*t.game, {}, done); }, 80,
      150},
-    // 0.31 s until the chain has closed, then the change of the corners
+    // The chain takes 0.31 s to close. The rest is the time for changing the corners.
     {"chain", [](auto& t, Done done) { return EffectAssistChain(*t.owner, *t.target, done); }, 1560, 1650},
 };
 
@@ -226,7 +226,7 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
 }
 
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
-  place(3, 0);  // a neighbour
+  place(3, 0);  // gives the unit a neighbour to link with
   int calls = 0;
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   owner->Assist(game->done([&] { ++calls; }));
@@ -275,7 +275,7 @@ TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
 
   const double fallen = target->x;
   target->visible = false;
-  target->x = 0;  // flies off
+  target->x = 0;  // the unit flies off the board
   turn();
   EXPECT_EQ(words.get()->x, fallen);
 }

@@ -104,7 +104,7 @@ TEST_F(GameTest, textsAreInTheSessionsLanguage) {
   }
 }
 
-// Pending calls are dropped, and not reported as errors.
+// Calls that are still pending when a game is cleared are dropped without reporting an error.
 TEST_F(GameTest, clearedGameDropsPendingCalls) {
   start();
   int calls = 0;
@@ -144,7 +144,7 @@ TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
   EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
 }
 
-// The diamond has a ragged edge, because it is computed with whole numbers.
+// A cell has the shape of a diamond. Its edge is ragged, because it is computed with whole numbers.
 TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
   start();
   auto* cell = game->make<Entity>();

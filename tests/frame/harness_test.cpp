@@ -1,4 +1,4 @@
-// Two modules play each other over the developers' relay.
+// Two copies of the game play a duel over the relay server that developers use.
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"

@@ -14,7 +14,7 @@ struct InputTest : BattleTest {
   Input& input() { return game->input; }
   const PlayerInput& player() { return game->playerInput; }
 
-  // Copies, because the end of the frame resets them
+  // Copies of the input's states, because the end of the frame resets them
   bool pressed = false, released = false;
   runtime::Listener watcher = application.stage.frame.add(
       [this](double) { pressed = game->input.mousePressed, released = game->input.mouseReleased; }, 1);
@@ -60,7 +60,7 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
 
 TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
   TwoFingerTracker fingers;
-  for (const double x : {100., 500.}) {  // the last gesture ended elsewhere
+  for (const double x : {100., 500.}) {  // the second gesture starts far from where the first one ended
     fingers.Update({{1, {x, 0}}, {2, {x + 50, 0}}});
     EXPECT_EQ(fingers.previous, fingers.current);
     fingers.Update({{1, {x, 0}}, {2, {x + 80, 0}}});
@@ -87,7 +87,7 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   EXPECT_FALSE(input().check(-1));
 }
 
-// Such as buttons and notices that the lobby shows over a battle.
+// Objects above the battle are, for example, buttons and notices of the lobby.
 TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
   int taps = 0;
@@ -95,7 +95,7 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
       [&](const runtime::PointerEvent& event) { taps += event.kind == runtime::PointerEvent::press; });
   application.stage.press({450, 320});
   turn();
-  application.stage.move({600, 320});  // beside it, and still pressed
+  application.stage.move({600, 320});  // the pointer leaves the button while it is still pressed
   turn();
   EXPECT_TRUE(!pressed && !input().mouseDown);
   application.stage.release({600, 320});

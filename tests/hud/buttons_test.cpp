@@ -43,14 +43,15 @@ TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   tap({640, 360}, 0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  tap({640, 360}, 0.5);  // neither a tap nor a long press, not even later
+  tap({640, 360}, 0.5);  // too long for a tap, but too short for a long press
   run(2);
   EXPECT_THAT(calls, ElementsAre("tap"));
   tap({640, 360}, 1.5);
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
-// A finger that touches the button at the end of a long frame hasn't pressed it for that long.
+// If a finger touches the button at the end of a long frame, the length of that frame must not count as
+// pressing.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
   for (const bool down : {true, false}) {
@@ -121,7 +122,7 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   EXPECT_FALSE(tools.canPass());
   game().mode->turnsForPass = 2;
   tools.UnblockPass();
-  application.stage.press(middleOf(*gui().myHub->list[0]));  // as if dragging the card
+  application.stage.press(middleOf(*gui().myHub->list[0]));  // drags a card, which mustn't press the button
   run(0.1);
   application.stage.move({840, 670});
   run(0.1);
@@ -142,7 +143,7 @@ TEST_F(HudTest, zoomButtonsStayWithinOneStepOfTheFittingZoom) {
     double zoom;
   };
   for (const Step& step : {Step{in, 1.5}, {in, 1.5}, {out, 1}, {out, 1 / 1.5}, {out, 1 / 1.5}, {in, 1}}) {
-    gui().GetWindow<WindowTools>()->UnblockZoom();  // as each move of a replay does
+    gui().GetWindow<WindowTools>()->UnblockZoom();  // called by each move of a replay, too
     tap(step.button);
     run(3);
     EXPECT_NEAR(game().scene.zoom / fitting, step.zoom, 0.01);
@@ -155,7 +156,7 @@ TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
   startTurn();
   gui().GetWindow<WindowTools>()->Surrender();
   run(1.5);
-  tap({770, 550});  // no
+  tap({770, 550});  // the No button
   ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question should still be flying out";
   commands.clear();
   game().mode->Endgame("victory");
@@ -172,7 +173,7 @@ TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   run(1.5);
   commands.clear();
   game().mode->Endgame("victory");
-  tap({510, 550});  // yes
+  tap({510, 550});  // the Yes button
   run(2);
   EXPECT_THAT(commands, testing::Not(testing::Contains("localsession.retreat")));
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
@@ -182,7 +183,7 @@ TEST_F(HudTest, playerRetreatsAfterConfirmingIt) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.Surrender();
-  tools.Surrender();  // the back key again
+  tools.Surrender();  // as if the player had pressed the back key again
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
   commands.clear();
   run(1.5);
@@ -208,7 +209,7 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   tap(play);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   run(5);
-  gui().CloseWindow<WindowPlask>();  // the result
+  gui().CloseWindow<WindowPlask>();  // closes the box with the result
   tap(restart);
   run(1.5);
   tap(yes);

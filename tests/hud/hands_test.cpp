@@ -18,8 +18,8 @@ using testing::IsEmpty;
 struct HandTest : HudTest {
   UICardsHub& hand() { return *gui().myHub; }
 
-  // The hand, its owner's list of card ids and the places that moves name agree, and no card is lost or
-  // duplicated.
+  // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that no
+  // card is lost or duplicated.
   void expectInStep(std::size_t cards) {
     const auto& ids = *hand().owner->hand;
     ASSERT_EQ(ids.size(), hand().list.size());
@@ -36,7 +36,7 @@ struct HandTest : HudTest {
 
 TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startTurn();
-  std::size_t cards = 13;  // in the deck and the hand
+  std::size_t cards = 13;  // number of cards in the deck and the hand
   expectInStep(cards);
 
   CardObject* played = hand().list[2];
@@ -122,7 +122,8 @@ TEST_F(HandTest, unlockingEnablesOnlyPlayableCards) {
     int health;
     bool unitsOnly;
     int single;
-    const char* playable;  // for three units, a spell, a weapon and the offering
+    // Which cards are playable: "+" or "-" for three units, a spell, a weapon and the offering.
+    const char* playable;
   };
   for (const Case& c : {Case{3, false, -1, "++++++"},
                         {3, true, -1, "+++---"},
@@ -157,7 +158,7 @@ TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   startTurn();
   CardCell* cell = game().scene.unitCells[4];
   const auto place = [&] { return cell->localToGlobal({}); };
-  tap(place(), 0.6);  // a resting thumb
+  tap(place(), 0.6);  // too long for a tap, like a resting thumb
   const runtime::Point start = place();
   application.stage.press(start);
   run(0.05);
@@ -192,7 +193,7 @@ TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
   EXPECT_NE(cell->childCard, nullptr);
 }
 
-// The right thumb rests on the edge while the left one plays.
+// The player's right thumb rests on the edge of the screen while the left one plays.
 TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   startTurn();
   CardObject* card = hand().list[2];
@@ -223,7 +224,8 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
-// At 60 and at 5 frames per second, also from a card onto the board and onto the button that passes the turn.
+// Tries swipes at 60 and at 5 frames per second. Some of them lead from a card onto the board, or onto the
+// button that passes the turn.
 TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;
   startTurn();

@@ -66,7 +66,7 @@ TEST_F(HudTest, aBannerThatIsShownAgainCallsBackOnlyOnce) {
   EXPECT_FALSE(banner->visible);
 }
 
-// Even if the player has dragged the first board away.
+// The second board is centred even if the player has dragged the first one away.
 TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
   session.map_filename.clear();
   session.my_hand = session.enemy_hand = std::vector<std::string>(6, "c_red_knight");

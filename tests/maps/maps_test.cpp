@@ -16,16 +16,16 @@
 
 namespace {
 
-constexpr int PITCH = 360;  // between neighbouring unit cells
+constexpr int PITCH = 360;  // distance between neighbouring unit cells
 
 struct Position {
   int y, x;
-  auto operator<=>(const Position&) const = default;  // in reading order
+  auto operator<=>(const Position&) const = default;  // sorts positions row by row, from left to right
 };
 
 struct Map {
   std::vector<Position> units, supports;
-  std::vector<int> teams;  // of the unit cells
+  std::vector<int> teams;  // the side of each unit cell
   bool hasElements = false;
 
   std::vector<Position> unitsOf(int team) const {
@@ -122,7 +122,8 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
     EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
     EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
         << "all cells should admit units of both sides and of every element";
-    // An odd number of cells prevents ties on a full board, which the player loses against the computer.
+    // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
+    // against the computer.
     const bool shapeIsGivenByName = name.ends_with("4x4") || name == "l4_hashtag";
     EXPECT_TRUE(map.units.size() % 2 == 1 || shapeIsGivenByName);
 

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int ROOM_PITCH = 360;  // between neighbouring cells
+constexpr int ROOM_PITCH = 360;  // distance between neighbouring cells
 constexpr int TRAP_REACH = 180;  // the distance at which a trap hits
 
 const std::filesystem::path assets = applicationFolder() / "assets";
@@ -27,7 +27,7 @@ struct Point {
   auto operator<=>(const Point&) const = default;
 };
 double distance(const Point& a, const Point& b) { return std::hypot(a.x - b.x, a.y - b.y); }
-Point neighbour(const Point& cell, int side) {  // bottom, right, top, left
+Point neighbour(const Point& cell, int side) {  // `side` is 0 for bottom, 1 right, 2 top, 3 left
   return {cell.x + std::array{0, ROOM_PITCH, 0, -ROOM_PITCH}[side],
           cell.y + std::array{ROOM_PITCH, 0, -ROOM_PITCH, 0}[side]};
 }
@@ -53,8 +53,9 @@ struct Room {
   std::array<std::vector<Point>, 4> starts;
   std::map<Point, std::string> elements;
   std::vector<Trap> traps;
-  std::string order;                      // of elements
-  std::set<std::string> groups, targets;  // of all objects; and those that triggers and notes act on
+  std::string order;  // the order in which the elements must be visited
+  // The groups of all objects, and the groups that triggers and notes act on.
+  std::set<std::string> groups, targets;
 
   explicit Room(const std::string& name) {
     pugi::xml_document document;
@@ -202,7 +203,7 @@ TEST(Rooms, nothingHurtsAHeroWhoEnters) {
         for (const Point& to : trap.path) EXPECT_GT(distance(start, std::exchange(from, to), to), TRAP_REACH);
       }
     }
-    // Saws and launchers each hold up the turn, so there are two at most.
+    // The turn waits for each saw and each launcher, so a room has two of them at most.
     EXPECT_LE(std::ranges::count_if(room.traps, [](const Trap& trap) { return trap.name != "trap_spike"; }),
               2);
     for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), trap.name == "trap_spike");
@@ -264,14 +265,14 @@ TEST(Rooms, bossRoomsContainWhatTheBossesSkillsNeed) {
   }
 }
 
-// The note's order leads to the chest, and no other way does.
+// The hero reaches the chest's trigger if he visits the elements in the note's order, and in no other way.
 TEST(Rooms, riddlesCanOnlyBeSolvedInTheOrderOfTheNote) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);
     const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
     ASSERT_EQ(room.order.size(), elements.size());
-    // A cell, and how many steps of the order have been taken on the way there
+    // Each cell that the hero can reach, and how many elements he has visited in the right order by then
     std::vector<std::pair<Point, int>> reached;
     for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
     bool isSolved = false;

@@ -55,7 +55,9 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
     session_.sounds = std::move(pictured.sounds);
     sessions.drawPlayers(session_);
   }
-  application_.random.seed(machine.random);  // after drawing the players, which must not change the battle
+  // Seeded only now, since drawing the players' pictures uses random numbers, too, but must not change the
+  // battle.
+  application_.random.seed(machine.random);
   if (film_.empty()) assets_ = library.assetsFor(application_);
   main_ = std::make_unique<battle::Main>(application_, application_.stage, *lobby_, session_, assets_);
 }

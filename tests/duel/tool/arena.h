@@ -32,8 +32,9 @@ class Library {
 struct Machine {
   double frame = 1000.0 / 60;  // milliseconds
   int width = 1280, height = 720;
-  std::uint64_t random = 1;         // seed for random choices that may differ between the devices
-  std::filesystem::path film = {};  // folder for four pictures a second; empty: none are drawn
+  std::uint64_t random = 1;  // seed for random choices that may differ between the devices
+  // Folder where four pictures of the battle are saved each second. If it is empty, nothing is drawn.
+  std::filesystem::path film = {};
 };
 
 class Arena {
@@ -41,12 +42,12 @@ class Arena {
   Arena(const Library& library, bridge::Session session, const Machine& machine = {});
   ~Arena();
 
-  void turn();  // one frame
+  void turn();  // runs one frame
   double seconds() const { return clock_->milliseconds() / 1000; }
 
   battle::Game& game() const { return main_->game(); }
   bool hasStarted() const;
-  bool isOver() const { return isClosed_; }  // the closing command has been sent
+  bool isOver() const { return isClosed_; }  // true once the battle has sent its closing command
   std::vector<std::string> errors;           // messages of uncaught exceptions
   std::string logged;                        // all lines of the log
 

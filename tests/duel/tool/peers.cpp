@@ -60,9 +60,10 @@ class Peers {
   Game& game(int side) { return ends_[side].arena.game(); }
   bool isOver() const { return ends_[0].arena.isOver() && ends_[1].arena.isOver(); }
   double seconds() const { return ends_[0].arena.seconds() + ends_[1].arena.seconds(); }
-  const std::string& log() const { return log_; }  // in the format of a replay
-  int mover() const { return mover_; }             // the side to move after the log
-  const Record& end() const { return end_; }       // deciding values as reported by side 0, or null
+  const std::string& log() const { return log_; }  // all moves so far, in the format of a replay
+  int mover() const { return mover_; }             // the side whose move is next
+  // The values that decided the duel, as reported by side 0, or null.
+  const Record& end() const { return end_; }
   const Record& lastState() const { return ends_[0].states.back(); }
   bool hasEnded() { return game(0).mode->isEnded || game(1).mode->isEnded; }
 
@@ -97,7 +98,7 @@ class Peers {
         : arena(library, std::move(session), machine), player(arena, scenario) {}
     Arena arena;
     Player player;
-    std::vector<Record> states;  // one for each time that the board came to rest
+    std::vector<Record> states;  // the state of the board each time that it came to rest
     bool wasSettled = false;
   };
 
@@ -164,7 +165,7 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
     if (peers.hasEnded()) break;
     const int side = sideOf(move);
     const std::string card = runtime::toText(runtime::member(move, "card"));
-    // The scenario's preparations must have the same result for both players.
+    // Both players' games must give the turn to the same side before the move.
     const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
     if (mine || theirs) peers.settle();
     if (const CardInfo* info = peers.game(1 - side).cards.find(card))
@@ -307,7 +308,7 @@ class RandomDuel {
             {"skilled_units", skilled}};
   }
 
-  // The battle as the server sends it to both players
+  // Creates the battle's description, as the server sends it to both players.
   Record makeBattle() {
     return {{"players", {"one", "two"}},
             {"one", makePlayer()},
@@ -340,7 +341,8 @@ class RandomDuel {
 
 }  // namespace
 
-// The referee must reach the same result as the players, and no result from the first part of the log.
+// The referee must reach the same result as the players. If it only gets the first part of the log, it must
+// find that the duel hasn't ended yet.
 static void compareWithReferee(const Library& library, const PlayedDuel& duel, std::uint64_t seed) {
   const std::string log = duel.replay["log"];
   const auto ask = [&](const std::string& moves, int mover, const Record& end) {

@@ -1,4 +1,5 @@
-// Plays duels between two battle modules, which always run at different speeds.
+// Plays duels between two copies of the game, one for each player. They run at different speeds, like two
+// devices.
 #pragma once
 
 #include <set>
@@ -11,17 +12,17 @@ struct Difference : Failure {
   using Failure::Failure;
 };
 
-// Prints the lines of side 0. Throws a Difference if the boards of the two sides differ.
+// Plays a scenario, and prints what side 0 sees. Throws a Difference if the boards of the two sides differ.
 void playPeers(const Library& library, const Record& scenario, std::ostream& out);
 
 // A duel with random decks and moves.
 struct PlayedDuel {
   int moves = 0;
-  double seconds = 0;  // game time of both sides together
-  Record replay;       // as the server stores it
-  Record battle;       // as the server sends it to both players
+  double seconds = 0;  // sum of the seconds that have passed in both sides' games
+  Record replay;       // the recorded duel, as the server stores it
+  Record battle;       // the battle's description, as the server sends it to both players
   int mover = 0;       // the side that would have moved next
-  Record lastState;    // as seen by side 0
+  Record lastState;    // the last state of the board, as seen by side 0
   Record end;  // the values of both sides that decided the duel; null if a side skipped too many turns
   std::set<std::string> acted;  // the special cards played, and the units whose skill has acted
 };

@@ -11,7 +11,7 @@ struct Outcome {
   bool playerWins = false;
   std::string reason;  // what ended the duel
   int turns = 0;
-  std::set<std::string> specials;  // that the computer has played
+  std::set<std::string> specials;  // special cards that the computer has played
 };
 // Plays one duel, and prints the board before every move of the player.
 Outcome playPractice(const Library& library, const Record& scenario, std::uint64_t seed, std::ostream& out);

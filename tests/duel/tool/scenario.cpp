@@ -151,14 +151,14 @@ Record stateOf(Game& game, bool mirrored) {
           {"rng", runtime::toUnsigned(Record(game.prng->toString()))}};
 }
 
-// Waiting
+// Running the battle until something has happened
 
 Player::Player(Arena& arena, const Record& scenario)
     : arena_(arena), game_(arena.game()), scenario_(scenario) {
   arena.lobby().acknowledges = member(scenario, "ack") != false;
   arena.lobby().losesAnswers = member(scenario, "ack") == "lost";
   arena.lobby().commandReceived = [this](const std::string& command, const Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // sent for each of 400 files
+    if (command == "loading.resource_loaded") return;  // not recorded, since it is sent for each of 400 files
     if (command == "localsession.finish") finish_ = arguments;
     if (command == "multiplayerpvp.endgame_check") awaitsVerdict_ = true;
     Record& entry = sent_.emplace_back(Record::array({command}));
@@ -341,7 +341,7 @@ std::string Player::tap(Entity* entity) {
 std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   const CardInfo& info = *card.cardInfo;
   Entity* target = cell.childCard ? static_cast<Entity*>(cell.childCard) : &cell;
-  // The other module sees its own cards as side 0.
+  // In the other player's game, the sides are swapped: its own cards are on side 0.
   const bool fitsSide = info.id != CardInfo::ID_SPECIAL || info.allowedTeam < 0 || !cell.childCard ||
                         info.allowedTeam == 1 - cell.childCard->team;
   if (!CheckCellAccessibility(card, target) || !fitsSide) return "the cell doesn't take the card";
@@ -360,7 +360,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   return "";
 }
 
-// The card that the other module would draw
+// Returns the card that the other player's game would draw.
 std::string Player::drawFor(int side, const std::string& playedID) const {
   User player = game_.side(side);
   if (player.hand->size() < 2) return "";
@@ -404,7 +404,7 @@ bool Player::placeAny(std::mt19937_64& random) {
   return true;
 }
 
-// Lines
+// Lines of the output
 
 Record Player::nextLine() {
   Record line{{"t", std::round(arena_.seconds() * 100) / 100}};
@@ -426,7 +426,7 @@ void playScenario(const Library& library, const Record& scenario, std::ostream& 
                   const std::filesystem::path& film) {
   Machine machine;
   machine.film = film;
-  if (!film.empty()) machine.frame = 50;  // milliseconds; fewer frames, since each is drawn
+  if (!film.empty()) machine.frame = 50;  // milliseconds; long, because drawing each frame takes time
   if (const Record& seed = member(scenario, "random"); !seed.is_null()) {
     machine.random = runtime::toUnsigned(seed);
   }

@@ -44,12 +44,16 @@ class Player {
   std::string act(const Record& move);
   std::string place(int side, const std::string& cardID, int cellID);
   std::string pass(int side);
-  bool placeAny(std::mt19937_64& random);  // a random move of side 0; false: there is none
-  bool giveTurnTo(int side);               // false: it has the turn already; true: the turn banner is shown
-  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);  // dealt if the hand lacks it
+  bool placeAny(std::mt19937_64& random);  // makes a random move for side 0; returns false if there is none
+  // Gives the turn to a side, which shows the turn banner. Returns false if the side has the turn already.
+  bool giveTurnTo(int side);
+  // Returns this card of the side's hand. If the hand lacks it, the card is added first.
+  battle::CardObject& cardInHand(int side, const battle::CardInfo& info);
 
-  Record nextLine();  // the state, the time, and the lobby's commands since the last call
-  Record result();    // of a closed battle
+  // Returns the state of the battle, the time, and the commands that the lobby has received since the last
+  // call.
+  Record nextLine();
+  Record result();  // the result of a battle that has been closed
 
  private:
   void run(const std::function<bool()>& until, double limit);

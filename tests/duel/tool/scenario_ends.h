@@ -10,7 +10,7 @@
 
 namespace duel {
 
-// True if `found` contains everything in `named`; other values don't matter.
+// Returns true if `found` contains all values of `named`. It may contain others, too.
 inline bool matches(const Record& found, const Record& named) {
   if (named.is_object()) {
     for (const auto& [key, value] : named.items()) {

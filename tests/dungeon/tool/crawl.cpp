@@ -52,7 +52,7 @@ bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& libr
   return session;
 }
 
-// Waiting
+// Running the dungeon until something has happened
 
 ModeDungeon& Player::mode() const { return dynamic_cast<ModeDungeon&>(*arena_.game().mode); }
 
@@ -82,7 +82,7 @@ void Player::begin(int heroClass) {
 void Player::settle() {
   run([&] { return hasEnded() || mode().isAtRest(); });
   if (hasEnded()) return;
-  arena_.game().gui.CloseAllWindows(true);  // such as the boss's card
+  arena_.game().gui.CloseAllWindows(true);  // closes windows such as the one that introduces the boss
   check();
 }
 
@@ -152,7 +152,7 @@ std::string Player::act(const Record& move) {
   return "it isn't offered";
 }
 
-// Lines
+// Lines of the output
 
 Record Player::line() {
   StatusEffects& statuses = room().statuses;

@@ -14,7 +14,7 @@ bridge::Session crawlSessionOf(const Record& scenario, const duel::Library& libr
 // A move that the player may make now, named as in the output and in scenarios
 struct Offer {
   enum Kind { cell, enemy, skill, exit } kind;
-  int number;  // id of the cell, or index in the turn order, in the skills bar or among the exits
+  int number;  // the id of a cell, or the index of an enemy, a skill or an exit
 };
 
 class Player {

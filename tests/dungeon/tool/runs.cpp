@@ -19,7 +19,8 @@ constexpr const char* treasure = "treasure";
 
 }  // namespace
 
-// In one run of three, the goal is a treasure. In the others it is a boss, each in turn.
+// Plays one run of the dungeon. In every third run, the goal is a treasure. In the others it is a boss, and
+// the bosses take turns.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms) {
   std::mt19937_64 random(seed);
   PlayedRun run;
@@ -81,7 +82,8 @@ int playRuns(const duel::Library& library, int runs, std::uint64_t seed, Style s
     int runs = 0, turns = 0;
     std::map<std::string, int> ends;
     double rooms = 0, healthLost = 0, waited = 0;
-    std::map<std::string, std::pair<int, double>> lostByHero;  // only for rooms: number of stays, health lost
+    // By hero: how often a room was visited, and the health lost there. Only used in the statistics of rooms.
+    std::map<std::string, std::pair<int, double>> lostByHero;
   };
   std::map<std::string, Sum> heroes, goals, rooms;
   struct Quest {

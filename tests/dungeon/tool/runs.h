@@ -7,22 +7,24 @@
 
 namespace crawl {
 
-// Conditions of a run; by default those of the game server for a player with this health
+// The conditions of a run. The defaults are those that the game server uses for a player with this health.
 struct Terms {
-  int health = 400;  // base of each hero's health
+  int health = 400;  // a hero's health, before it is multiplied by the factor of his class
   double difficulty = 0.8;
-  int firstRoom = 3, lastRoom = 6;  // counted from 0; the boss or the treasure is in one of these
+  // The boss or the treasure is in one of these rooms, which are counted from 0.
+  int firstRoom = 3, lastRoom = 6;
 };
 
 struct PlayedRun {
-  std::string hero, goal, end;  // card; boss or "treasure"; "prize", "treasure" or "death"
+  // The hero's card, then the boss's card or "treasure". `end` is "prize", "treasure" or "death".
+  std::string hero, goal, end;
   int rooms = 0, turns = 0, beaten = 0;
   bool reachedGoal = false;
-  double seconds = 0;  // of game time
+  double seconds = 0;  // seconds that the run took in the game
 
   struct Stay {
     std::string map;
-    double healthLost = 0, waited = 0;  // share of the hero's health; seconds
+    double healthLost = 0, waited = 0;  // lost health as a share of the hero's health; seconds
     int turns = 0;
   };
   std::vector<Stay> stays;

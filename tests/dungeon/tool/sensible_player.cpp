@@ -160,7 +160,7 @@ bool SensiblePlayer::pays(int skill, const Fight& fight) const {
   const Room& room = player_.room();
   const double hurt = 1 - double(hero.health) / hero.maxHealth;
   const bool isBoss = room.kind == Room::boss, isNeeded = isBoss || hurt > 0.6;
-  constexpr int kept = 6;  // charges kept for the boss
+  constexpr int kept = 6;  // charges that are saved for the boss
   const bool isSpare = isNeeded || player_.mode().skills.skillsCharges[skill] > kept;
 
   if (hero.typeID == knight && skill == 2) return hurt > 0.25;
@@ -218,7 +218,7 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   const Fight seen = look();
   constexpr int whims = 50;  // one move in 50 is random, so that the hero doesn't walk back and forth forever
   if (random_() % whims == 0) return offers[random_() % offers.size()];
-  // A better skill replaces the armed one.
+  // Arms the best skill that is worth its charge, even if a different one is armed.
   for (int skill = 3; skill >= 0; --skill) {
     if (!pays(skill, seen)) continue;
     if (skill == player_.mode().skills.armed()) break;

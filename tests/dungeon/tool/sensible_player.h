@@ -16,12 +16,13 @@ class SensiblePlayer {
   Offer choose(const std::vector<Offer>& offers);
 
  private:
-  // A forecast of a fight. Cells are named by id, enemies by their place in the turn order.
+  // The state of a fight, from which the next turns are predicted. Cells are named by id, and enemies by
+  // their place in the turn order.
   struct Enemy {
     int cell, range, speed;
     double health, harm;  // `harm`: the average damage of one hit
     bool shoots;
-    int disabled;  // turns
+    int disabled;  // number of turns in which the enemy can't act
   };
   struct Fight {
     int hero;
@@ -30,7 +31,8 @@ class SensiblePlayer {
     const Enemy* at(int cell) const;
   };
   Fight look() const;
-  double value(const Fight& fight, int turns) const;  // in points of the hero's health
+  // Returns how good the outlook of a fight is for the hero, measured in points of his health.
+  double value(const Fight& fight, int turns) const;
   double strike(Fight& fight, std::size_t target) const;
   double answer(Fight& fight) const;
   std::vector<int> cellsFrom(const Fight& fight) const;
@@ -46,9 +48,9 @@ class SensiblePlayer {
 
   const Player& player_;
   std::mt19937_64& random_;
-  int room_ = -1, turns_ = 0;            // turns spent in the room
-  std::vector<std::vector<int>> steps_;  // from cell to cell, around walls
-  double eagerness_ = 1;                 // value of a hit for each point of its damage
+  int room_ = -1, turns_ = 0;            // the current room, and the number of turns spent in it
+  std::vector<std::vector<int>> steps_;  // number of steps from each cell to each other, around walls
+  double eagerness_ = 1;                 // how much a hit is worth for each point of its damage
 };
 
 }  // namespace crawl
