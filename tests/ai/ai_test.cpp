@@ -65,7 +65,7 @@ Record with(Record session, const Record& more) {
   return session;
 }
 
-TEST(DuelBot, botHesitatesLikeAHuman) {
+TEST(DuelBot, botWaitsOneToTwoSecondsBeforeItsMove) {
   Table table({}, {"c_green_driad"}, with(posing, {{"first_turn_is_mine", false}}));
   const Mode& mode = *table.game().mode;
   table.run([&] { return mode.turnsTotal == 1; });

@@ -149,7 +149,7 @@ const Position positions[] = {
      cross},
 };
 
-TEST(Strategies, eachStrategyPlaysByItsRule) {
+TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
   for (const Position& position : positions) {
     SCOPED_TRACE(position.shows);
     const Table table(position.board, position.hand, position.session);

@@ -69,7 +69,7 @@ struct ForgedMoves : testing::Test {
   }
 };
 
-TEST_F(ForgedMoves, RefereeAlwaysRulesOnForgedMoves) {
+TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
   int judged = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
     play(seed);

@@ -37,7 +37,7 @@ TEST_F(TrapsTest, spikesWithoutDelaysAreOutEveryOtherTurn) {
   EXPECT_THAT(out, ElementsAre(true, false, true, false, true, false));
 }
 
-TEST_F(TrapsTest, spikesMoveAfterTheirDelays) {
+TEST_F(TrapsTest, spikesExtendAndRetractAfterTheirDelays) {
   draw({"@.."});
   addTrap("trap_spike", 2, 0, 1, 2);
   enter();
@@ -49,7 +49,7 @@ TEST_F(TrapsTest, spikesMoveAfterTheirDelays) {
   EXPECT_EQ(out, "oo---oo---");
 }
 
-TEST_F(TrapsTest, trapsHurtTheHeroOnceATurnButNotInTheFirst) {
+TEST_F(TrapsTest, trapsHurtTheHeroAtMostOnceATurnAndNeverInTheFirstTurn) {
   draw({"@."});
   addTrap("trap_spike", 1, 0, 1000, 0);
   enter();

@@ -8,7 +8,7 @@ using testing::IsEmpty;
 using testing::Pair;
 using testing::UnorderedElementsAre;
 
-TEST_F(DungeonTest, aHeroWalksAttacksIsHitAndDies) {
+TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
   configuration["hp"] = 10;
   draw({"@..0"});
   enter();
@@ -84,7 +84,7 @@ TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   EXPECT_EQ(whoStrikes(), 1) << "the third enemy should lose its turn when the second dies";
 }
 
-TEST_F(DungeonTest, enemiesKeepTheDistanceOfTheirClass) {
+TEST_F(DungeonTest, knightsApproachTheHeroWhileShootersStepBackFromHim) {
   struct Case {
     const char* row;
     int speed, place, damage;

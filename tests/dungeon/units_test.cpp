@@ -67,7 +67,7 @@ TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {
       << "the poison should get stronger and last one step longer";
 }
 
-TEST_F(DungeonTest, poisonMayKillTheHeroAndHisLastEnemyAtOnce) {
+TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
   draw({"@.0"});
   enter();
   for (CardObjectUnitDungeon* unit : {&hero(), &enemy()}) {

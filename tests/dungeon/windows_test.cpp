@@ -88,7 +88,7 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(DungeonWindowsTest, idlePlayersLowerTheFrameRateAndStopTheHaze) {
+TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
   choose({"air"});
   const double usual = application.frameRate;
   rest(9);

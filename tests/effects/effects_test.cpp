@@ -237,7 +237,7 @@ TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(EffectsTest, ritualCallsBackAtTheThirdCount) {
+TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
   int calls = 0;
   const EffectUse ritual = EffectCardRitual(*owner, game->done([&] { ++calls; }));
   for (int count : {1, 2, 3, 4}) {
@@ -246,7 +246,7 @@ TEST_F(EffectsTest, ritualCallsBackAtTheThirdCount) {
   }
 }
 
-TEST_F(EffectsTest, returnEffectWaitsUntilItsCardLeaves) {
+TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
   int calls = 0;
   EffectCardReturn(*owner, game->done([&] { ++calls; }));
   pass(3000);
@@ -258,7 +258,7 @@ TEST_F(EffectsTest, returnEffectWaitsUntilItsCardLeaves) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheViewChanges) {
+TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
   const EffectUse coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
   pass(1500);
   ASSERT_TRUE(coin.running());

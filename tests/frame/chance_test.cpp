@@ -8,7 +8,7 @@
 namespace battle {
 namespace {
 
-TEST(Chance, randomIntDrawsItsBoundsHalfAsOften) {
+TEST(Chance, randomIntDrawsItsBoundsHalfAsOftenAsOtherNumbers) {
   runtime::Random source(1);
   FMath math(source);
   constexpr int draws = 60000;
@@ -32,7 +32,7 @@ TEST(Chance, angleTablesTruncateAngles) {
   EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
 }
 
-TEST(Chance, pointsSnapToGridsAndRussianNounsFollowNumbers) {
+TEST(Chance, pointsSnapToGridsAndRussianNounsAgreeWithNumbers) {
   using runtime::Point;
   EXPECT_EQ(FMath::Snap2Grid(14, -15, 10, 20), (Point{10, -20}));
   EXPECT_EQ(FMath::RoundTo(15, 10), 20);

@@ -16,7 +16,7 @@ struct Walker : Entity {
   double walked = 0;
 };
 
-TEST_F(GameTest, sceneMovesByTheElapsedTime) {
+TEST_F(GameTest, entitiesAreUpdatedWithTheElapsedGameTime) {
   start();
   auto* walker = game->make<Walker>();
   walker->setUpdatable(true);
@@ -124,7 +124,7 @@ TEST_F(GameTest, clearedGameDropsPendingCalls) {
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-TEST_F(GameTest, completionRunsOnceAndALostOneIsReported) {
+TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
   start();
   int calls = 0;
   {

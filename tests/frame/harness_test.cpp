@@ -59,7 +59,7 @@ struct HarnessTest : testing::Test {
   }
 };
 
-TEST_F(HarnessTest, twoModulesPlayADuelFromTheTossToARetreat) {
+TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
   const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
   ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
   EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand);
@@ -86,7 +86,7 @@ TEST_F(HarnessTest, twoModulesPlayADuelFromTheTossToARetreat) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::VICTORY);
 }
 
-TEST_F(HarnessTest, bothModulesFollowSkippedTurns) {
+TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);
   for (int turn = 0; turn < 3; ++turn) {
@@ -100,7 +100,7 @@ TEST_F(HarnessTest, bothModulesFollowSkippedTurns) {
   }
 }
 
-TEST_F(HarnessTest, bothModulesReceiveTheVerdict) {
+TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
   one.application.stage.key('1', true);
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));

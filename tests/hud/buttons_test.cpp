@@ -134,7 +134,7 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   EXPECT_FALSE(tools.canPass());
 }
 
-TEST_F(HudTest, zoomButtonsStayWithinOneStepOfTheFittingZoom) {
+TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   startTurn();
   const double fitting = game().scene.zoom;
   const runtime::Point in{440, 670}, out{540, 670};
@@ -179,7 +179,7 @@ TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
 }
 
-TEST_F(HudTest, playerRetreatsAfterConfirmingIt) {
+TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
   startTurn();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.Surrender();

@@ -83,7 +83,7 @@ TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   expectInStep(1);
 }
 
-TEST_F(HandTest, handShrinksIfCardsAreNotReplacedAndShowsSixAtMost) {
+TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   session.my_hand.push_back("c_red_knight");
   session.my_hand.push_back("c_blue_titan");
   startTurn("mortal");
@@ -102,7 +102,7 @@ TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
   EXPECT_EQ(drawn.position(), hand().slot(5));
 }
 
-TEST_F(HandTest, longPressContinuesWhenTheOpponentsTurnBegins) {
+TEST_F(HandTest, longPressOnACardWorksEvenIfTheOpponentsTurnBegins) {
   startTurn();
   application.stage.press(hand().list[1]->localToGlobal({}));
   run(0.3);

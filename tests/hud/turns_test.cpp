@@ -48,7 +48,7 @@ TEST_F(HudTest, aBattleDestroyedDuringTheTossNeverStarts) {
   EXPECT_FALSE(game().mode->isStarted);
 }
 
-TEST_F(HudTest, aBannerThatIsShownAgainCallsBackOnlyOnce) {
+TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
   startTurn();
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
@@ -154,7 +154,7 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
 
 // Health
 
-TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsStart) {
+TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   session.my_hp = 2;
   startTurn();
   User& user = game().user;

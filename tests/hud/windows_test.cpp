@@ -26,7 +26,7 @@ struct BoxTest : HudTest {
   static constexpr runtime::Point yes{510, 550}, no{770, 550}, close{640, 550};
 };
 
-TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
+TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
   startTurn();
   for (const auto& [place, answer] :
        {std::pair{yes, std::vector<std::string>{"closed", "confirmed"}}, {no, {"closed"}}, {close, {}}}) {
@@ -43,7 +43,7 @@ TEST_F(BoxTest, messageBoxAnswersOnceAndCloses) {
   }
 }
 
-TEST_F(BoxTest, messageBoxCanCloseItselfAndDelayItsButtons) {
+TEST_F(BoxTest, messageBoxCanCloseAfterATimeoutAndDelayItsButtons) {
   startTurn();
   open({.isInfoPlask = true, .useAutoclosing = true});
   run(5);
@@ -121,7 +121,7 @@ TEST_F(BoxTest, closedWindowsAreFreed) {
 
 // Card descriptions
 
-TEST_F(HudTest, aHeldCardShowsItsDescriptionUntilItIsClosed) {
+TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   startTurn();
   application.stage.press(gui().myHub->list[1]->localToGlobal({}));
   run(0.4);
@@ -137,7 +137,7 @@ TEST_F(HudTest, aHeldCardShowsItsDescriptionUntilItIsClosed) {
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
 }
 
-TEST_F(HudTest, aHeldUnitShowsItsRuleBesideTheFinger) {
+TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   startTurn();
   application.stage.move({900, 700});                // where the mouse rests
   const CardCell& lit = *game().scene.unitCells[1];  // in the middle of the first row

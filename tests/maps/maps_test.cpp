@@ -175,7 +175,7 @@ TEST(Maps, powerMapPairsTheCellsFromTheBottomUp) {
   EXPECT_TRUE(map.supports.empty());
 }
 
-TEST(Maps, tutorialMapFitsItsScript) {
+TEST(Maps, tutorialMapHasTheCellsThatItsStepsNeed) {
   const Map map = load("tutorial");
   ASSERT_EQ(map.units.size(), 5u) << "the script names the support cell 5";
   ASSERT_EQ(map.supports.size(), 1u);

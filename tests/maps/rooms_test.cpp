@@ -189,7 +189,7 @@ TEST(Rooms, triggersAndNotesActOnExistingObjects) {
   }
 }
 
-TEST(Rooms, nothingHurtsAHeroWhoEnters) {
+TEST(Rooms, enemiesAndTrapsAreOutOfReachOfEnteringHeroes) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
