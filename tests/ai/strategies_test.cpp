@@ -13,7 +13,7 @@ struct Position {
   std::vector<Piece> board;
   std::vector<std::string> hand;  // the computer's cards; strategies consider the last one first
   Strategy strategy;
-  std::set<std::string> moves;  // all moves that the strategy may choose; empty: it finds none
+  std::set<std::string> moves;  // all moves that the strategy may choose; empty if it should find none
   int phase = 1;
   Record session = Record::object();
 };

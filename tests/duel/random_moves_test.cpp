@@ -84,7 +84,8 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (int left = 30; left > 0 && !arena.isOver() && !arena.game().mode->isEnded;) {
       const int cells = static_cast<int>(arena.game().scene.cells.size());
       const Record move{{"side", int(random() % 2)}, {"card", pick(cards)}, {"cell", int(random() % cells)}};
-      story += move.dump() + "\n";  // also logs rejected moves, since they have given the turn to their side
+      // Rejected moves are recorded, too, because they have given the turn to their side.
+      story += move.dump() + "\n";
       if (!player.act(move).empty()) continue;
       played_ = move["card"];
       if (played_.starts_with("c_")) ++placed_[duel::sideOf(move)];
@@ -109,7 +110,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 
   std::string faultOf(Game& game) const {
-    // A fallen spidy has given its friends a shield, which one of them may have lost since.
+    // When a spidy falls, its friends get a shield. One of them may have survived a hit because of that.
     const bool shielded = played_ == "c_red_spidy" || std::ranges::any_of(lives_, [&](const auto& unit) {
                             return unit.first->name == "c_red_spidy" && !unit.first->parentCell;
                           });

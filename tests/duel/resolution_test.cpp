@@ -1,4 +1,5 @@
-// Only one resolution runs at a time. The turn is handed over once, when all fallen units have gone.
+// The board is only resolved once at a time. The turn is handed over once, after all fallen units have left
+// the board.
 
 #include <gmock/gmock.h>
 

@@ -46,7 +46,7 @@ class Dungeon {
   // Hero classes that may enter. If it is empty, the player can only retreat.
   std::vector<int> classesAvailable{knight, mage, ranger, assassin};
   double difficulty = 1;
-  bool isTest = false;  // enemies have 1 health, and every room is the boss's
+  bool isTest = false;  // test run: enemies have 1 health, and every room is the boss's room
   // The name of the first room's map, set by tools. If it is empty, the map is random. Ignored if the first
   // room is the boss's or the treasure room.
   std::string firstRoom;

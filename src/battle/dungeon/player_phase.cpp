@@ -92,7 +92,7 @@ void Phases::Walk(CardCell& goal) {
   const std::vector<CardCell*> way = waysOf(hero).to(goal);
   if (way.empty()) return;
   isPlayerPhase_ = isPlayerCanMove_ = false;
-  hero.TakeCell(goal);  // occupied before the hero arrives, so that no other unit takes it
+  hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
   SetGlow({});
   const HeroSkill* skill = room_.mode.skills.current();
   if (skill && skill->walk) return skill->walk(hero, way, room_.done([this] { Arrive({}); }));

@@ -17,7 +17,7 @@ class ModeDuel : public ModeBase {
   // the report for the lobby.
   bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play);
   bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play);
-  void GiveTurnAway();  // after a pass or a skipped turn
+  void GiveTurnAway();  // called after a pass or a skipped turn
   void AnnounceTurn();
 };
 

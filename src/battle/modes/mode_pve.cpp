@@ -15,7 +15,8 @@ namespace battle {
 
 namespace {
 
-const Lobby::Commands::AnswerCallback noAnswer;  // null, since a duel against a bot waits for no answer
+// Null, since duels against bots don't wait for the lobby's answer.
+const Lobby::Commands::AnswerCallback noAnswer;
 constexpr int skippedTurnsMax = 2;
 // The computer may exceed the time limit of a turn by this many milliseconds.
 constexpr double timerControllerDelay = 3000;

@@ -1,5 +1,5 @@
-// A duel against another player. The server relays the moves between the two players' battle modules and
-// decides the result.
+// A duel against another player. The server relays the moves between the two players' games and decides the
+// result.
 #pragma once
 
 #include "battle/modes/mode_duel.h"

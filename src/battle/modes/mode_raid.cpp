@@ -137,7 +137,7 @@ void ModeRaid::Reveal() {
   }
 }
 
-// The remaining units fly off the screen, then the next board is laid.
+// Lets the remaining units fly off the screen, then builds the next board.
 void ModeRaid::EndCalcs() {
   if (isEnded) return;
   const auto units = game.scene.units;

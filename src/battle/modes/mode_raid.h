@@ -1,4 +1,4 @@
-// Two rounds on two boards: the enemy lays three covered units, then the player places one in each lane.
+// Two rounds on two boards: the enemy places three units face down, then the player places one in each lane.
 #pragma once
 
 #include "battle/modes/mode_base.h"

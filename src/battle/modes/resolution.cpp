@@ -281,7 +281,7 @@ void Resolution::Hit(const Comparison& comparison) {
   CardObjectUnit& loser = *comparison.opposite;
   CardCell* const winnerCell = winner.parentCell;
   CardCell* const loserCell = loser.parentCell;
-  if (!loserCell) return;  // the loser has left the board since
+  if (!loserCell) return;  // the loser has left the board in the meantime
 
   loser.TakeHit(&winner);
   if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {

@@ -1,4 +1,4 @@
-// Units that move to another cell, or move a foe there, once.
+// Units that move to another cell, or move a foe to one, once.
 #include <utility>
 
 #include "battle/board/scene.h"

@@ -1,4 +1,4 @@
-// Units that hold a ritual for three phases and then cast its effect once.
+// Units that perform a ritual for three phases. After that, it takes effect once.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/helpers.h"

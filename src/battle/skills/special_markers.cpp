@@ -110,7 +110,7 @@ void Special_suicide(CardObject&, CardObject& target, Done done) {
   mark(target, {Action::SUICIDE}, [done](CardObjectUnit& unit) {
     unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
       auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
-      if (!enemy || !enemy->parentCell) return;  // the attacker has left the board since
+      if (!enemy || !enemy->parentCell) return;  // the attacker has left the board in the meantime
       enemy->RemoveAllAssists();
       enemy->instigatorElement = Element::FIRE;
       enemy->Defeat();

@@ -171,7 +171,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 void AddTile(Game& game, const RoomObject& tile) {
   Scene& scene = game.scene;
   const runtime::Point at{double(tile.x), double(tile.y)};
-  if (tile.name == rock) return;  // already drawn by AddRock, beneath the kerbs
+  if (tile.name == rock) return;  // already drawn by AddRock, under the kerbs
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
   (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
   if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);

@@ -52,7 +52,7 @@ class StatusEffects {
   void End(StatusEffect& effect);
   void Clear();
 
-  void Step();  // advances all effects by one step, including those that begin meanwhile
+  void Step();  // advances all effects by one step, including those that begin during it
   bool isStepping() const { return isStepping_; }
 
  private:
