@@ -28,7 +28,7 @@ struct BoardTest : BattleTest {
     start();
     game->cards.FillCardsList(*session.cardDatabase, game->language);
     game->mode->isPlayerTurn = true;
-    game->gui.CloseWindow<WindowTurnSelection>();  // closing it starts the battle
+    game->gui.CloseWindow<WindowTurnSelection>();  // closing the coin toss starts the battle
   }
 
   static bridge::UnitEntry unit(const char* id, bridge::Corners corners) {

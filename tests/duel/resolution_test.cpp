@@ -1,5 +1,5 @@
-// The board is only resolved once at a time. The turn is handed over once, after all fallen units have left
-// the board.
+// The board is never resolved twice at the same time. The turn is handed over once, after all fallen units
+// have left the board.
 
 #include <gmock/gmock.h>
 

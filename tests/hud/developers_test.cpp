@@ -36,7 +36,7 @@ TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   EXPECT_FALSE(gui().HasWindow<WindowDebugCardSetter>());
   EXPECT_TRUE(gui().turnTime->turnTimer.running());
 
-  // The enemy's hand has no selected card.
+  // No card is selected in the enemy's hand, so none is replaced.
   const auto enemys = gui().enemyHub->list;
   gui().OpenWindow<WindowDebugCardSetter>(1);
   run(0.1);

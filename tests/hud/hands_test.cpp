@@ -59,7 +59,7 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   const Corners corners{1, 2, 3, 4};
   auto* added = hand().AddCard(game().cards.find("c_red_musketer"),
                                {.instantlyPosition = true, .customParams = &corners});
-  expectInStep(++cards);  // it came from the board, not from the deck
+  expectInStep(++cards);  // one more than before, since this card came from the board, not from the deck
   EXPECT_EQ(added->params, corners);
   EXPECT_EQ(added->position(), hand().slot(5));
 

@@ -39,7 +39,7 @@ class Dungeon {
   // Draws a configuration for a run that the lobby hasn't configured.
   static runtime::RecordPtr RandomConfiguration(FMath& random);
 
-  // The run
+  // Rooms and conditions of the run
   std::string bossName;  // empty: there is no boss
   int bossRoom = -1, treasureRoom = -1;
   bool bossReward = false;  // the boss's prize: a recipe if true, a chest if false

@@ -152,7 +152,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   std::erase(hittableEnemies_, &unit);
   mode.Drop(unit);
   unit.LeaveCell();
-  if (unit.cardInfo->name == "c_yellow_queen") {  // her vampires die with her
+  if (unit.cardInfo->name == "c_yellow_queen") {  // the queen's vampires die with her
     const auto summoned = enemies;
     for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
     if (!summoned.empty() && enemies.empty()) return;  // the last vampire's death has opened the exits

@@ -51,13 +51,13 @@ class ModeDungeon : public ModeBase {
   void EnterRoom();
   void ShowRoom();
   void SetPower(double bonus);
-  void EndRun();  // after this neither the enemies nor the player can act
+  void EndRun();  // stops all actions of the player and the enemies
   void End(const char* result, const char* title, const std::string& text);
   runtime::RecordPtr RunRecord() const;
 
   // Values that the hero keeps when he enters the next room
   std::optional<int> hpStatsCached_;  // health; not set: full health
-  int cachedDamageEnchant_ = 0;       // number of weapons
+  int cachedDamageEnchant_ = 0;       // number of weapons that the hero has picked up
 
   int weaponDroppedCount_ = 0;  // weapons that enemies have dropped in this room
   int fragCount_ = 0;           // enemies killed, without the boss

@@ -1,4 +1,4 @@
-// The controller of a battle: whose turn it is, what may go where, and how the battle ends.
+// The controller of a battle: whose turn it is, where cards may be placed, and how the battle ends.
 #pragma once
 
 #include <deque>

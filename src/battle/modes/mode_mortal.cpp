@@ -22,7 +22,8 @@ void ModeMortal::Start() {
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
-// The enemy's corners are random; each of the player's equals the corner that it faces.
+// Fills the board with units. The enemy's corners are random. Each corner of the player's units equals the
+// one that it faces.
 void ModeMortal::FillBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);

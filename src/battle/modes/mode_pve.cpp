@@ -112,7 +112,7 @@ void ModePVE::EmoteSent(int emote) {
   if (posesAsPlayer_) game.ai.AnswerToEmote(emote);
 }
 
-// End
+// The end of the battle
 
 // Ends the battle if its result is certain. If both sides have the same number of units on a full board, or
 // the same health, the player loses. Only the record for the lobby calls this a draw.

@@ -190,7 +190,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   NextTurn();
 }
 
-// Acknowledgement
+// Waiting until the server has acknowledged a move
 
 bridge::LobbyConnection::AnswerCallback ModePVP::acknowledgementCallback() {
   return game.lobby.MakeCallback<bool>([this](bool success) { isServerResponded_ = success; });
@@ -226,7 +226,7 @@ void ModePVP::WaitingTimerComplete() {
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
-// End
+// The end of the battle
 
 bool ModePVP::IsBattleEnded() {
   const Field field = CountField();

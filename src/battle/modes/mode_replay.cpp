@@ -71,7 +71,7 @@ void ModeReplay::NextStep() {
   if (step_ < game.replay.log.size()) Play(game.replay.log[step_++]);
 }
 
-// A move that can't be played ends the playback; Play stays blocked.
+// Plays a logged move. If that is impossible, the replay stops there, and the Play button stays blocked.
 void ModeReplay::Play(const ReplayData::Move& move) {
   UICardsHub& hand = *game.gui.hub(move.player);
   CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
@@ -135,7 +135,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   return admits ? cell : nullptr;
 }
 
-// End
+// The end of the replay
 
 void ModeReplay::ShowResult() {
   WindowPlask::Settings box;

@@ -179,7 +179,7 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
   (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
 }
 
-// The arrow must not cover the effect of the card.
+// Moves the arrow out of view, since it must not cover the effect of the card.
 void ModeTutorial::HideArrow() {
   constexpr double leftOfStage = -1000;
   (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);

@@ -13,7 +13,8 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
-  // This defeat costs no health. If a shield prevents it, the next defeat costs health as usual.
+  // The owner's side loses no health, since the owner comes back. If a shield prevents the defeat, the next
+  // one costs health as usual.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     if (owner()->isAttacked) owner()->canHitOwner = false;
     CardCell* cell = DrawCell();

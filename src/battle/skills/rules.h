@@ -13,7 +13,7 @@ using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
 enum PassedOver : unsigned {
   NOBODY = 0,
   IMMUNE = 1,
-  FROZEN = 2,  // FROZEN, GHOST, ANTIMAGIC: has the marker of that name
+  FROZEN = 2,  // FROZEN, GHOST and ANTIMAGIC: units with the marker of that name
   GHOST = 4,
   ANTIMAGIC = 8,
   BEATEN = 16,    // attacked or destroyed

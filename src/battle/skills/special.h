@@ -23,8 +23,10 @@ ISpecial Special_frozen, Special_antimagic;
 ISpecial Special_suicide;  // destroys the unit that beats this one
 
 // Cards that move or destroy a card
-ISpecial Special_smash, Special_evaporate;      // return the card to its side's hand
-ISpecial Special_deathcall, Special_sacrifice;  // remove a unit, which costs its side 1 health, or adds 1
+ISpecial Special_smash, Special_evaporate;  // return the card to its side's hand
+// Special_deathcall removes a unit and costs its side 1 health. Special_sacrifice removes one and adds 1
+// health.
+ISpecial Special_deathcall, Special_sacrifice;
 ISpecial Special_clone;
 ISpecial Special_offering;  // costs 1 health and gives the player an extra phase
 

@@ -212,7 +212,7 @@ class RandomDuel {
       peers.turn();
       if (acted.empty() && !peers.isOver() && peers.hasEnded()) acted = CardsThatActed(peers);
       for (const int side : {0, 1}) {
-        // A side moves as soon as its own board is at rest.
+        // A side moves as soon as its own board is at rest, even if the other side's isn't yet.
         Game& game = peers.game(side);
         if (peers.isOver() || !peers.player(side).isSettled() || game.mode->isEnded ||
             !game.mode->isPlayerTurn || game.gui.myHub->isBlocked) {

@@ -1,4 +1,4 @@
-// Plays whole runs of the dungeon, at random or with some sense.
+// Plays whole runs of the dungeon, either with random moves or like a sensible player.
 #pragma once
 
 #include <map>

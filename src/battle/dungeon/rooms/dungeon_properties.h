@@ -9,7 +9,8 @@ namespace battle {
 struct RoomObject;
 
 struct DungeonProperties {
-  explicit DungeonProperties(const RoomObject& object);  // throws std::runtime_error naming map and cell
+  // Throws std::runtime_error if a property is invalid. The message names the map and the cell.
+  explicit DungeonProperties(const RoomObject& object);
 
   std::string group;                       // the name by which notes and triggers refer to the object
   int delay_opened = 0, delay_closed = 0;  // turns that a trap stays open or closed

@@ -68,7 +68,7 @@ Room::~Room() { Clear(); }
 
 void Room::Lay() {
   LayCells(game, map);
-  for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // finds their neighbours
+  for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // finds each cell's neighbours
   AddRock(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddGlow(game, area());
@@ -79,8 +79,8 @@ void Room::Lay() {
 void Room::Clear() {
   guard_->alive = false;
   statuses.Clear();
-  // Everything that isn't part of the interface belongs to the room. Effects go first, since they are
-  // attached to units.
+  // Removes everything that isn't part of the interface. Effects are removed first, since they are attached
+  // to units.
   const auto listed = game.scene.entityList();
   std::vector<Entity*> others;
   for (Entity* entity : listed) {

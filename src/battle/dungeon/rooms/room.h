@@ -24,7 +24,7 @@ class RoomExit;
 class ModeDungeon;
 struct RoomObject;
 
-// Sides of a room, as the map reader numbers them
+// Sides of a room, with the numbers that the map reader uses
 enum class Side { any = -1, bottom, right, top, left };
 Side sideOf(runtime::Point here, runtime::Point neighbour);
 Side opposite(Side side);

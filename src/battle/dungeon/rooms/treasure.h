@@ -47,7 +47,7 @@ class EffectDungeonConsumable : public EffectBase {
 // Puts a potion or a weapon on the floor, and adds it to Room::consumables.
 void AddPickUp(Room& room, Point at, bool isHeal);
 
-// A chest that disappears when the player taps it with the hero beside it. No room has one yet.
+// A chest that disappears when the player taps it while the hero is beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {
  public:
   CardObjectChestDungeon(Game& game, const CardCell& cell);

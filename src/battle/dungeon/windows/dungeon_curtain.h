@@ -27,7 +27,7 @@ class DungeonCurtain : public UIComponent {
 
  private:
   runtime::Shape* darkness_ = nullptr;
-  runtime::Image* plate_ = nullptr;  // under the room's number
+  runtime::Image* plate_ = nullptr;  // the picture behind the room's number
   runtime::TextField *room_ = nullptr, *prompt_ = nullptr;
   std::function<void()> fallen_;
 };

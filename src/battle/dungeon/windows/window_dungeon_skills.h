@@ -34,7 +34,7 @@ class WindowDungeonSkills : public Window {
 
   ModeDungeon& mode_;
   std::array<Slot, 4> slots_;
-  runtime::Image* flash_ = nullptr;  // on the skill that has just received a charge
+  runtime::Image* flash_ = nullptr;  // shown on the skill that has just received a charge
   int heroClass_ = nobody;           // the class whose skills are shown
 };
 
