@@ -58,7 +58,7 @@ void AI::Move(const Placement& move) {
                                [this, move, target] { SafeUseCard(move, target); });
 }
 
-// A pause in milliseconds that looks human. It depends on the time limit for a turn.
+// Returns how long a bot pretends to think, in milliseconds. This depends on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const int shortest = 2000;
@@ -80,7 +80,7 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
   if (!isInHand || move.targetCell->childCard != target) {
     auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
     if (isInHand && !unit) return StupidMove();
-    if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle
+    if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle, since the player has lost
 
     const Situation now = mind_->look();
     move = now.placeAnywhere(unit);

@@ -39,7 +39,7 @@ class AI {
   std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
   runtime::DelayedCall move_;
-  bool isSolving_ = false;   // a move is due once the pending emote has been shown
+  bool isSolving_ = false;   // the computer moves as soon as the pending emote has been shown
   bool isFirstTurn_ = true;  // the computer hasn't played yet
 };
 

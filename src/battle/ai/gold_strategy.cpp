@@ -113,7 +113,8 @@ Cells forClone(const Situation& now) {
   }));
 }
 
-// The strongest spells that weaken a unit of the computer, unless it has opponents and beats them all
+// The strongest spells that weaken a unit of the computer. Units that beat all their opponents in spite of
+// the spells are ignored.
 Cells forEvaporate(const Situation& now) {
   Cells cells;
   for (const CardObjectUnit* unit : now.ownUnits) {
@@ -136,8 +137,8 @@ Cells forEvaporate(const Situation& now) {
   return cells;
 }
 
-// The unit with the most open sides. Candidates are the units that tie with an opponent and, if none of these
-// comes before it, the first unit with an open side.
+// Among the units that tie with an opponent, chooses the one with the most open sides. The first unit with an
+// open side is considered too, unless a unit that ties comes before it.
 Cells forBerserk(const Situation& now) {
   Units units;
   for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -152,8 +153,8 @@ Cells forBerserk(const Situation& now) {
   return mostOpen == units.end() || openSides(**mostOpen) == 0 ? Cells{} : Cells{(*mostOpen)->parentCell};
 }
 
-// Opponents that a unit of the computer would beat after their left and right corners were swapped
-// (`oneDirection` 1), or the upper and lower ones (0)
+// Opponents that a unit of the computer would beat if their left and right corners were swapped
+// (`oneDirection` is 1), or their upper and lower ones (0)
 Cells forSwap(const Situation& now, int oneDirection) {
   Cells cells;
   for (const CardObjectUnit* unit : acceptable(now.ownUnits)) {
@@ -170,8 +171,9 @@ Cells forSwap(const Situation& now, int oneDirection) {
 Cells forMirror(const Situation& now) { return forSwap(now, 1); }
 Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
 
-// Voodoo makes an opponent change sides. Chooses the opponents that their former neighbours couldn't beat
-// then. If there are none, chooses the strongest opponent without neighbours of its own side.
+// Voodoo makes an opponent change sides. Chooses the opponents that none of the player's units around them
+// could beat afterwards. If there are none, chooses the strongest opponent that has no unit of the player
+// next to it.
 Cells forVoodoo(const Situation& now) {
   const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
@@ -187,8 +189,8 @@ Cells forVoodoo(const Situation& now) {
                           powerOf));
 }
 
-// Banish makes a unit of the computer change sides. Chooses units that all their former neighbours would then
-// beat, and that have no opponent next to them.
+// Banish makes a unit of the computer change sides. Chooses units that have no opponent next to them, and
+// that all neighbouring units of the computer could beat afterwards.
 Cells forBanish(const Situation& now) {
   return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
@@ -212,8 +214,8 @@ Cells forCloack(const Situation& now) {
   return best;
 }
 
-// Weakened units that would beat all their opponents without the spells. If there are none, weakened units
-// without opponents, if no other unit has more empty cells around it.
+// Weakened units that would beat all their opponents without the spells. If there are none, looks at the
+// units with the most empty cells around them, and chooses those that are weakened and have no opponents.
 Cells forAntimagic(const Situation& now) {
   const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
   const Units winners = acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
@@ -228,7 +230,8 @@ Cells forAntimagic(const Situation& now) {
   return cellsOf(roomiest);
 }
 
-// Offering costs a point of health and gives an extra phase. It is only played to finish the player.
+// Offering costs a point of health and gives an extra phase. It is only played when the player has at most 2
+// points left.
 Cells forOffering(const Situation& now) {
   if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
   Cells cells = cellsOf(acceptable(now.ownUnits));

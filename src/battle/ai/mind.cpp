@@ -14,8 +14,8 @@ struct Mind::Step {
   bool (*isDue)(Mind& mind);
 };
 
-// The next step is the first that is due and hasn't been tried. Support cards are only played in the first
-// phase.
+// The strategies, in order of priority. The next one is the first that hasn't been tried yet and whose
+// condition is true. Support cards are only played in the first phase.
 // clang-format off
 const Mind::Step Mind::steps[] = {
     // strategy      when

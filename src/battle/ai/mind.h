@@ -15,7 +15,8 @@ class Mind {
 
   // The card and cell for this phase; both are null if no strategy finds a move.
   Placement Solve();
-  Placement StupidMove();  // any unit; if none fits, tries the strategies that Solve hasn't tried yet
+  // Places any unit. If this isn't possible, tries the strategies that Solve hasn't tried yet.
+  Placement StupidMove();
 
   Situation look() const { return {game_, startHealth_}; }
 
@@ -27,7 +28,7 @@ class Mind {
   bool isFirstPhase() const;
   bool isFirstAttempt() const { return tried_.empty(); }
   bool chance(double probability);
-  bool useDifficultCheck();  // random; more often true if the computer started with more health
+  bool useDifficultCheck();  // returns true at random, more often if the computer started with more health
 
   Game& game_;
   const int startHealth_;

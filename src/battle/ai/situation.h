@@ -29,7 +29,8 @@ struct Situation {
 
   // Placing units at random
   std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
-  Placement placeAnywhere(CardObjectUnit* unit) const;  // empty if the unit is null or fits nowhere
+  // Chooses a random cell for the unit. The result is empty if the unit is null or doesn't fit anywhere.
+  Placement placeAnywhere(CardObjectUnit* unit) const;
 
   // Whether the computer's units protect the cell: their corners that face it add up to startHealth or more
   bool CellProtectedByMyCards(const CardCell* cell) const;

@@ -49,7 +49,8 @@ void SmallTalk::AnswerToEmote(int emote) {
   }
 }
 
-// A pending emote isn't delayed further, otherwise a player who keeps sending emotes would hold up the game.
+// Schedules an emote. If one is already pending, it isn't delayed further, otherwise a player who keeps
+// sending emotes would hold up the game.
 void SmallTalk::Schedule(runtime::DelayedCall& call, double latest, double soonest,
                          void (SmallTalk::*say)()) {
   isEmoting_ = true;

@@ -11,7 +11,7 @@ class Game;
 
 class SmallTalk {
  public:
-  SmallTalk(Game& game, std::function<void()> shown);  // may greet the player; calls `shown` after emotes
+  SmallTalk(Game& game, std::function<void()> shown);  // may schedule a greeting; calls `shown` after emotes
 
   void MaybeCommentOnHealth();
   void AnswerToEmote(int emote);  // answers a greeting with a greeting, anything else with any emote
@@ -28,7 +28,7 @@ class SmallTalk {
   const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool onlyHello_ = false, anyEmote_ = false;  // the pending answer must be a greeting, or can be any emote
+  bool onlyHello_ = false, anyEmote_ = false;  // whether the pending answer must be a greeting, or is random
   int comment_ = 0;
   runtime::DelayedCall hello_, emote_;
 };

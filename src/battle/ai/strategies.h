@@ -15,7 +15,7 @@ Placement TryToAssist(const Situation& now);  // places a unit next to a threate
 Placement TryToAttack(const Situation& now);
 Placement TryToExchange(const Situation& now);  // places a unit to beat as many as possible, at any risk
 Placement DiscardWeakest(const Situation& now);
-Placement PlaceAnyUnit(const Situation& now);  // on any cell that accepts it
+Placement PlaceAnyUnit(const Situation& now);  // places any unit on any cell that accepts it
 
 // Support cards
 Placement TryToUseDebuff(const Situation& now);

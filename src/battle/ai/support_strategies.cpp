@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// The number of these units that a spell of this element would weaken from this cell
+// Counts the units that would be weakened by a spell of this element in this cell
 auto countWeakened(const std::vector<CardObjectUnit*>& units, const std::string& element,
                    const CardCell& cell) {
   return std::ranges::count_if(units, [&](const CardObjectUnit* unit) {

@@ -18,7 +18,8 @@ struct DefendData {
   int corner;
 };
 
-// Finds the units that can defend a cell: `holds` must be true for each corner that faces another cell.
+// Finds the units in the hand that can defend one of the cells. `holds` decides whether a corner that faces
+// another cell is strong enough; this must be true for all such corners.
 template <class Holds>
 std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCell*>& cells, Holds holds) {
   std::vector<DefendData> found;
@@ -54,8 +55,9 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::
   });
 }
 
-// Prefers the corners and edges of the board, and cells next to the computer's units. `allowableCellsNumber`
-// permits more open sides, `altMethod` permits corners of 0 or less.
+// Finds units that can defend one of the safe cells. Prefers the corners and edges of the board, and cells
+// next to the computer's units. `allowableCellsNumber` permits that many more open sides, `altMethod` permits
+// corners of 0 or less.
 std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
   std::vector<CardCell*> cells = now.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
@@ -68,8 +70,9 @@ std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCel
   return GetDefendData(now, besideOwn.empty() ? alone : besideOwn, altMethod);
 }
 
-// Prefers cells with few neighbouring cells, then the unit with the best corner. Next to the player's units,
-// it also prefers the cells that the computer's units support least.
+// Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
+// the best corner. Next to the player's units, it also prefers the cells that the computer's units support
+// least.
 Placement leastExposed(const std::vector<DefendData>& data) {
   Placement best;
   int connections = 4, support = std::numeric_limits<int>::max(), corner = 0;
@@ -117,7 +120,7 @@ struct Attack {
   Placement move;
 };
 
-// The attack that beats the most units. On a tie, the highest cell id and then the newest unit win.
+// The attack that beats the most units. On a tie, prefers the cell with the highest id, then the newest unit.
 template <class FindAttack>
 Placement strongestAttack(const Situation& now, FindAttack find) {
   Attack best;

@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 struct BurstLook {
-  const char* pieces;  // preset name; the burst ends with its last particle
+  const char* pieces;  // preset of the main particles; the burst ends when they have disappeared
   const char* dust;
   const char* sound;
 };

@@ -15,13 +15,14 @@ constexpr double vertex = Game::MORV_SIZE / 2;  // distance from a card's centre
 constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr double quarterTurn = 90 * FMath::RAD;
 
-// Signs that grow at all four corners. They call back a second later, when they have almost faded.
+// Signs that grow at all four corners and then fade. `callback` is called a second after they have stopped
+// growing.
 class CornerSigns : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   CardObject* cardOwner = nullptr;
-  bool isPositive = true;  // effects are pooled separately for each value
+  bool isPositive = true;  // never changes, since each value has its own effect pool
 
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();

@@ -14,7 +14,7 @@ namespace {
 constexpr runtime::Rgb purple = 0xDC39FF;
 
 struct AuraLook {
-  // A picture on the unit; null: only particles
+  // A picture on the unit, or null if there are only particles
   const char* picture = nullptr;
   double opacity = 1;
   runtime::Rgb tint = white;
@@ -43,7 +43,7 @@ constexpr AuraLook
     fear{.picture = "fear", .pulses = true, .sound = "vampiric"};
 // clang-format on
 
-// Ends by itself when its unit falls.
+// An effect around a unit. It also ends when the unit is defeated.
 class Aura : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -82,7 +82,7 @@ class FaintCopies : public Aura {
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double pause = 0.045, spin = -5;  // `pause`: every third frame at 60 frames per second
+    constexpr double pause = 0.045, spin = -5;  // `pause` is about three frames at 60 frames per second
     Aura::Update(seconds);
     if (IRecycle* dust = emitter_.get()) dust->rotation += spin * seconds;
     time_ += seconds;

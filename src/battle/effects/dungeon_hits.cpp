@@ -19,7 +19,7 @@ void Strike(Game& game, Point at, bool isCrit) {
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
 }
 
-// An arrow that flies straight to `end`. It hits as soon as at most two steps are left.
+// An arrow that flies straight to `end`. It hits as soon as its distance to `end` is two steps or less.
 class FlyingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -27,7 +27,7 @@ class FlyingArrow : public EffectBase {
   Point end;
   bool isCrit = false, isSaved = false;
   double speed = 0;
-  runtime::Rgb glow = 0;                 // 0: no glow
+  runtime::Rgb glow = 0;                 // 0 for no glow
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
 
   void Update(double seconds) override {
@@ -136,7 +136,7 @@ class MeleeStrike : public EffectBase {
 };
 
 struct ResultLook {
-  const char* text;  // null: shows the damage
+  const char* text;  // null if the damage is shown instead
   runtime::Rgb color, glow;
   double scale;
 };
@@ -151,7 +151,7 @@ constexpr ResultLook resultLooks[] = {
 };
 static_assert(std::size(resultLooks) == static_cast<int>(HitResult::pass) + 1);
 
-// The text follows its unit when the unit moves, and stays where the unit fell.
+// A text that rises from a unit. It follows the unit, but stays in place once the unit has been defeated.
 class RisingWords : public EffectBase {
  public:
   using EffectBase::EffectBase;

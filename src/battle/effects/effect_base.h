@@ -19,27 +19,29 @@ class EffectBase : public IRecycle {
   explicit EffectBase(Game& game) : IRecycle(game) { touchable = false; }
 
   // Set these for each use. Setup resets rotation, scale and colours; subclasses reset the rest in Start.
-  runtime::Container* layer = nullptr;  // null: the world
+  runtime::Container* layer = nullptr;  // the layer in which the effect is drawn; null for the world
   Done callback;
 
   void Setup() override;
   void Added() override;
-  void Recycle() override;  // ends everything that belongs to the effect, then calls back
+  // Ends the effect and its parts, returns it to its pool, then calls `callback`.
+  void Recycle() override;
 
  protected:
   virtual void Build() {}  // creates the pictures; called once
   virtual void Start() {}  // called for each use
   void FadeOut(double step);
-  void Finish();  // calls back even in a HeldEffect, whose Recycle doesn't
+  void Finish();  // like Recycle, but also calls the `callback` of a HeldEffect
 
-  // A missing picture is logged and draws nothing.
+  // If a picture is missing, this is logged, and nothing is drawn in its place.
   runtime::TexturePtr Picture(const std::string& name) const;
   std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int standIns = 1) const;
-  // Images rotate and scale around their centre.
+  // Adds an image that rotates and scales around its centre.
   runtime::Image& AddImage(const std::string& texture) { return AddImage(texture, *this); }
   runtime::Image& AddImage(const std::string& texture, runtime::Container& parent);
-  runtime::Image& AddCardImage(const std::string& texture);  // from the card atlas
-  // Plays from its start at each use. Without pictures it takes the same time as a clip of `frames` frames.
+  runtime::Image& AddCardImage(const std::string& texture);  // adds a picture from the card atlas
+  // Adds a clip, which is played from its start at each use of the effect. If its pictures are missing, it
+  // lasts as long as a clip of `frames` frames.
   runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30, bool loop = false);
 
   // Registers an emitter or another effect that ends together with this one
@@ -52,7 +54,7 @@ class EffectBase : public IRecycle {
   bool isBuilt_ = false;
 };
 
-// An effect that stays until its creator ends it. Ending it doesn't call back.
+// An effect that stays until its creator ends it. `callback` isn't called then.
 class HeldEffect : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -13,7 +13,7 @@ class ElementBall : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  std::string element;  // effects are pooled separately for each element
+  std::string element;  // never changes, since each element has its own effect pool
 
   void Update(double) override {
     rotation += spin_;

@@ -128,7 +128,7 @@ class Targeting : public RitualSign {
   }
 
   std::array<runtime::Image*, 4> arrows_{};
-  double distance_ = 0;  // from the centre of the target
+  double distance_ = 0;  // distance of the arrows from the target's centre
 };
 
 // Ice that gets thinner with each count.
@@ -156,7 +156,7 @@ class ThawingIce : public Counter {
   runtime::Image* flake_ = nullptr;
 };
 
-// Shows 1 until the shield has absorbed a hit.
+// Shows how many hits the shield can still absorb: 1 or 0.
 class EnergyShield : public Counter {
  public:
   using Counter::Counter;
@@ -193,7 +193,7 @@ class SoughtElement : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObjectUnit* owner = nullptr;
-  std::string element;  // effects are pooled separately for each element
+  std::string element;  // never changes, since each element has its own effect pool
 
   void Update(double) override {
     if (owner->isDestroyed) return Recycle();

@@ -13,7 +13,8 @@ namespace battle {
 
 namespace {
 
-// Soft noise for a displacement map, whose red and green channels move the picture's pixels in x and y.
+// Returns smooth noise for a displacement map. The map's red and green channels move the picture's pixels in
+// x and y.
 double cloud(double x, double y, unsigned seed) {
   const auto corner = [seed](double column, double row) {
     unsigned hash =
@@ -43,7 +44,7 @@ void paintClouds(runtime::Picture& picture) {
   }
 }
 
-// Calls back when the effect is strongest.
+// Blood streams from `target` to `owner`. `callback` is called when the effect is strongest.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -96,7 +96,7 @@ class SpellBurst : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const SpellLook* look = nullptr;  // effects are pooled separately for each look
+  const SpellLook* look = nullptr;  // never changes, since each look has its own effect pool
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();

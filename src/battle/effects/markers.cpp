@@ -16,7 +16,7 @@ class Harness : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isReverse = false;  // effects are pooled separately for each value
+  bool isReverse = false;  // never changes, since each value has its own effect pool
 
   void Update(double) override {
     if (!clip_->playing()) Recycle();
@@ -32,7 +32,7 @@ class Harness : public EffectBase {
   runtime::Clip* clip_ = nullptr;
 };
 
-// Calls back when the ice has covered the unit, and stays as long as the unit is frozen.
+// Ice that covers a unit as long as it is frozen. `callback` is called when the unit is completely covered.
 class IceCover : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -54,11 +54,11 @@ class IceCover : public HeldEffect {
   void Start() override {
     setScale(2);
     alpha = 0;
-    parent()->setChildIndex(*this, 0);  // beneath the marker
+    parent()->setChildIndex(*this, 0);  // behind the unit's marker
   }
 };
 
-// Arrows that point from all sides at a covered card of the titan's enemy.
+// Arrows that point from all sides at a face-down card of the titan's enemy.
 class SelectionArrows : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -104,8 +104,8 @@ class SelectionArrows : public EffectBase {
 
   std::array<runtime::Image*, 4> arrows_{};
   static constexpr double arrowScale = 1.5;
-  double distance_ = 0;  // from the card's centre
-  int sign_ = 1;         // 1: the arrows move inwards
+  double distance_ = 0;  // distance of the arrows from the card's centre
+  int sign_ = 1;         // 1 while the arrows move inwards, -1 while they move outwards
 };
 
 // The sign of a mine, which stays above its card until the fire has burnt down.
@@ -186,7 +186,7 @@ class SpecialFlash : public EffectBase {
 
  private:
   runtime::Image* burst_ = nullptr;
-  double time_ = 0;  // frames
+  double time_ = 0;  // frames since the effect began
 };
 
 // Pictures that a card leaves behind on its way to another cell.

@@ -130,9 +130,11 @@ void ParticleEmitter::Spawn(Particle& particle) {
 }
 
 void ParticleEmitter::Update(double seconds) {
-  if (!preset->autoDestroy && !game.application.draws()) return;  // endless emitters only matter if drawn
+  // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
+  if (!preset->autoDestroy && !game.application.draws()) return;
   if (!preset->isBlown) return Advance(seconds);
-  // Haze covers most of the view. To save redraws, it moves only 20 times a second, then catches up.
+  // Haze covers most of the view. To save redraws, it is only moved about 20 times a second, by several steps
+  // at once.
   constexpr double pace = 0.045, wide = 3;
   waited_ += seconds;
   blown_ += seconds * game.scene.wind;

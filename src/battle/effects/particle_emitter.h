@@ -14,7 +14,8 @@ struct Range {
   std::string toString() const;  // for the log
 };
 
-// Distance from the emitter in either direction: one range for both axes, or one for each
+// How far from the emitter particles appear, in both directions. Either one range for both axes, or one for
+// each.
 struct Spawn {
   constexpr Spawn(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
   constexpr Spawn(Range x, Range y) : x(x), y(y) {}
@@ -29,24 +30,29 @@ struct EmitterPreset {
   // Pictures. A name that ends in "_" stands for several: each particle shows one of them, or plays all as a
   // clip.
   std::string_view picture;
-  int clipFrames = 0;  // above 0: plays the pictures as a clip; its length if the pictures are missing
+  // If above 0, each particle plays the pictures as a clip. This is the clip's length if the pictures are
+  // missing.
+  int clipFrames = 0;
   int animationSpeed = 30;
   runtime::BlendMode blend = runtime::BlendMode::inherit;
   double opacity = 1;  // of all particles together
   Range alpha{1, 1};
   Range scale{1, 1};
-  bool randomScale = true;  // mirrors particles at random
+  bool randomScale = true;  // mirrors some of the particles, chosen at random
   Range initialRotation{};  // degrees
   bool rotateToDirection = false;
 
   // Number and lifetime
   int count = 10;
-  bool autoDestroy = true;  // ends after its last particle; otherwise they restart until it is ended
-  double flowTime = 0;      // for this time particles restart even with autoDestroy
-  bool isBlown = false;     // particles move with the scene's wind, which drops while nobody plays
+  // Whether the emitter ends after its last particle. Otherwise, particles restart until the emitter is
+  // ended.
+  bool autoDestroy = true;
+  double flowTime = 0;   // time during which particles restart even if autoDestroy is set
+  bool isBlown = false;  // particles move with the scene's wind, which drops while nobody plays
   Range life{30, 30};
   double fadeInSpeed = 0;  // a particle's life begins when it has faded in
-  int burst = -1;          // updates after which a particle restarts, whatever its life; -1: never
+  // Number of updates after which a particle restarts, even if its life isn't over. -1 for never.
+  int burst = -1;
 
   // Start position
   Spawn spawn{};
@@ -55,11 +61,13 @@ struct EmitterPreset {
 
   // Movement
   Range direction{};
-  bool magnet = false, spray = false;  // fly towards the emitter, or away from it
+  // `magnet` makes particles fly towards the emitter, `spray` away from it.
+  bool magnet = false, spray = false;
   Range speed{}, speedFade{};
-  int directionSign = 1;                 // -1 flies backwards
-  Range turbulence{}, turbulenceFade{};  // degrees by which the direction turns per frame
-  Range directionLimit{};                // largest change of direction by turbulence, in degrees
+  int directionSign = 1;  // -1 if the particles fly backwards
+  // Degrees by which the direction changes per frame, and by how much this number decreases per frame
+  Range turbulence{}, turbulenceFade{};
+  Range directionLimit{};  // largest change of direction by turbulence, in degrees
   Range gravityPower{}, gravityDirection{};
   Range rotation{};  // radians per frame, truncated to an integer
   Range scaleFade{};
@@ -70,7 +78,7 @@ class ParticleEmitter : public EffectBase {
   using EffectBase::EffectBase;
 
   const EmitterPreset* preset = nullptr;
-  bool spawnInstant = true;  // false: no particle restarts for now
+  bool spawnInstant = true;  // if false, no particle restarts
 
   void Update(double seconds) override;
   void draw(runtime::Canvas& canvas) const override;
@@ -84,7 +92,7 @@ class ParticleEmitter : public EffectBase {
     double x, y, scaleX, scaleY, rotation, alpha, maxAlpha;
     double speed, speedFade, turbulence, turbulenceFade, gravityPower, gravityDirection, scaleFade;
     double life, frame;
-    // Truncated to integers, which affects the movement
+    // These values are truncated to integers, which is visible in the movement
     int direction, startDirection, directionLimit, spin, baseLife;
     int picture, turbulenceSign, burst;
     bool visible, isFadedIn, isCompleted, isBurstCompleted;
@@ -100,8 +108,9 @@ class ParticleEmitter : public EffectBase {
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
-  double waited_ = 0, blown_ = 0;  // seconds since the haze last moved, and the same multiplied by the wind
-  int steps_ = 0;                  // updates since then
+  // Seconds since the haze last moved, and the same time multiplied by the wind
+  double waited_ = 0, blown_ = 0;
+  int steps_ = 0;  // updates since the haze last moved
   int previousX_ = 0, previousY_ = 0;
 };
 

@@ -17,11 +17,11 @@ namespace {
 struct RewardLook {
   const char* picture;  // a name that ends in "_" stands for a spinning clip
   double size;
-  const char* star;  // glows behind it
+  const char* star;  // picture that glows behind the reward
   const char* flash;
-  runtime::Rgb color;  // of flash and sparks
-  Range velocity;      // initial, on each axis
-  double rotation;     // maximum, in radians per frame
+  runtime::Rgb color;  // colour of flash and sparks
+  Range velocity;      // initial velocity on each axis
+  double rotation;     // maximum speed of rotation, in radians per frame
   double swelling;
   const char* dropSound;
   const char* getSound;
@@ -40,10 +40,10 @@ class Reward : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  const RewardLook* look = nullptr;  // effects are pooled separately for each look
-  int num = 0;                       // index in the drop; only the first (0) sparkles
+  const RewardLook* look = nullptr;  // never changes, since each look has its own effect pool
+  int num = 0;  // index among the rewards that drop together; only the first (0) sparkles
   int team = 0;
-  const CardObject* hero = nullptr;  // null: the reward flies to the corner of `team`
+  const CardObject* hero = nullptr;  // the reward flies to this hero, or to the corner of `team` if null
 
   void Update(double seconds) override {
     const double frames = 60 * seconds;
@@ -101,7 +101,7 @@ class Reward : public EffectBase {
   }
 
  private:
-  static constexpr double rest = 60;  // frames
+  static constexpr double rest = 60;  // frames for which a reward stays in place before it flies away
 
   static const char* starOf(const std::string& element) {
     return element == Element::FIRE    ? "star_red"
@@ -121,7 +121,8 @@ class Reward : public EffectBase {
     swelling_ -= growth * 3 * seconds;
   }
 
-  // Aims again at every step, because the corner moves with the view and heroes walk.
+  // Flies towards the hero or the corner. Its direction is calculated again at each step, because both can
+  // move.
   void Fly(double frames) {
     if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
     const double speed = hero ? 50 : 100;
@@ -134,7 +135,7 @@ class Reward : public EffectBase {
   runtime::Clip* clip_ = nullptr;
   runtime::Image* star_ = nullptr;
   double speed_ = 0, firstSpeed_ = 0, swelling_ = 0, rotationRate_ = 0;
-  double waiting_ = 0;  // frames
+  double waiting_ = 0;  // frames until the reward flies away
   Point velocity_;
   bool isFlying_ = false;
 };
@@ -195,11 +196,11 @@ class Star {
   };
   runtime::Image* image_;
   std::array<Segment, 10> trail_{};
-  Point velocity_;                     // per 25th of a second
+  Point velocity_;                     // distance per 25th of a second
   double life_ = 0, segmentLife_ = 0;  // in 25ths of a second
 };
 
-// Continues until the battle is closed.
+// Fireworks that continue until the battle is closed.
 class Fireworks : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -302,7 +303,7 @@ EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
 }
 
 EffectUse EffectChestDungeon(Game& game, Point at) {
-  // Below the cards, so that a unit on the chest stays visible.
+  // The glint is drawn behind the cards, so that a unit on the chest stays visible.
   return Play<Glint>(game, "glint", at, {}, [&](Glint& glint) { glint.layer = game.scene.cellsContainer; });
 }
 

@@ -44,12 +44,12 @@ class GatheringSparks : public EffectBase {
   EffectUse sparks_;
 };
 
-// A sign that grows out of its card, for rage or for spells that bounce off.
+// A sign that grows out of its card: for the ogre's rage, or for antimagic that blocks a card.
 class GrowingFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isRage = false;  // effects are pooled separately for each value
+  bool isRage = false;  // never changes, since each value has its own effect pool
 
   void Update(double seconds) override {
     setScale(scaleX + 3 * seconds);

@@ -22,7 +22,7 @@ struct ServerEmulator::Message {
 
 ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game_(game), host_(host) {}
 
-// Messages from this module
+// Messages to the opponent's game
 
 void ServerEmulator::SendToPeer(const Message& message) {
   const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
@@ -67,7 +67,7 @@ void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answ
   SendToPeer({.event = "enemy_skip", .turn = next});
 }
 
-// Sends the result to both modules, to each from its point of view.
+// Sends the result to both players' games, to each from its own point of view.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                              AnswerCallback answer) {
   const auto resultOf = [](unsigned mine, unsigned theirs) {
@@ -86,7 +86,8 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
   SendToPeer({.event = "endgame", .result = bridge::result::VICTORY});
 }
 
-// Messages from the other module. Emotes are expected one field later than SendToPeer sends them.
+// Messages from the opponent's game. The number of an emote is read from one field later than SendToPeer
+// writes it.
 
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
   const std::string& kind = fields.at(0);

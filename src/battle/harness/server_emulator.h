@@ -1,4 +1,4 @@
-// Replaces the lobby in the developers' harness: sends the moves of a duel to the other module.
+// Replaces the lobby in the developers' harness: sends the moves of a duel to the opponent's game.
 #pragma once
 
 #include <string>
@@ -12,10 +12,11 @@ class Game;
 
 class ServerEmulator : public bridge::LobbyConnection {
  public:
-  // `host` still receives the other commands, such as the end of the battle
+  // `host` is the lobby that is replaced. It still receives the other commands, such as the end of the
+  // battle.
   ServerEmulator(Game& game, bridge::LobbyConnection& host);
 
-  void Send(const std::vector<std::string>& fields);  // passes a move of the other module to this one
+  void Send(const std::vector<std::string>& fields);  // passes a move of the opponent's game to this one
 
   void LoadingProcess_OnStart(unsigned) override {}
   void LoadingProcess_OnResourceLoaded() override {}

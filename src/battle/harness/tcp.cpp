@@ -102,8 +102,8 @@ void TCP::Command(const std::vector<std::string>& fields) {
   }
 }
 
-// The other module has put a card into its hand. The fields are the card's id, the amount by which its
-// corners are raised, whether it is skilled, and its index in the hand.
+// Called when the opponent's game has put a card into its hand. The fields are the card's id, the amount by
+// which its corners are raised, whether it is skilled, and its index in the hand.
 void TCP::DebugCard(const std::vector<std::string>& fields) {
   const CardInfo* info = game_.cards.find(fields.at(2));
   if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
@@ -112,8 +112,8 @@ void TCP::DebugCard(const std::vector<std::string>& fields) {
   replaceCard(hand, *old, *info, number(fields.at(3)), fields.at(4) != "0");
 }
 
-// The other module has placed cards on the board. Each entry has id, cell, side and corners, from that
-// module's point of view.
+// Called when the opponent's game has placed cards on the board. Each entry has id, cell, side and corners,
+// from the opponent's point of view.
 void TCP::PredefineCards(const std::string& entries) {
   for (const std::string& entry : split(entries, "@")) {
     const auto parts = split(entry, "&");

@@ -1,4 +1,4 @@
-// The developers' harness: two battle modules play each other over a relay on this machine.
+// The developers' harness: two battles on this machine play against each other over a relay.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ struct Deal {
   std::array<unsigned, 2> playerIDs{};
 };
 
-// The module's connection to the relay. Messages are texts that end with a line break.
+// This game's connection to the relay. Each message is a string that ends with a line break.
 class TCP {
  public:
   // `moved` is called with the fields of the opponent's moves.
@@ -30,7 +30,8 @@ class TCP {
       std::function<void(const std::vector<std::string>&)> moved);
 
   bool Connected() const { return client_.connected(); }
-  void Send(const std::string& text);  // drops messages whose first field, the event, is "null"
+  // Sends a message, unless its first field (the event) is "null".
+  void Send(const std::string& text);
 
  private:
   void Arrived(const std::string& bytes);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr runtime::Rgb lockedGrey = 0xC0C0C0;
 
-// Only a light tint of the element's colour, because red on brown can't be read.
+// Returns a light tint of an element's colour, because the full colour can't be read on the brown background.
 runtime::Rgb lightTint(runtime::Rgb color) {
   runtime::Rgb light = 0;
   for (const int shift : {0, 8, 16}) light |= (0xFF - (0xFF - (color >> shift & 0xFF)) * 3 / 10) << shift;

@@ -15,6 +15,6 @@ struct CardTexts {
   std::string joke = {};  // only units have one
   runtime::Rgb ruleColor = 0xFFFFFF;
 };
-CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // in capitals
+CardTexts textsOf(const Game& game, const CardInfo& info, bool isSkilled);  // returns texts in capitals
 
 }  // namespace battle

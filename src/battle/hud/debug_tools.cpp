@@ -58,7 +58,9 @@ void DebugButton::SetLabel(const std::string& label) {
 void DebugTools::Added() {
   UIComponent::Added();
   GUI& gui = game.gui;
-  double lower = 500;  // y of the next button whose owner the mode doesn't have; these are below the others
+  // Some buttons belong to a part of the HUD that this mode doesn't have. They are placed below the others,
+  // the next one at this y.
+  double lower = 500;
   const auto add = [&](UIComponent* owner, runtime::Point place, runtime::PicturePtr picture,
                        const char* label, double size, std::function<void()> press) {
     if (!owner && place.x != edge) place = {edge, std::exchange(lower, lower + 35)};

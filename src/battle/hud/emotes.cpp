@@ -23,7 +23,7 @@ constexpr std::array emotes{EmoteLook{"smile_hello", "HELLO"}, EmoteLook{"snile_
 static_assert(emotes.size() == numEmotes);
 
 constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds to fade in, stay and fade out
-constexpr double scale = 0.5, middle = -13;  // `middle`: centre of the bubble without its tail
+constexpr double scale = 0.5, middle = -13;  // `middle` is the y of the bubble's centre, without its tail
 constexpr double emoteLeft = 165, emoteWidth = 275, emoteHeight = 122, emoteSize = 34;
 
 }  // namespace

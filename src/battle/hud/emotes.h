@@ -30,7 +30,7 @@ class WindowEmotes : public PanelWindow {
   void Added() override;
 
  private:
-  void ShowDialog(int emote);  // also sends it to the opponent
+  void ShowDialog(int emote);  // shows an emote and sends it to the opponent
 };
 
 }  // namespace battle

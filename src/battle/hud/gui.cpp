@@ -41,7 +41,8 @@ void GUI::Create() {
   enemyLayer = &make<runtime::Container>();
   windowsLayer_ = &make<runtime::Container>();
 
-  tooltip_ = Add(game_.make<UITooltip>(), windowsLayer_);  // over all components, below later windows
+  // In front of all components, but behind the windows that are opened later
+  tooltip_ = Add(game_.make<UITooltip>(), windowsLayer_);
   const ModeTraits& mode = game_.traits();
   if (mode.has(SIDES)) {
     globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
@@ -55,7 +56,8 @@ void GUI::Create() {
   game_.mode->RebuildHubs();
   if (mode.has(TURN_CLOCK)) {
     turnTime = Add(game_.make<UITurnTime>(game_.screenWidth / 2.0, 0));
-    componentsLayer_->setChildIndex(*turnTime, 0);  // at the back, so that the hands aren't redrawn with it
+    // The clock is at the back, so that the hands aren't redrawn when it changes.
+    componentsLayer_->setChildIndex(*turnTime, 0);
   }
   if (mode.has(REPLAYED)) {
     replayDate_ = &componentsLayer_->make<runtime::Container>();
@@ -77,7 +79,7 @@ void GUI::CreateSide(int team) {
     (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   }
   if (game_.traits().has(EMOTES)) {
-    // Over the name, because the cards below it and the log beside it have to stay visible.
+    // The emote bubble covers the name, because the cards below and the log beside it have to stay visible.
     messages[team] = Add(game_.make<UIMessage>(team == 0 ? 3 : -3, 42, team), layer);
   }
 }

@@ -51,7 +51,7 @@ class GUI : public runtime::Container, public Hud {
     return window;
   }
   template <class T>
-  T* GetWindow() const {  // the oldest open one
+  T* GetWindow() const {  // the oldest open window of this type, or null
     for (Window* window : windows_) {
       if (auto* match = dynamic_cast<T*>(window)) return match;
     }
@@ -95,7 +95,7 @@ class GUI : public runtime::Container, public Hud {
   runtime::Container& Darken(bool on) override;
   void HealthChanged(int team, int by) override;
 
-  // The log of played cards. Without a card it shows a pass or a skipped turn.
+  // Adds an entry to the log of played cards. If `card` is null, the entry shows a pass or a skipped turn.
   void Log(CardObject* card = nullptr, int team = 0, bool skip = false);
   void ClearPlayerLog();
   void ClearEnemyLog();
@@ -107,8 +107,9 @@ class GUI : public runtime::Container, public Hud {
   void ShowTooltip(CardObject* card);
   void HideTooltip();
   bool isTooltipVisible() const;
-  CardObject* tooltipTarget() const;                    // null once the tooltip has faded out
-  void AddGlobalEffectIcon(const std::string& cardID);  // for a skill that changes the whole board
+  CardObject* tooltipTarget() const;  // null once the tooltip has faded out
+  // Shows an icon for a card whose skill changes the whole board.
+  void AddGlobalEffectIcon(const std::string& cardID);
   void RemoveGlobalEffectIcon();
   void ShowGlobalHint(UIGlobalIcon* icon);
   void HideGlobalEffectHint();

@@ -187,7 +187,8 @@ double UITooltip::reachOfCards() const { return Game::MORV_SIZE / 2.0 * game.sce
 
 bool UITooltip::FollowTarget() {
   if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
-  // Above the card, where the finger doesn't cover it, or beside the card if there is no room.
+  // Places the tooltip above the card, where the finger doesn't cover it, or beside the card if there is no
+  // room above.
   const runtime::Point place = game.scene.toStage(target->position());
   const double halfWidth = width() / 2, halfHeight = height() / 2;
   x = std::clamp(place.x + side_ * (reachOfCards() + halfWidth), halfWidth,

@@ -21,16 +21,17 @@ class UIHint : public UIComponent {
  protected:
   explicit UIHint(Game& game) : UIComponent(game) {}
 
-  // The content is built again for each target: lines from top to bottom, each with texts and pictures side
-  // by side.
-  void Clear(double width);  // removes the content; `width` is the maximum for paragraphs
+  // The content is built again for each target. It consists of lines from top to bottom, and each line of
+  // texts and pictures side by side.
+  void Clear(double width);  // removes the content; `width` is the maximum width of new paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
   void AddParagraph(const std::string& words, double size, runtime::Rgb color);
   void Show();
 
-  virtual bool FollowTarget() = 0;  // moves the hint to its target; false if the target is gone
+  // Moves the hint to its target. Returns false if the target is no longer visible.
+  virtual bool FollowTarget() = 0;
   virtual void Hidden() = 0;
 
  private:

@@ -11,14 +11,16 @@ class PanelWindow : public Window {
  public:
   void Added() override;
   void Removed() override;
-  void Update(double seconds) override;  // the panel shrinks into place, or flies out to the corner
+  // Moves the panel, which shrinks into place or flies out to the corner.
+  void Update(double seconds) override;
   void StageResized() override;
-  runtime::Container* backdrop = nullptr;  // between darkness and panel; its origin is the screen's centre
+  // The layer between the dark background and the panel. Its origin is the centre of the screen.
+  runtime::Container* backdrop = nullptr;
 
  protected:
   explicit PanelWindow(Game& game, double zoom = 1.5);  // `zoom` is the panel's initial scale
 
-  // Parts of the panel, whose origin is its middle
+  // Parts of the panel. Their coordinates are relative to its centre.
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
   void AddBody();  // a large frame with ornaments and a plate for the title
   void AddFrame(double height);
@@ -31,7 +33,7 @@ class PanelWindow : public Window {
   }
   UIButton* AddCloseButton(std::function<void()> close, double y = 222, const char* word = TextBank::CLOSE);
 
-  void FlyOut();  // the panel flies out, then the window closes
+  void FlyOut();  // makes the panel fly out, then closes the window
   bool isLeaving() const { return isLeaving_; }
   virtual void Settled() {}  // called when the panel has stopped moving
 

@@ -16,7 +16,8 @@ namespace battle {
 namespace {
 
 constexpr double barWidth = 35, barHeight = 235;
-constexpr double nameWidth = 235;  // shorter than the strip, because the log's first card covers its end
+// Shorter than the strip behind the name, because the first card of the log covers the end of the strip.
+constexpr double nameWidth = 235;
 constexpr double glowSpeed = 2, avatarGlow = 0.5;
 
 // Makes a text in a mirrored component readable again, in the same place.
@@ -175,7 +176,8 @@ void UIPlayerName::Added() {
   }
   make<runtime::Image>(field);
 
-  // The lobby sends names as pictures, which can show every alphabet. The opponent's is mirrored already.
+  // The lobby sends names as pictures, which can show every alphabet. The picture of the opponent's name is
+  // already mirrored.
   const auto& images = game.session.gameplayImages;
   const auto drawn = images.find(team_ == 0 ? "my_name" : "enemy_name");
   if (drawn != images.end()) {

@@ -53,7 +53,7 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-  // The entity that was touched first counts, even if the finger is lifted beside it.
+  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
   if (input.EndPress(place)) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
   if (game_.isDestroyed()) return;

@@ -19,7 +19,7 @@ class Taps {
  public:
   explicit Taps(Game& game) : game_(game) {}
 
-  // Returns the topmost entity at this point that can be tapped, and ignores all others.
+  // Returns the topmost entity at this point that can be tapped, or null.
   static Entity* FindIn(const runtime::Container& container, runtime::Point stagePoint);
   void HandlePointer(const runtime::PointerEvent& event);
   void StageTouched(Entity* tapped);  // called after a tap; plays the selected card on `tapped` if possible

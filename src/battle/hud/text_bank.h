@@ -49,13 +49,14 @@ class TextBank {
       // clang-format on
 
       // Prefixes of further keys
-      static constexpr const char* CARD_ELEMENT = "CARD_ELEMENT_";  // + the element in capitals
-  static constexpr const char* CARD_TYPES = "CARD_TYPES_";          // + CardInfo::Kind
-  static constexpr const char* EMOTION = "EMOTION_";                // + the emote's name in capitals
-  static constexpr const char* DUNGEON_CLASS = "DUNGEON_CLASS_";    // + the number of the class
+      static constexpr const char* CARD_ELEMENT = "CARD_ELEMENT_";  // followed by the element in capitals
+  static constexpr const char* CARD_TYPES = "CARD_TYPES_";          // followed by the CardInfo::Kind
+  static constexpr const char* EMOTION = "EMOTION_";              // followed by the emote's name in capitals
+  static constexpr const char* DUNGEON_CLASS = "DUNGEON_CLASS_";  // followed by the number of the class
   static constexpr const char* DUNGEON_SKILL_OF =
-      "DUNGEON_SKILL_";  // + class, "_", number, and "_NAME" or "_DESCR"
-  static constexpr const char* DUNGEON_BOSS_SKILL = "DUNGEON_BOSS_SKILL_";  // + the boss's word in capitals
+      "DUNGEON_SKILL_";  // followed by class, "_", number, and "_NAME" or "_DESCR"
+  // Followed by the boss's word in capitals
+  static constexpr const char* DUNGEON_BOSS_SKILL = "DUNGEON_BOSS_SKILL_";
 
  private:
   runtime::Log& log_;

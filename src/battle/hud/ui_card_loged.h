@@ -6,7 +6,7 @@
 
 namespace battle {
 
-// Shows a card outside the board, with the upgrades of its side
+// Adds the picture of a card that isn't on the board, with the upgrades of its side
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
 class UICardLoged : public UIButton {
@@ -19,7 +19,7 @@ class UICardLoged : public UIButton {
   const bool isSkilled, isSkipped;
 
   void Added() override;
-  void Pressed() override;  // opens a large view
+  void Pressed() override;  // opens a large view of the card
 };
 
 }  // namespace battle

@@ -67,7 +67,7 @@ void UICardsHub::Added() {
     const int index = static_cast<int>(list.size());
     PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
   }
-  // Cards that found no place return to the deck, so that `list` and the owner's hand match.
+  // Cards that don't fit into the hand return to the deck, so that `list` and the owner's hand match.
   for (; owner->hand->size() > list.size(); owner->hand->pop_back()) {
     if (const CardInfo* info = game.cards.find(owner->hand->back())) owner->ReturnCardToDeck(*info);
   }
@@ -110,7 +110,8 @@ void UICardsHub::SelectCard(CardObject* card) {
   if (team != 0) return;
   if (card) {
     game.sounds.PlaySound("card_select");
-    SelectionFrameVisibility(true);  // cards can also be selected outside the player's turn
+    // The frame is hidden during the opponent's turn, but a card can still be selected then.
+    SelectionFrameVisibility(true);
   }
   if (!card) card = list.front();
   if (!card->isCollidable) {

@@ -18,7 +18,8 @@ class UICardsHub : public UIComponent, public CardHand {
 
   const int team;
   User* owner = nullptr;
-  std::vector<CardObject*> list;  // a card's index here is its inHubID, which moves refer to
+  // The cards in the hand. Moves refer to their index in this list, which is their inHubID.
+  std::vector<CardObject*> list;
   CardObject* currentSelected = nullptr;
   bool isBlocked = false;
   std::string lastAdded;  // id of the card that the last placement or pass drew; empty when nothing was drawn
@@ -33,7 +34,8 @@ class UICardsHub : public UIComponent, public CardHand {
     bool isClone = false;
     const Corners* customParams = nullptr;
   };
-  CardObject* AddCard(const CardInfo* cardInfo = nullptr);  // null: draws one from the deck, if there is any
+  // Adds this card to the hand. If it is null, draws a card from the deck, if there is any.
+  CardObject* AddCard(const CardInfo* cardInfo = nullptr);
   CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});

@@ -44,9 +44,10 @@ void UINextTurnMessage::Added() {
   StageResized();
 }
 
-// The ornament keeps its size. Its plain bar is extended to both edges of the screen.
+// Draws the ornament along the upper and lower edge of the band, without its rounded ends. Its first and last
+// columns are stretched to the edges of the screen.
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double width) {
-  constexpr double bar = 20;  // the plain bar begins at this x, behind the rounded end
+  constexpr double bar = 20;  // width of a rounded end, which is cut off
   for (const int side : {-1, 1}) {
     auto& line = make<runtime::Container>();
     line.y = bandY + side * bandHeight / 2;

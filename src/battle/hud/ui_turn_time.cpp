@@ -12,7 +12,7 @@ namespace battle {
 namespace {
 
 constexpr double barRest = 0.13;  // share of a bar that remains when the time is up
-constexpr int blinkFrom = 10;     // seconds left
+constexpr int blinkFrom = 10;     // seconds left when the clock begins to blink
 constexpr double lighting = 2;    // how fast a lamp lights up, per second
 constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
 

@@ -12,7 +12,7 @@ class UITurnTime : public UIComponent {
  public:
   explicit UITurnTime(Game& game, double x = 0, double y = 0);
 
-  void Start(Done timeIsUp);  // calls `timeIsUp` unless the clock is stopped first
+  void Start(Done timeIsUp);  // calls `timeIsUp` when no time is left, unless the clock is stopped first
   void Stop();
   void Pause();
   void Resume();

@@ -98,7 +98,8 @@ void CardPlaque::AddTexts(const CardInfo& info, bool isSkilled) {
   }
 
   if (!isSkilled || info.id != CardInfo::ID_FIGHTER) return;
-  constexpr double skillY = 126;  // where the card's corner leaves room
+  // The skill's picture is placed low enough that it doesn't overlap the card.
+  constexpr double skillY = 126;
   auto& skill = texts_->make<runtime::Image>(game.texture(info.name + "_skill")).center();
   skill.setScale(0.7);
   skill.setPosition({-72, skillY});

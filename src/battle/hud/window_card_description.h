@@ -9,8 +9,8 @@ namespace battle {
 class CardObject;
 class UICardLoged;
 
-// The base of both description windows: a picture on the left, texts on the right, and how they fade in and
-// out.
+// The base of both description windows. It shows a picture on the left and texts on the right, and fades them
+// in and out.
 class CardPlaque : public PanelWindow {
  public:
   virtual void Close() = 0;
@@ -24,7 +24,7 @@ class CardPlaque : public PanelWindow {
  protected:
   explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
   void Fill(const CardInfo& info, int team, bool isSkilled);
-  void Show();  // the panel fades in
+  void Show();  // fades the panel in
   void Hide();  // removes the picture and fades out the panel
   virtual void Shown() {}
   virtual void Hidden() = 0;
@@ -35,16 +35,16 @@ class CardPlaque : public PanelWindow {
  private:
   void AddTexts(const CardInfo& info, bool isSkilled);
 
-  runtime::Container* texts_ = nullptr;  // of the card that is shown
+  runtime::Container* texts_ = nullptr;  // texts about the card that is shown
   runtime::Container* pictures_ = nullptr;
-  double fading_ = 0;  // 1: fading in, -1: fading out
+  double fading_ = 0;  // 1 while fading in, -1 while fading out
 };
 
 class WindowCardDescription : public CardPlaque {
  public:
   explicit WindowCardDescription(Game& game) : CardPlaque(game) {}
 
-  void Set(const CardObject& card);  // its picture flies in from the card's place
+  void Set(const CardObject& card);  // shows this card; its picture flies in from the card's position
   void Close() override;
 
   bool openingComplete = false;
@@ -58,7 +58,7 @@ class WindowCardDescription : public CardPlaque {
   bool isFlying_ = false;
 };
 
-// Hides instead of closing, so that it can show the next card of the log.
+// Describes a card of the log. Close only hides this window, so that it can show the next card.
 class WindowCardLogDescription : public CardPlaque {
  public:
   explicit WindowCardLogDescription(Game& game) : CardPlaque(game) {}

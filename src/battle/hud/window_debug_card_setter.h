@@ -39,8 +39,8 @@ class WindowDebugCardSetter : public Window {
   const int team_;
   UIComponent* tiles_ = nullptr;
   std::vector<std::unique_ptr<Tile>> shown_;
-  double scrolled_ = 0;  // distance since the press began
-  int lastY_ = 0;        // of the pointer
+  double scrolled_ = 0;  // distance scrolled since the press began
+  int lastY_ = 0;        // the pointer's last y
 };
 
 }  // namespace battle

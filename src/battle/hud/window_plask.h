@@ -12,7 +12,8 @@ namespace battle {
 
 class WindowPlask : public PanelWindow {
  public:
-  // Texts are shown unchanged. The settings can't change once the box exists.
+  // The settings of a message box, which can't be changed later. Texts are shown as they are, without being
+  // translated.
   struct Settings {
     std::string titleText = {}, descriptionText = {};
     std::string titleType = {};  // the box's purpose: "waiting" or the battle's result
@@ -35,7 +36,7 @@ class WindowPlask : public PanelWindow {
 
  private:
   void AddHeader();
-  void AddGlow();  // for a victory
+  void AddGlow();  // the glow behind the header of a victory
   void AddButtons();
   void ShowButtons(bool visible);
   void Confirm();
@@ -49,7 +50,7 @@ class WindowPlask : public PanelWindow {
 class WindowDarkScreen : public Window {
  public:
   explicit WindowDarkScreen(Game& game);
-  void Close();  // fades out first
+  void Close();  // fades out, then closes
 
   void Added() override;
   void Update(double seconds) override;

@@ -18,9 +18,11 @@ namespace battle {
 
 namespace {
 
-constexpr double toolPitch = 200;                          // distance between buttons
-constexpr double passTextGap = 80, passTextHeight = 84;    // of the text above the Pass button
-constexpr double passTextStands = 1, passTextRises = 100;  // seconds it stays; speed at which it then rises
+constexpr double toolPitch = 200;  // distance between buttons
+// Position and height of the text above the Pass button
+constexpr double passTextGap = 80, passTextHeight = 84;
+// How long the text above the Pass button stays in place (seconds), and how fast it rises afterwards
+constexpr double passTextStands = 1, passTextRises = 100;
 
 }  // namespace
 
@@ -209,7 +211,8 @@ void WindowTools::Ask(const std::string& name, const char* titleType, const char
 }
 
 void WindowTools::Surrender() {
-  if (button("Exit")) return AskToExit();  // only in replays, where there is nothing to surrender
+  // Only replays have an Exit button, because there is nothing to surrender.
+  if (button("Exit")) return AskToExit();
   if (!button("Surrender") || button("Surrender")->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
   const auto question =

@@ -17,7 +17,8 @@ class WindowTools : public Window {
   void BlockAll();
   void UnblockButtons();
   void BlockPass();
-  void UnblockPass();  // shows that the player can pass; does nothing if a pass isn't due
+  // Enables the Pass button and points it out. Does nothing if Mode::turnsForPass is 0.
+  void UnblockPass();
   void BlockEmotions();
   void UnlockEmotions();
   void BlockPlay();

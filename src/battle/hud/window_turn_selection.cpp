@@ -67,7 +67,7 @@ void WindowTurnSelection::ChooseByKey() {
   for (int side : {0, 1}) {
     if (!game.input.pressed('1' + side)) continue;
     if (game.sendToPeer) {
-      game.sendToPeer("COMMAND*T*" + std::to_string(side));  // the relay returns it to both modules
+      game.sendToPeer("COMMAND*T*" + std::to_string(side));  // the relay sends it to both players' games
     } else {
       SetTurnSide(side);
     }

@@ -10,7 +10,7 @@ class WindowTurnSelection : public Window {
  public:
   WindowTurnSelection(Game& game, Done ended);  // `ended` is called whenever the window closes
 
-  void SetTurnSide(int side);  // decides the result
+  void SetTurnSide(int side);  // decides which side begins
 
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
@@ -21,7 +21,7 @@ class WindowTurnSelection : public Window {
 
  private:
   void Spin(double seconds);
-  void ChooseByKey();  // for developers, with the keys 1 and 2
+  void ChooseByKey();  // lets developers choose the side with the keys 1 and 2
 
   Done ended_;
   runtime::Image* darkness_ = nullptr;
