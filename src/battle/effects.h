@@ -143,7 +143,7 @@ EffectUse EffectEnergyShield(CardObjectUnit& owner);  // lasts until the unit ha
 EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
 EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy fades in
 
-// Marks on the covered cards that the titan targets
+// Arrows around a face-down card that the titan targets
 EffectUse EffectTitanSelection(CardObjectUnit& owner);
 void SetVisibility(const EffectUse& titanSelection, bool visible);
 EffectUse EffectMine(Game& game, Point at);  // the mine's sign, drawn above the explosion

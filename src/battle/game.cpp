@@ -32,7 +32,7 @@
 
 namespace battle {
 
-// Frames per second while the player thinks; enough for snow and leaves
+// Frames per second while the player thinks. This is enough for drifting snow and leaves.
 static constexpr double restingRate = 30;
 
 struct Game::Parts {

@@ -22,7 +22,7 @@ class Intake {
   int whole(const std::string& key, const std::string& text, int least, int most) const;
   int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
   double real(const std::string& key, const std::string& text) const;
-  std::string text(const std::string& key, const runtime::Record& value) const;  // accepts texts and numbers
+  std::string text(const std::string& key, const runtime::Record& value) const;  // converts numbers to text
   [[noreturn]] void fail(const std::string& key, const std::string& fault) const;
 
  private:

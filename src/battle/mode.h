@@ -71,8 +71,8 @@ class Mode {
   // Whether the computer opponent is a bot, which imitates a human player.
   virtual bool posesAsPlayer() const { return false; }
 
-  // Events of the board
-  // Resolves the board: skills act and neighbouring units fight. During a resolution, requests another one.
+  // Events of the board. StartCalcs starts a resolution, in which skills act and neighbouring units fight. If
+  // one is already running, another one follows it.
   virtual void StartCalcs() = 0;
   virtual void UpdateCells() = 0;
   virtual void RebuildHubs() = 0;

@@ -25,7 +25,7 @@ class SoundManager {
 
  private:
   struct Played {
-    double at = -1000;  // its last start, in milliseconds
+    double at = -1000;  // when the sound last started, in milliseconds
     int take = 0;
   };
   runtime::SoundPtr nextTake(const std::string& name, Played& played) const;

@@ -1,5 +1,5 @@
-// Chooses a golden card and its target. The rules in this file must only choose allowed targets: for the
-// computer's moves, the mode checks antimagic, but no other condition of the card.
+// Chooses a golden card and its target. The rules in this file must only choose allowed targets, because the
+// mode doesn't check the computer's golden cards, except for antimagic.
 #include <algorithm>
 
 #include "battle/ai/strategies.h"

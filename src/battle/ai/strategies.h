@@ -13,7 +13,7 @@ Placement TryToDefend(const Situation& now);  // places a unit where it is least
 Placement TryToAssist(const Situation& now);  // places a unit next to a threatened unit of its side
 // Places a unit that beats all neighbours, or first plays a spell that it needs for this
 Placement TryToAttack(const Situation& now);
-Placement TryToExchange(const Situation& now);  // places a unit to beat as many as possible, at any risk
+Placement TryToExchange(const Situation& now);  // places the unit that beats the most opponents, at any risk
 Placement DiscardWeakest(const Situation& now);
 Placement PlaceAnyUnit(const Situation& now);  // places any unit on any cell that accepts it
 

@@ -10,7 +10,7 @@ class Game;
 struct Surroundings {
   runtime::Container* background = nullptr;
   runtime::Container* ambient1 = nullptr;  // fixed on the screen
-  runtime::Container* ambient2 = nullptr;  // moves against the direction of a pan
+  runtime::Container* ambient2 = nullptr;  // moves in the opposite direction when the board is panned
 
   void Create(Game& game, runtime::Container& world);
   void Resize(const Game& game);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr double growthWhenPressed = 0.15;
 constexpr double longPress = 1;     // seconds
-constexpr double longestTap = 0.2;  // seconds, for buttons that also have a long press
+constexpr double longestTap = 0.2;  // seconds; buttons with a long press ignore taps that take longer
 
 }  // namespace
 

@@ -102,7 +102,7 @@ class CardObject : public UIButton {
   void HideCover();
   bool isCovered() const;
   void Glow();
-  void Block();  // darkens the card, which can't be played then
+  void Block();  // darkens the card and keeps it from being played
   void Unblock();
 
   void Added() override;

@@ -18,7 +18,7 @@ class CardObjectUnit : public UnitFigure {
   // the same amounts.
   void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
                     const Corners* separated = nullptr);
-  // Temporary raises of the corners. They end when neighbouring units have been compared, or in the end step
+  // Temporary raises of the corners. They end when neighbouring units have been compared, or in the last step
   // of the resolution. Call EndRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);

@@ -11,7 +11,8 @@ class Entity;
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity);
 // Checks only the card's kind, and whether the cell is free or occupied as needed.
 bool Fits(const CardObject& card, const CardCell* cell);
-// Whether antimagic protects the target. It blocks golden cards and weapons of both sides, except smash.
+// Whether antimagic protects the target. It blocks golden cards and weapons of both sides, except for the
+// golden card "smash".
 bool Repels(const CardObject& target, const CardObject& card);
 
 }  // namespace battle

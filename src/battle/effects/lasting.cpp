@@ -90,7 +90,7 @@ class RitualSign : public Counter {
   runtime::Image* sign_ = nullptr;
 };
 
-// The sign on a wreck that takes aim, with arrows that close in on its target.
+// The sign on a unit that takes aim, with arrows that close in on its target.
 class Targeting : public RitualSign {
  public:
   using RitualSign::RitualSign;
@@ -131,7 +131,7 @@ class Targeting : public RitualSign {
   double distance_ = 0;  // distance of the arrows from the target's centre
 };
 
-// Ice that gets thinner with each count.
+// Ice that gets thinner whenever its count decreases.
 class ThawingIce : public Counter {
  public:
   using Counter::Counter;

@@ -35,7 +35,7 @@ struct EmitterPreset {
   int clipFrames = 0;
   int animationSpeed = 30;
   runtime::BlendMode blend = runtime::BlendMode::inherit;
-  double opacity = 1;  // of all particles together
+  double opacity = 1;  // opacity of the whole emitter
   Range alpha{1, 1};
   Range scale{1, 1};
   bool randomScale = true;  // mirrors some of the particles, chosen at random
@@ -56,8 +56,8 @@ struct EmitterPreset {
 
   // Start position
   Spawn spawn{};
-  double spawnScreens = 0;  // instead of `spawn`: anywhere within this many screens
-  Range radialPosition{};   // instead of `spawn`: on a ring of this radius
+  double spawnScreens = 0;  // replaces `spawn`: particles appear anywhere within this many screens
+  Range radialPosition{};   // replaces `spawn`: particles appear on a ring of this radius
 
   // Movement
   Range direction{};

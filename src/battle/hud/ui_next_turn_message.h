@@ -13,7 +13,7 @@ class UINextTurnMessage : public UIComponent {
  public:
   explicit UINextTurnMessage(Game& game, double x = 0, double y = 0);
 
-  // A second Show replaces the first, whose `shown` is never called.
+  // Calls `shown` when the message has disappeared, unless another message replaces it before.
   void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
             double milliseconds, Done shown);
   bool isShowing() const { return shows_; }

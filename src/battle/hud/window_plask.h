@@ -19,10 +19,10 @@ class WindowPlask : public PanelWindow {
     std::string titleType = {};  // the box's purpose: "waiting" or the battle's result
     bool noHeader = false;
     bool isInfoPlask = false;     // one button instead of yes and no
-    bool isExitButton = false;    // that button is labelled "Exit" instead of "Close"
+    bool isExitButton = false;    // the only button is labelled "Exit" instead of "Close"
     bool useAutoclosing = false;  // closes 5 s after the panel has settled; the buttons appear after 600 ms
     int buttonsBlockDelay = 0;    // milliseconds before the buttons appear
-    std::function<void()> confirmCallback = {};  // called after cancelCallback
+    std::function<void()> confirmCallback = {};  // called after cancelCallback if the player confirms
     std::function<void()> cancelCallback = {};   // called when the player or the timeout closes the box
   };
   WindowPlask(Game& game, Settings settings);

@@ -16,7 +16,8 @@ namespace battle {
 
 namespace {
 
-constexpr double startRate = 60, stopRate = 15, slowing = 25;  // frames per second; decrease per second
+// Frames per second of the spinning coin, and by how much they decrease per second
+constexpr double startRate = 60, stopRate = 15, slowing = 25;
 constexpr double glowSize = 440;
 constexpr int playersFace = 9, enemysFace = 3;
 constexpr double waiting = 1.2, fadingAway = 2, shakeTime = 0.2, shake = 3;
