@@ -13,7 +13,7 @@ using runtime::Rectangle;
 
 namespace {
 
-constexpr int padding = 2;  // between frames, so that none shows the edge of another
+constexpr int padding = 2;  // pixels between frames, so that none shows the edge of its neighbour
 
 // The smallest rectangle that contains all visible pixels of a picture
 Rectangle trim(const Surface& picture) {

@@ -8,11 +8,12 @@
 
 struct Atlas {
   Surface picture;
-  std::string layout;  // as core::FrameLayout reads it
+  std::string layout;  // in the format that core::FrameLayout reads
 };
 
-// Frames have the same size. Their empty edges are cut off. If they still need more than `width` by `height`,
-// all shrink by the same factor. The atlas is as small as possible, or has powers of two as its sides.
+// `packAtlas` packs frames of equal size and cuts off their empty edges. If they still need more space than
+// `width` by `height`, it shrinks all of them by the same factor. The atlas is as small as possible; with
+// `powersOfTwo`, its sides are rounded up to powers of two.
 struct AtlasFrame {
   std::string name;
   Surface picture;

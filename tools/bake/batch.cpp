@@ -60,7 +60,9 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
     fs::create_directories((folder / product.file).parent_path());
   }
   for (const auto& [file, hash] : before) fs::remove(folder / file);
-  writeRecord(record, made);  // written first, so that unfinished files are made again after an interruption
+  // The record of finished files is saved first. Files that an interruption leaves unfinished aren't in it,
+  // and are made again by the next run.
+  writeRecord(record, made);
 
   Faults faults;
   runInParallel(due.size(), [&](size_t i) {

@@ -48,7 +48,7 @@ double Noise::layer(double x, double y, double z, int period, std::uint32_t seed
   const double cellX = std::floor(x), cellY = std::floor(y), cellZ = std::floor(z);
   const Point inside{x - cellX, y - cellY};
   const double insideZ = z - cellZ;
-  // The gradient at a lattice corner, times the distance from there.
+  // Returns the dot product of a lattice corner's gradient and the distance from that corner.
   const auto corner = [&](int dx, int dy, int dz) {
     int depth = static_cast<int>(cellZ) + dz;
     if (period > 0) depth = (depth % period + period) % period;
@@ -149,7 +149,8 @@ void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill) {
   const double cover = std::max(fill.a, 1e-6);
   cairo_set_source_rgba(canvas, fill.r / cover, fill.g / cover, fill.b / cover, fill.a);
   cairo_fill_preserve(canvas);
-  cairo_set_line_width(canvas, fill.a < 1 ? 0 : 0.015);  // closes the hair-fine gap to a neighbour
+  // Covers the hairline gap that antialiasing leaves between adjacent polygons.
+  cairo_set_line_width(canvas, fill.a < 1 ? 0 : 0.015);
   cairo_stroke(canvas);
 }
 

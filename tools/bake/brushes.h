@@ -44,7 +44,8 @@ double easeOut(double time);
 
 // How far a clip has played: 0 on its first frame, 1 on its last.
 double clipProgress(int frame, int count);
-// The same for a loop, whose last frame leads back to the first.
+// How far a loop has played: 0 on its first frame. The value 1 is never reached, because the loop then starts
+// again.
 double loopProgress(int frame, int count);
 
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
@@ -92,7 +93,7 @@ void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt);
 // is width by height; the point is measured as in `shade`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
-// Gives the canvas the coordinates of `shade`.
+// Transforms the canvas to the coordinates of `shade`: relative to the centre, in halves of the shorter side.
 void centre(cairo_t* canvas, double width, double height);
 void setInk(cairo_t* canvas, std::uint32_t colour, double cover = 1);
 // Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
@@ -102,11 +103,12 @@ void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
 void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
 void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
 
-// The corners of a splinter around the centre.
+// Returns the corners of a splinter in order around the centre, at random distances from `nearest` to
+// `farthest`.
 template <std::size_t kCorners>
 std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest);
 
-// Broken lines that shine: lightning, glowing cracks.
+// Jagged, shining lines, such as lightning and glowing cracks.
 class Bolts {
  public:
   // Adds a line from `from` to `to` that deviates sideways by up to `jitter` of its length, with side
@@ -115,7 +117,7 @@ class Bolts {
   // Adds lines from the centre in all directions, between `shortest` and `longest` long.
   void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
              int branches = 0);
-  // The light at a point, about 1 on a line and falling softly beside it.
+  // Returns the brightness at a point: about 1 on a line, gradually less beside it.
   double at(Point p) const;
 
  private:

@@ -107,7 +107,7 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
     cairo_paint(canvas);
     cairo_set_operator(canvas, CAIRO_OPERATOR_OVER);
   }
-  // Darkens the room, its corners more than its middle.
+  // Darkens the picture, its corners more than its middle.
   cairo_scale(canvas, width, height);
   cairo_pattern_t* shade = cairo_pattern_create_radial(.5, .4, 0, .5, .4, .75);
   cairo_pattern_add_color_stop_rgba(shade, 0, .05, .02, .04, .3);

@@ -4,16 +4,16 @@
 #include "drawing.h"
 #include "manifest.h"
 
-// The portrait in the middle of a larger picture, at its own size.
+// Draws a card's portrait in the middle of a larger picture, without scaling it.
 Surface cardIn(const Picture& picture, const Drawing& portrait);
 
-// The portrait's face, whose centre is 12 units above that of the drawing: in a square, or in a triangle with
-// its right angle at the upper left.
+// Cuts the face out of a card's portrait, as a square or as a triangle with its right angle at the upper
+// left. The face's centre is 12 units above that of the portrait.
 Surface cutFace(const Picture& picture, const Drawing& portrait);
 
-// A splinter of a card, with the card's edge at its upper left.
+// Draws a splinter of a card's portrait, with the card's golden edge at its upper left.
 Surface cutShard(const Picture& picture, const Drawing& portrait);
 
-// A strip of a battle's setting as the background of a screen: dark enough for texts, and tinted if the
-// manifest names a colour.
+// Draws a strip of a battle's setting as the background of a screen. It is dark enough for texts, and tinted
+// if the manifest names a colour.
 Surface cutRoom(const Picture& picture, const Drawing& setting);

@@ -24,10 +24,10 @@ class Drawing {
   // The text of the drawing and all its parts.
   const std::string& source() const { return source_; }
 
-  // Draws it on a new picture of this size. Throws if the proportions differ from those of the drawing.
+  // Draws the SVG on a new picture of this size. Throws if the proportions differ from those of the drawing.
   Surface render(int width, int height) const;
 
-  // Draws it at a place of a larger picture.
+  // Draws the SVG on a larger picture, with its upper left corner at (x, y).
   void draw(cairo_t* canvas, double x, double y, double scale) const;
 
   double width() const { return width_; }

@@ -17,11 +17,11 @@
 namespace {
 
 constexpr int SIZE = 128;            // pixels per em, for 4K screens
-constexpr double WIDTH = 0.95;       // slightly narrower than the typeface
-constexpr double BOLD_WIDTH = 0.88;  // makes texts in the bold weight as wide as in the semi-bold one
-constexpr int LINE_HEIGHT = 154;     // room for "Й" and "Щ"
-constexpr int BASE = 120;            // from the line's top; centres capitals in the line
-constexpr int BORDER = 4, GAP = 8;   // keep neighbours apart when the texture is shown small
+constexpr double WIDTH = 0.95;       // horizontal scale: letters are slightly narrower than in the typeface
+constexpr double BOLD_WIDTH = 0.88;  // horizontal scale of a bold typeface; as wide as a semi-bold one
+constexpr int LINE_HEIGHT = 154;     // leaves room above "Й" and below "Щ"
+constexpr int BASE = 120;            // from the line's top to the baseline; centres capitals in the line
+constexpr int BORDER = 4, GAP = 8;   // empty pixels that separate glyphs when the texture is scaled down
 constexpr int PICTURE_WIDTH = 2048;
 
 constexpr char32_t ALWAYS[] =
@@ -37,13 +37,13 @@ char32_t capital(char32_t code) {
 struct Glyph {
   char32_t code = 0;
   unsigned index = 0;
-  int width = 0, height = 0, left = 0, top = 0;  // left and top from the pen on the baseline
+  int width = 0, height = 0, left = 0, top = 0;  // `left` and `top` are relative to the pen on the baseline
   double advance = 0;
   std::vector<uint8_t> coverage;
-  int x = 0, y = 0;  // in the picture
+  int x = 0, y = 0;  // position in the font's picture
 };
 
-// The typeface, set in the size and width of the font.
+// The typeface, scaled to the size and width of the font.
 class Typeface {
  public:
   explicit Typeface(const std::filesystem::path& file) {

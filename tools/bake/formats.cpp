@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr int paintingQuality = 90;  // of 100
+constexpr int paintingQuality = 90;  // JPEG quality, from 0 to 100
 
-// Premultiplied, 0xAARRGGBB
+// Returns the pixels as 0xAARRGGBB, premultiplied by alpha.
 std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
   cairo_surface_flush(picture.get());
   const auto* first = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
@@ -23,7 +23,7 @@ std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
                              cairo_image_surface_get_height(picture.get())};
 }
 
-// The colours before they were multiplied by alpha
+// Returns a pixel's colour as it was before it was premultiplied by alpha.
 std::uint32_t withoutAlpha(std::uint32_t pixel) {
   const std::uint32_t alpha = pixel >> 24;
   if (alpha == 0) return 0;

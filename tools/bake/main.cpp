@@ -40,7 +40,7 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
            [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
 }
 
-// The longest score comes first, because it determines when the bake ends on many processors.
+// Adds the longest score first. It takes longer than anything else in the bake, so an early start saves time.
 void addMusic(const fs::path& folder, std::vector<Product>& products) {
   std::vector<fs::path> scores;
   for (const auto& score : fs::directory_iterator(folder)) scores.push_back(score.path());
@@ -76,7 +76,8 @@ int main(int count, char** arguments) {
   const auto start = std::chrono::steady_clock::now();
   try {
     std::vector<Product> products;
-    addMusic(project / "art/music", products);  // first: a piece takes as long as hundreds of pictures
+    // Music comes first, because one piece takes as long as hundreds of pictures.
+    addMusic(project / "art/music", products);
     for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
     addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
     addSounds(project / "art/sounds/recipes", products);

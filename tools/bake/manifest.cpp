@@ -110,14 +110,14 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
   return picture;
 }
 
-// Returns the same text for pictures that are loaded together: the lobby's, those of a folder beside the
-// assets, or all of the battle's.
+// Returns a key that is equal for pictures that are loaded together: the lobby's, those of a folder beside
+// the assets, or all of the battle's.
 std::string loadedWith(const Picture& picture) {
   return picture.folder.starts_with("gui") ? "gui" : picture.folder.starts_with("..") ? picture.folder : "";
 }
 
-// Textures that are loaded together share one name space, in which clips are found by prefix. Packed pictures
-// aren't in it.
+// Reports names that collide. Textures that are loaded together share one namespace, in which the frames of a
+// clip are found by their prefix. Packed pictures aren't part of it.
 void checkNames(std::vector<Picture> pictures, Faults& faults) {
   std::erase_if(pictures, [](const Picture& picture) { return picture.sheet != nullptr; });
   std::set<std::string> names;
@@ -158,7 +158,7 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
         for (const Picture& picture : expand(word, like)) {
           pictures.push_back(picture);
           if (!picture.folder.ends_with("default_avatars")) continue;
-          pictures.back().triangle = true;  // each avatar also gets a square picture
+          pictures.back().triangle = true;  // each avatar gets a triangular and a square picture
           pictures.push_back(picture);
           pictures.back().folder = "../square_avatars";
         }

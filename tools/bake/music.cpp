@@ -19,9 +19,9 @@
 
 namespace {
 
-constexpr double LOUDNESS_OF_MUSIC = 0.12;  // of the loudest second
+constexpr double LOUDNESS_OF_MUSIC = 0.12;  // loudness to which the loudest second of each piece is scaled
 
-// "F#3" in hertz.
+// Returns the pitch of a note such as "F#3", in hertz.
 double pitchOf(const std::string& note) {
   static const std::map<char, int> steps = {{'C', 0}, {'D', 2}, {'E', 4}, {'F', 5},
                                             {'G', 7}, {'A', 9}, {'B', 11}};
@@ -66,8 +66,8 @@ Score::Instrument readInstrument(std::istringstream& words) {
 
 using Phrases = std::map<std::string, std::string>;
 
-// Reads "D4 F4/2 D4+A4 -": a length in beats also applies to the following notes. The name of a phrase stands
-// for its notes.
+// Reads notes such as "D4 F4/2 D4+A4 -", in which "-" is a rest and "+" forms a chord. A length in beats,
+// such as "/2", also applies to the following notes. The name of a phrase stands for its notes.
 void readVoice(const std::string& text, size_t instrument, const Phrases& phrases, Part& part) {
   constexpr double STRUM = 0.025;  // beats between the notes of a chord
   double& at = part.ends[instrument];
@@ -156,12 +156,12 @@ class Player {
   // Adds a sine wave by rotating a complex number, which shrinks when the note fades.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double pitch,
                   double force) {
-    constexpr size_t BLOCK = 64;  // samples with the same pitch
+    constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples
     const double own = pitch * partial.ratio, ring = instrument.ring * partial.ring;
     if (own > HIGHEST) return;
     const double keep = std::exp(-4.6 * STEP / ring);
     const size_t end = std::min(sound_.size(), hold_ + samplesOf(FADE * ring));
-    // Soft notes are also duller.
+    // Soft notes also sound duller: their overtones are weaker.
     const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
     const std::complex<double> steady = std::polar(1.0, TURN * own * STEP);
     std::complex<double> pointer = std::polar(strength, TURN * chance());
@@ -170,7 +170,8 @@ class Player {
       const size_t until = std::min(fades ? end : hold_, i + BLOCK);
       const std::complex<double> turn =
           (fades ? keep : 1) * (vibrato_.depth > 0 ? vibrating(own, i * STEP) : steady);
-      // One for each of the next samples, so that the processor can rotate them at once (SIMD).
+      // One complex number for each of the next samples, so that the processor can rotate all of them at once
+      // (SIMD).
       double x[LANES], y[LANES];
       std::complex<double> leap = 1;
       for (size_t lane = 0; lane < LANES; ++lane, leap *= turn) {
@@ -230,7 +231,7 @@ class Player {
   std::mt19937 random_;
   // The note that is being played
   std::vector<double> sound_;
-  size_t rise_ = 0, hold_ = 0;  // samples
+  size_t rise_ = 0, hold_ = 0;  // samples until the note's attack ends, and until it fades
   struct {
     double speed, depth;
   } vibrato_{};
@@ -262,7 +263,7 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
     };
     std::vector<Echo> echoes;
     std::vector<Delay> blurs;
-    // Primes, so that their echoes rarely coincide
+    // The delays are prime numbers, so that their echoes rarely coincide.
     for (const size_t delay : {1103, 1163, 1231, 1303, 1381, 1459, 1543, 1627})
       echoes.push_back({Delay(delay + SPREAD * side)});
     for (const size_t delay : {557, 389, 271, 191}) blurs.emplace_back(delay + SPREAD * side);
@@ -270,7 +271,8 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
     size_t from = (2 * length - before - WAY) % length;
     for (size_t i = 0; i < before + length; ++i, from = from + 1 < length ? from + 1 : 0) {
       const double heard = 0.7 * dry[side][from] + 0.3 * dry[1 - side][from];
-      deep += 0.028 * (heard - deep);  // frequencies below 200 Hz would only drone
+      // Frequencies below 200 Hz get no echo, because they would only drone.
+      deep += 0.028 * (heard - deep);
       double wet = 0;
       for (Echo& echo : echoes) {
         wet += *echo.delay;
@@ -289,8 +291,8 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   }
 }
 
-// The loudness of the loudest second, without the low frequencies that small speakers can't play, as for
-// sounds
+// Returns the loudness of the loudest second. As for sounds, low frequencies that small speakers can't play
+// don't count.
 double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
   const double keep = std::exp(-TURN * 200 * STEP);
   std::vector<double> squares(sides[0].size());
@@ -390,7 +392,8 @@ void writeMusic(const Stereo& music, const std::filesystem::path& file) {
   lame_set_VBR(encoder.get(), vbr_abr);
   lame_set_VBR_mean_bitrate_kbps(encoder.get(), 80);
   lame_set_mode(encoder.get(), JOINT_STEREO);
-  lame_set_bWriteVbrTag(encoder.get(), 1);  // lets players cut what the encoder adds at both ends
+  // This tag tells music players how much silence the encoder has added at both ends, so that they skip it.
+  lame_set_bWriteVbrTag(encoder.get(), 1);
   if (lame_init_params(encoder.get()) < 0) throw std::runtime_error(file.string() + ": can't be encoded");
 
   const int count = static_cast<int>(music[0].size());
@@ -399,6 +402,6 @@ void writeMusic(const Stereo& music, const std::filesystem::path& file) {
                                            bytes.data(), static_cast<int>(bytes.size()));
   if (size < 0) throw std::runtime_error(file.string() + ": can't be encoded");
   size += lame_encode_flush(encoder.get(), bytes.data() + size, static_cast<int>(bytes.size()) - size);
-  lame_get_lametag_frame(encoder.get(), bytes.data(), bytes.size());  // replaces the first frame
+  lame_get_lametag_frame(encoder.get(), bytes.data(), bytes.size());  // overwrites the first frame
   writeText(std::string(reinterpret_cast<const char*>(bytes.data()), size), file);
 }

@@ -8,16 +8,18 @@
 
 #include "recipes.h"
 
-// Instruments play parts, one after the other. Times are in seconds, but those of notes in beats.
+// A piece of music. Its parts are played one after the other, each by several instruments. Times are in
+// seconds, but those of notes in beats.
 struct Score {
   struct Instrument {
-    std::vector<SoundRecipe::Partial> partials;  // a held note fades only after its length
+    // The instrument's overtones. If `holds` is set, they only fade after the length of the note.
+    std::vector<SoundRecipe::Partial> partials;
     double attack = 0.004, ring = 1, level = 1;
-    double pan = 0;      // from -1, left, to 1
+    double pan = 0;      // position from -1 (left) to 1 (right)
     double octave = 0;   // octaves by which it sounds higher than written
-    double breath = 0;   // noise at the note's pitch
-    double pick = 0;     // the knock of finger or hammer, far above the pitch
-    double vibrato = 0;  // in cents, once a held note has settled
+    double breath = 0;   // amount of noise at the note's pitch
+    double pick = 0;     // strength of the knock of a finger or hammer when a note begins
+    double vibrato = 0;  // depth in cents, reached about half a second after the note begins
     bool holds = false;
   };
   struct Note {

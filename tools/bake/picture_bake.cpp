@@ -55,7 +55,7 @@ std::vector<Product> PictureBake::products() {
         products.push_back({picture->file(), plan.ingredients + sourceCode("formats"),
                             [=](const fs::path& file) { write(plan.draw(), file); }});
       }
-    } catch (const std::exception& error) {  // reported together with the faults of the others
+    } catch (const std::exception& error) {  // reported later by the product, together with other faults
       const std::string fault = error.what();
       products.push_back({picture->name, fault, [=](const fs::path&) { throw std::runtime_error(fault); }});
     }
@@ -64,7 +64,7 @@ std::vector<Product> PictureBake::products() {
   return products;
 }
 
-// The picture and its layout are made together, by the first of the two products.
+// Adds two products for a sheet: its picture and its layout. Whichever is made first creates both.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
   std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +

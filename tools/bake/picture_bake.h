@@ -18,7 +18,7 @@ class PictureBake {
   std::vector<Product> products();
 
  private:
-  // A picture before it is drawn
+  // What a picture is made of, and the function that draws it.
   struct Plan {
     std::string ingredients;
     std::function<Surface()> draw;

@@ -8,17 +8,17 @@
 // A sound is made of layers: struck bodies and noise. Times are in seconds.
 struct SoundRecipe {
   struct Partial {
-    double ratio, strength, ring;  // relative to the body's pitch, loudness and ring
+    double ratio, strength, ring;  // relative to the pitch, loudness and ringing time of the whole body
   };
   struct Layer {
-    std::vector<Partial> partials;  // empty: noise
+    std::vector<Partial> partials;  // the tones of a struck body; empty if the layer is noise
     double at = 0;
     double pitch = 440, endPitch = 440;
-    double width = 1;                         // of noise, in octaves
+    double width = 1;                         // bandwidth of noise, in octaves
     double attack = 0, hold = 0, ring = 0.1;  // times to rise, to stay, and to fade to a hundredth
     double level = 1;
-    int times = 1;    // how often it is played, at random moments
-    double over = 0;  // all within this time, in seconds
+    int times = 1;    // how many times the layer is played, at random moments
+    double over = 0;  // length of the period that contains these moments, in seconds
     double vary = 0;  // random change of the pitch, by at most this many octaves
   };
 
@@ -28,7 +28,7 @@ struct SoundRecipe {
   double volume = 1;  // relative to the common loudness
   int takes = 1;      // variants of a frequent sound, which the game plays in turn
   std::vector<Layer> layers;
-  std::string text;  // all that the sound depends on
+  std::string text;  // the recipe's source; when it changes, the sound is made again
 };
 
 // Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word is malformed.

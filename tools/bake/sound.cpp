@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr double PEAK = 0.8;                 // the game plays everything at half volume
-constexpr double LOUDNESS_OF_SOUND = 0.185;  // of the loudest twentieth of a second
-constexpr double RAMP = 0.003;               // against clicks at both ends
+constexpr double PEAK = 0.8;                 // highest amplitude; the game plays sounds at half volume
+constexpr double LOUDNESS_OF_SOUND = 0.185;  // loudness to which the loudest twentieth of a second is scaled
+constexpr double RAMP = 0.003;               // seconds in which both ends fade, to prevent clicks
 
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
@@ -35,7 +35,7 @@ double envelope(const Layer& layer, double time, double ring) {
   return std::exp(-4.6 * std::max(0.0, time - layer.attack - layer.hold) / ring);
 }
 
-// The pitch glides from its beginning to its end while the layer sounds.
+// Returns a layer's pitch at a time. It glides from `pitch` to `endPitch` while the layer sounds.
 double pitchAt(const Layer& layer, double time) {
   const double part = std::min(1.0, time / (layer.attack + layer.hold + layer.ring));
   return layer.pitch * std::pow(layer.endPitch / layer.pitch, part);
@@ -70,7 +70,8 @@ class BandPass {
   double low_ = 0, band_ = 0;
 };
 
-// White noise in a band that follows the pitch, as loud as a body for any width.
+// Adds white noise in a frequency band that follows the layer's pitch. It is as loud as a struck body,
+// however wide the band is.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;
   const double damping = (std::exp2(layer.width) - 1) / std::sqrt(std::exp2(layer.width));
@@ -83,7 +84,7 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   }
 }
 
-// The sound of a small panelled room: a few soft echoes that grow denser.
+// Adds the reverberation of a small panelled room: a few soft echoes that grow denser.
 void addRoom(Samples& samples) {
   Samples wet(samples.size());
   for (const double delay : {0.0113, 0.0171, 0.0237, 0.0293}) {

@@ -29,13 +29,15 @@ std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, co
   std::erase_if(parts, [](const std::string& part) { return part == "asset_" || part == "_png"; });
 
   const auto asked = [&](const std::string& name) {
-    for (size_t i = 0; i <= name.size(); ++i)  // the name may be followed by a number
+    // The code may append the number of a name such as "seal_2" itself, so the part before it is enough.
+    for (size_t i = 0; i <= name.size(); ++i)
       if ((i == name.size() || std::isdigit(name[i])) && names.contains(name.substr(0, i))) return true;
     return std::ranges::any_of(parts, [&](const std::string& part) { return name.find(part) != name.npos; });
   };
   std::set<std::string> unused;
   for (const Picture& picture : pictures) {
-    const bool isFrame = picture.sheet && picture.frames > 1;  // only the sheet's name is in the code
+    // Frames of a packed clip are never named in the code, only their sheet is.
+    const bool isFrame = picture.sheet && picture.frames > 1;
     const std::string name = isFrame ? fs::path(picture.sheet->file).filename().string() : picture.name;
     if (!asked(name)) unused.insert(picture.frames > 1 && !isFrame ? picture.clip : name);
   }

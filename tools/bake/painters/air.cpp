@@ -73,7 +73,7 @@ void titanBeam(cairo_t* canvas, double width, double height, int frame, int coun
     const double across = std::abs(p.y - wave * smooth(0, 1, begun));
     const double sheath = noise.cloud(p.x * 0.5, p.y * 2.4, p.x * 0.8 - flow) * 0.9 + 0.5;
     const double core = 0.09 / (0.09 + across) * smooth(0.8, 0.1, across);
-    const double ends = smooth(1.4, 0, begun) + smooth(1.6, 0, left);  // muzzle and impact
+    const double ends = smooth(1.4, 0, begun) + smooth(1.6, 0, left);  // the beam is thicker at both ends
     const double strength =
         core * 1.2 + sheath * smooth(0.5 + 0.25 * ends, 0.05, across) * (0.75 + 0.4 * ends);
     const double round =

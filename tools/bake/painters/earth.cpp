@@ -73,7 +73,7 @@ void setupEarth(cairo_t* canvas, double width, double height, int frame, int cou
     const double angle = (i * 7 % kPieces + random.between(0, 0.8)) * kTurn / kPieces,
                  reach = random.between(0.3, 0.68);
     const double size = random.between(0.08, 0.19), spin = random.between(-4, 4);
-    // Thrown up towards the player: a piece grows on its way up and shrinks as it falls.
+    // Pieces are thrown up towards the player, so they grow on their way up and shrink as they fall.
     const double up = std::sin(std::min(time * 1.1 + 0.12, 1.0) * kTurn / 2);
     const Point at = polar(angle, 0.1 + reach * easeOut(time * 1.2));
     if (i % 3 == 2) {

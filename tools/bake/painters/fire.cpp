@@ -55,13 +55,13 @@ void setupFire(cairo_t* canvas, double width, double height, int frame, int coun
   });
 }
 
-// Torn tongues of fire, swept round by a blade, with an empty middle.
+// Ragged tongues of fire around an empty middle, dragged along by a spinning blade.
 void fireVortex(cairo_t* canvas, double width, double height, int, int) {
   const Noise noise(47);
   constexpr int kTongues = 7;
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    // The tongues trail behind the rotation, the more the farther out.
+    // The tongues lag behind the rotation, most of all at their outer ends.
     const double swept = std::atan2(p.y, p.x) - 1.5 * std::log(radius + 0.12);
     const Point side = polar(swept, 1);
     const double torn = noise.cloud(side.x * 2.2 + p.x, side.y * 2.2 + p.y, radius * 2.2);

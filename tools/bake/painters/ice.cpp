@@ -10,7 +10,7 @@ void crystal(cairo_t* canvas, Point root, double angle, double size, double girt
   const Point rim = way * (0.03 / std::max(size, 0.03)), edge = side * (1 + 0.025 / std::max(girth, 0.025));
   facet(canvas, {root - rim, waist - edge, root + way + rim * 1.6, waist + edge},
         solid(0x0B3A66) * (0.8 * cover));
-  const bool leftLit = side.x + side.y > 0;  // the lantern hangs above on the left
+  const bool leftLit = side.x + side.y > 0;  // the light comes from the upper left
   const Ink lit = solid(0xC9F1FF) * cover, dark = solid(0x3A93D6) * cover;
   facet(canvas, {root, waist - side, root + way}, leftLit ? lit : dark);
   facet(canvas, {root, waist + side, root + way}, leftLit ? dark : lit);
@@ -21,7 +21,7 @@ void setupIce(cairo_t* canvas, double width, double height, int frame, int count
   const Noise noise(41);
   const double time = clipProgress(frame, count);
   const double melt = smooth(0.5, 1.1, time);
-  shadeSoftly(canvas, width, height, [&](Point p) {  // frost breath, running ahead of the crystals
+  shadeSoftly(canvas, width, height, [&](Point p) {  // frosty mist that spreads ahead of the crystals
     const double radius = length(p), front = mix(0.25, 0.8, easeOut(time * 1.2));
     const double mist = std::max(0.0, noise.cloud(p.x * 1.8, p.y * 1.8, time * 1.5) + 0.4);
     const double core = smooth(0.75, 0, radius) * (1 - time);
@@ -43,7 +43,7 @@ void setupIce(cairo_t* canvas, double width, double height, int frame, int count
   wreath(9, 0.3, 0.5, 0.1, 0.1);
 }
 
-// A splinter in its own picture, broken differently for each index.
+// Draws a single splinter of ice. Each index has a different shape.
 void icePiece(cairo_t* canvas, double width, double height, int index, int) {
   centre(canvas, width, height);
   Random random(50 + index);

@@ -17,7 +17,8 @@ template <std::uint32_t kColour>
 void star(cairo_t* canvas, double width, double height, int, int) {
   shade(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    const auto rays = [&](Point q, double reach) {  // thin along both axes, thick at the root
+    // Returns the brightness of four rays along the axes, which get thinner towards their tips.
+    const auto rays = [&](Point q, double reach) {
       const double aside = std::min(std::abs(q.x), std::abs(q.y)), left = std::max(1 - radius / reach, 0.0);
       return smooth(0.2 * left * left + 0.06, 0, aside) * std::pow(left, 0.7);
     };

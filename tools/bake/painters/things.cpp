@@ -33,7 +33,7 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   const double ring = smooth(0.3, 0.6, time), flash = smooth(0.45, 0.6, time) * smooth(1, 0.65, time);
   cairo_save(canvas);
   centre(canvas, width, height);
-  for (double side : {-1.0, 1.0})  // shoots in from the edge, then is drawn tight
+  for (double side : {-1.0, 1.0})  // each strap shoots in from the edge, and is then pulled tight
     strap(canvas, side, 0.36 * smooth(0.3, 0.75, time),
           0.12 + 0.88 * std::pow(std::min(time / 0.45, 1.0), 1.4));
   // The clasp falls from above into its place.
@@ -57,7 +57,7 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
 void goldCoin(cairo_t* canvas, double width, double height, int frame, int count) {
   centre(canvas, width, height);
   const double angle = loopProgress(frame, count) * kTurn / 2, face = std::cos(angle), open = std::abs(face);
-  const double edge = 0.13 * std::sin(angle), facing = face < 0 ? -1 : 1;  // half the rim's thickness as seen
+  const double edge = 0.13 * std::sin(angle), facing = face < 0 ? -1 : 1;  // half the rim's visible width
   for (const auto& [inset, colour] : {std::pair{0.0, 0x1C1013U}, {0.07, 0x8A5A14U}}) {
     const double radius = 0.94 - inset;
     cairo_new_path(canvas);
@@ -100,13 +100,14 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kSides = 8;
   constexpr double kTable = 0.49, kGirdle = 0.84;
-  const double turn = loopProgress(frame, count);  // by one side only, after which the gem looks the same
+  // The gem only turns by one of its sides, because it then looks the same again.
+  const double turn = loopProgress(frame, count);
   const auto angle = [&](double side) { return (side + turn) * kTurn / kSides; };
   const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
     const Point flat = polar(angle(side), radius);
     return Point{flat.x, y + flat.y * 0.3};
   };
-  const auto facing = [&](double side) {  // the light that a face takes
+  const auto facing = [&](double side) {  // the brightness of a face
     return std::pow(std::max(0.0, std::cos(angle(side) - kTurn * 0.36)), 3) * 0.9 +
            0.12 * std::cos(angle(side) * 5);
   };
