@@ -32,7 +32,7 @@ lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
                           chance);
 }
 
-// An opponent with the player's own rating, league and cards
+// Returns a raid on an opponent with the player's own rating, league and cards.
 lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
   runtime::Record record = {{"qvuid", "se@rival"},
                             {"name", login.language.tr("Противник", "Rival")},
@@ -114,7 +114,7 @@ class Play {
     if (!file.empty()) {
       host::readSessionFile(file, session);
     } else if (name == "pvp") {
-      session.harnessPort = 7777;  // the opponent is another `battle pvp`, see tools/relay
+      session.harnessPort = 7777;  // the port of tools/relay, to which another `battle pvp` also connects
     }
     sessions.drawPlayers(session);
     return session;

@@ -63,7 +63,8 @@ struct Board {
     Stand(*enemy, next);
     for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
     for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
-      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;  // doesn't follow its enemy
+      // A marker doesn't follow its enemy, which was moved to another cell.
+      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;
     }
     game.scene.ZoomTo(2 * game.scene.zoom, true);
     const Point between = (home.position() + next.position()) * 0.5;
@@ -126,7 +127,7 @@ Play counting(std::function<EffectUse(Board&)> play) {
   };
 }
 
-// For effects on a unit of the dungeon, which last until the next exhibit
+// Plays an effect on the hero of the dungeon. It lasts until the next exhibit.
 Play onHero(EffectUse (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.hero); };
 }
@@ -409,7 +410,7 @@ class Gallery {
   double passed_ = 0, waited_ = 0;
 };
 
-// Saves pictures without a window, on a manual clock.
+// Saves eight pictures of each effect, from its start to its end. Needs no window.
 void paint(const std::string& folder, const std::string& wanted, int width, int height) {
   constexpr double frame = 1000.0 / 60;
   constexpr int moments = 8;

@@ -45,7 +45,7 @@ class Stage {
     game().alpha = 0;  // skips drawing until the scene is reached
   }
   ~Stage() {
-    application_.stage.release({});  // the scene may have left the pointer down
+    application_.stage.release({});  // the scene may have left the pointer pressed
     application_.release(std::move(main_));
     application_.turn();
   }
@@ -132,7 +132,7 @@ void holdWordyCards(bridge::Session& session) {
   for (const std::string& id : wordyCards) bridge::add(session.my_cards, id);
 }
 
-// Holds a card of the hand until its description has opened.
+// Returns a function that presses a card of the hand until its description has opened.
 std::function<void(Stage&)> describe(int card) {
   return [card](Stage& stage) {
     stage.UntilTurn();
@@ -182,7 +182,7 @@ void showFullDuel(Stage& stage) {
   stage.Run(1);
 }
 
-// Places two units in the top row, and holds the second one, so that its description opens.
+// Places two units in the top row, and presses the second one until its description opens.
 void holdOnTop(Stage& stage) {
   stage.UntilTurn();
   stage.Put("c_yellow_lich", 0, 1);

@@ -51,7 +51,7 @@ struct Checker {
     return style.wrap || runtime::TextField(view.gui.font, text.text(), style).fits();
   }
 
-  // The bounds of the letters, in the view
+  // Returns the bounds of the drawn letters, in the view's coordinates.
   runtime::Rectangle boundsOf(const runtime::TextField& text) const {
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
     const runtime::Rectangle drawn = text.drawnBounds();

@@ -62,7 +62,8 @@ class Painter {
     return picture;
   }
 
-  // As players see it: on the background, a screen below the top panel, a dialog in the middle
+  // Draws a view as players see it: on the lobby's background, with a screen below the top panel, or a dialog
+  // in the middle.
   runtime::PicturePtr draw(const std::string& name, const Display& display) {
     const auto picture = std::make_shared<runtime::Picture>(display.width, display.height, ground);
     const auto add = [&](const runtime::DisplayObject& object, const runtime::Matrix& place) {
@@ -115,7 +116,7 @@ class Painter {
 
   runtime::Application application_;
   SampleLobby lobby_;
-  std::set<std::string> printed_;  // most faults are the same on all displays
+  std::set<std::string> printed_;  // faults already printed; most are the same on all displays
 };
 
 // Joins pictures side by side.
@@ -167,7 +168,7 @@ void drawSheets() {
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
   add(poor, "screen_lobby");
   add(rich, "screen_lobby");
-  rich.setTimeSinceLogin(3600);  // until the upgrade is finished
+  rich.setTimeSinceLogin(3600);  // the upgrade is finished by then
   add(rich, "screen_lobby");
   save("kingdoms.png");
 }

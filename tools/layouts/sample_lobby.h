@@ -16,7 +16,8 @@ class SampleLobby {
   SampleLobby(runtime::Application& application, core::Language::Index language,
               const std::string& player = "rich");
 
-  std::vector<std::string> names() const;  // of all views, and of other states of some views
+  // Returns the names of all views, and those of other states of a view, such as "screen_warlock.cups".
+  std::vector<std::string> names() const;
   // Fills a view with sample data, creating it on first use. Doesn't add it to the stage. Screens are laid
   // out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);

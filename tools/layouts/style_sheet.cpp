@@ -10,7 +10,8 @@
 namespace {
 
 constexpr int width = 1800, rowHeight = 96;
-constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;  // the lightest wood on which there are texts
+// The colours behind texts. Wood has several shades, of which this is the lightest.
+constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;
 
 double luminance(std::uint32_t color) {
   const auto part = [&](int shift) { return std::pow((color >> shift & 255) / 255.0, 2.2); };
@@ -22,7 +23,7 @@ double contrast(std::uint32_t a, std::uint32_t b) {
   return (light + 0.05) / (dark + 0.05);
 }
 
-// The attribute of a text style, or of the style that it is based on
+// Returns the attribute of a text style, or of the style that it is based on.
 std::string inherited(const pugi::xml_node& theme, pugi::xml_node style, const char* attribute) {
   while (style && !style.attribute(attribute))
     style = theme.find_child_by_attribute(style.name(), "name", style.attribute("style").value());
@@ -36,7 +37,7 @@ class Sheet {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
     y_ += rowHeight;
     for (const pugi::xml_node& button : theme.children("button")) {
-      const bool isOneButton = button.attribute("en");  // its text is fixed, as for the back button
+      const bool isOneButton = button.attribute("en");  // a style with a fixed text, for a single button
       if (!isOneButton) addButton(button.attribute("name").value());
     }
     y_ += rowHeight;

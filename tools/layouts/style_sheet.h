@@ -3,5 +3,5 @@
 
 #include "sample_lobby.h"
 
-// Panels in three sizes, buttons in all states, and texts with their contrast to the background
+// Draws panels in three sizes, buttons in all states, and texts with their contrast to the background.
 runtime::PicturePtr drawStyles(SampleLobby& lobby);

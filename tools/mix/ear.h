@@ -13,7 +13,7 @@
 double loudness(const std::vector<Decoder::Pair>& samples);
 // The loudness of the loudest tenth of a second, for single sounds
 double loudestMoment(const std::vector<Decoder::Pair>& samples);
-// The sound of a phone's speaker, which plays nothing below 300 Hz
+// Returns the sound as it comes from a phone's speaker, which plays nothing below 300 Hz.
 std::vector<Decoder::Pair> onPhone(std::vector<Decoder::Pair> samples);
 
 // All sound of a game, or of several games one after another
@@ -24,7 +24,7 @@ class Mix {
   using Samples = std::vector<Decoder::Pair>;
   struct Heard {
     int times = 0;
-    double volume = 0;  // the highest at which it was played
+    double volume = 0;  // the highest volume at which the file was played
   };
   Samples effects, music;
   std::map<std::string, Heard> sounds;  // by file

@@ -35,8 +35,8 @@ struct Motion {
   Moment place(double at) const {
     const auto count = static_cast<int>(moments.size());
     if (count == 1) return moments.front();
-    // Before the first moment and after the last one, the previous and the next repetition of the loop
-    // continue it.
+    // Returns a moment by its number. Numbers before the first moment and after the last one lead into the
+    // previous and the next repetition of the loop.
     const auto moment = [&](int i) {
       Moment found = moments[(i + count) % count];
       found.at += std::floor(double(i) / count);
@@ -90,7 +90,8 @@ Motions motionsOf(const pugi::xml_node& animation) {
   return motions;
 }
 
-// Equal keys share their value; a channel with only one value is constant.
+// Packs one channel of a track. Equal keys share their value, and a channel with only one value is stored as
+// a constant.
 std::string packChannel(animation_format::Channel tag, const std::vector<std::string>& keys) {
   std::vector<std::string> pool;
   std::string remap, values;

@@ -18,6 +18,7 @@
 
 namespace packing {
 
-std::string packAnimation(const pugi::xml_document& source, const pugi::xml_document& model);  // throws
+// Throws std::runtime_error if a source is invalid.
+std::string packAnimation(const pugi::xml_document& source, const pugi::xml_document& model);
 
 }  // namespace packing

@@ -194,7 +194,7 @@ class Geometry {
   }
 
  private:
-  // Uses the chunks of the mesh with the number `cache`, unless the mesh has some of its own.
+  // A mesh without chunks of its own shares those of the mesh with the number `cache`.
   void reuseChunks(pugi::xml_node mesh, int cache) {
     meshes_.push_back(mesh);
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) provide(chunk, "CACHE", cache);
@@ -308,7 +308,7 @@ void write(std::string& file, const pugi::xml_node& node, const Field& field) {
       file += static_cast<char>(text.size()) + text;
       return;
     }
-    case Kind::integer:  // hashes can be too large for a signed number
+    case Kind::integer:  // read as 64 bits, since hashes can be too large for a signed number
       return put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
     case Kind::number:
       return put(file, attribute.as_float());
@@ -331,7 +331,7 @@ void write(std::string& file, const pugi::xml_node& node, const Field& field) {
 
 void write(std::string& file, const pugi::xml_node& node) {
   const Element* element = find(node.name());
-  if (!element) return;  // shapes aren't part of the file
+  if (!element) return;  // such as a shape, which isn't part of the file
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
   for (const Field& field : element->fields) {

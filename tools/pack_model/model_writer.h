@@ -28,7 +28,7 @@ namespace packing {
 // tests can make files that loaders must reject.
 std::string packModel(const pugi::xml_document& source);  // throws std::runtime_error
 
-std::uint32_t nameHash(std::string_view name);  // of nodes, in models and animations
+std::uint32_t nameHash(std::string_view name);  // the hash by which models and animations refer to a node
 
 // The parts of a source that animations need
 struct ModelSource {

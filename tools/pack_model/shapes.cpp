@@ -74,7 +74,7 @@ class Soup {
   std::vector<Vector3> normals_;
 };
 
-struct Region {  // of the texture
+struct Region {  // the part of the texture that covers a shape
   explicit Region(const pugi::xml_node& shape) {
     const std::vector<double> given = numbers(shape.attribute("uv").value());
     if (given.size() == 4) std::ranges::copy(given, edges.begin());
@@ -91,7 +91,7 @@ const Bone& boneOf(const Skeleton& skeleton, const std::string& name) {
   return bone->second;
 }
 
-// A box is a stack of rectangles; the bevel cuts off its corners and edges.
+// Builds a box as a stack of rectangles. The bevel cuts off its corners and edges.
 void addBox(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
   const Vector3 center = vectorOf(shape, "center"), half = vectorOf(shape, "size", {1, 1, 1}) * 0.5;
   const double bevel = shape.attribute("bevel").as_double();
@@ -113,7 +113,7 @@ void addBox(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
     for (std::size_t i = 2; i < points.size(); ++i)
       soup.triangle(corner(points[0], facing), corner(points[i - 1], facing), corner(points[i], facing));
   };
-  const auto ring = [&](double y, double inset) {  // counter-clockwise, seen from above
+  const auto ring = [&](double y, double inset) {  // the corners, counter-clockwise as seen from above
     const double x = half.x - inset, z = half.z - inset, cut = bevel;
     if (bevel <= 0) return std::vector<Vector3>{{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
     return std::vector<Vector3>{{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
@@ -192,11 +192,13 @@ void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup)
     corner.bones = {bones[joint], bones[std::max(0, joint - 1)]};
     corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / soft / 2, 0., 1.));
   };
-  // The steps go around the line: from the back along one side to the front, and along the other side to the
-  // back again.
+  // Returns a corner of a ring. Its steps go around the line: from the back along one side to the front, and
+  // along the other side to the back again.
   const auto corner = [&](std::size_t i, int step) {
     const auto& [place, side, front] = rings[i];
-    constexpr double little = 1e-3;  // at a bend, the ring faces halfway between both directions
+    // The line's direction is measured over a short distance, so that a ring at a bend faces halfway between
+    // both directions.
+    constexpr double little = 1e-3;
     const Vector3 along = (centerAt(place + little) - centerAt(place - little)).normalized();
     const Vector3 ahead =
         vectorOf(shape, "front", std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1});

@@ -18,7 +18,7 @@ struct Vertex {
   Vector3 pos, normal;
   std::array<double, 2> uv{};
   std::array<int, 2> bones{};  // indices in the model's list of bones
-  double weight = 1;           // of the first bone; the second one has the rest
+  double weight = 1;           // influence of the first bone; the second one has the rest
 };
 
 struct Triangles {
@@ -28,7 +28,7 @@ struct Triangles {
 
 struct Bone {
   int index = 0;
-  Matrix4 tm;  // in the model, in the default pose
+  Matrix4 tm;  // position and rotation in the model, in the default pose
 };
 using Skeleton = std::map<std::string, Bone>;
 

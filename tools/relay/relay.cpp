@@ -14,7 +14,7 @@
 
 using runtime::join, runtime::split;
 
-// Deck and hand in the text format of the modules
+// Returns a player's deck and hand in the text format of the battle modules.
 static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<std::string>& hand) {
   std::vector<std::string> deck;
   for (const auto& kind : counts) {
@@ -112,7 +112,7 @@ void Relay::handle(int index, const std::string& message) {
   } else {
     auto fields = split(message, "|");
     if (fields.size() != 11) return;
-    fields.insert(fields.end() - 1, "0");  // the modules expect the emote one field later
+    fields.insert(fields.end() - 1, "0");  // the receiving module expects the emote one field later
     send(other, join(fields, "|"));
   }
 }
@@ -141,7 +141,8 @@ void Relay::transmit(Module& module) {
 
 void Relay::endDuel() {
   for (Module& module : modules_) {
-    // Closing a socket with unread bytes would discard data that the module hasn't read yet.
+    // Reads the remaining data first. Otherwise closing the socket would also discard messages that the
+    // module hasn't received yet.
     char unread[4096];
     while (module.socket >= 0 && recv(module.socket, unread, sizeof unread, MSG_DONTWAIT) > 0) {
     }

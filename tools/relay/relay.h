@@ -10,8 +10,8 @@
 
 class Relay {
  public:
-  // Creates a session for each pair of modules that connects. They get its decks, hands and setting. Port 0
-  // means any free port.
+  // Creates a session for each pair of battle modules that connects. Both receive its decks, hands and
+  // setting. Port 0 means any free port.
   using MakeSession = std::function<bridge::Session()>;
   Relay(std::uint16_t port, MakeSession sessions);  // throws std::runtime_error
   ~Relay();

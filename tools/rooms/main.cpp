@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int pitch = 360;                           // between neighbouring cells
+constexpr int pitch = 360;                           // distance between neighbouring cells, in map units
 constexpr int column = pitch / 4, line = pitch / 2;  // map units for each column and line of a drawing
 
 struct Point {
@@ -44,7 +44,8 @@ bool has(const Words& words, std::string_view word) { return std::ranges::find(w
 // The meanings of each symbol of a drawing. Each begins with a kind of thing, followed by its attributes.
 using Legend = std::map<char, std::vector<Words>>;
 
-// Lines that begin with a blank belong to the drawing, the others to the legend.
+// Reads a drawing and its legend from a file. Lines that begin with a blank belong to the drawing, the others
+// to the legend.
 void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
   std::ifstream in(file);
   if (!in) throw std::runtime_error("can't be read");
@@ -150,7 +151,7 @@ class Room {
 
   void AddScenery(Point at, const Words& words) {
     pugi::xml_node tile = AddTile(things_, at, words.at(1));
-    if (!has(words, "light")) return;  // light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
+    if (!has(words, "light")) return;  // syntax: light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
     const int height = std::stoi(after(words, "light", 4));
     const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," +
                               after(words, "light") + ",(" + after(words, "light", 2) + ")," +
@@ -166,7 +167,7 @@ class Room {
     for (const auto& [word, place] : values) fields[place] = after(words, word);
     fields[4] = has(words, "idle") ? "0" : "1";
     fields[5] = has(words, "in") ? "0" : "1";
-    fields[6] = "1";  // visible
+    fields[6] = "1";  // the thing is visible
     fields[8] = path;
     std::string text = fields[0];
     for (std::size_t i = 1; i < fields.size(); ++i) text += ";" + fields[i];
@@ -246,7 +247,7 @@ class Room {
     if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
     if (kind == "exit") return AddDoor(at, words);
     if (kind == "wall") return AddWall(at);
-    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // has no cell
+    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // floor without a cell
     if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {
@@ -271,7 +272,7 @@ class Room {
 
   Legend legend_;
   std::vector<Mark> drawing_;
-  std::vector<Point> cells_;  // by id
+  std::vector<Point> cells_;  // the index is the cell's id
   pugi::xml_document document_;
   pugi::xml_node map_ = document_.append_child("map");
   pugi::xml_node board_ = map_.append_child("cells"), ground_ = map_.append_child("cells"),

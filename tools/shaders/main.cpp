@@ -26,7 +26,7 @@ std::string section(const std::string& bytes) {
   return number(static_cast<std::uint32_t>(bytes.size())) + bytes;
 }
 
-// Keys with the offsets of their data, followed by the data
+// Returns a list of keys with the offsets of their data, followed by the data.
 std::string table(const std::vector<std::pair<std::uint32_t, std::string>>& entries) {
   std::string head, body;
   for (const auto& [key, bytes] : entries) {

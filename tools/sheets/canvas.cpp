@@ -28,7 +28,7 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
   for (const Picture& picture : pictures) {
-    if (picture.card) continue;  // the card's own portrait, which has the same name, is also in the list
+    if (picture.card) continue;  // skipped, because the card's own portrait has the same name
     files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
     if (picture.sheet) {
       packed_[picture.name] = {

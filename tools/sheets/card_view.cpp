@@ -23,7 +23,7 @@ const Element& elementOf(const std::string& id) {
 }
 
 void drawValue(Canvas& canvas, const std::string& text, double x, double y, const Look& look = {}) {
-  const double step = 0.7 * 44;  // glyphs overlap by a third
+  const double step = 0.7 * 44;  // glyphs are 44 units wide and overlap by a third
   double at = x - step * (text.size() - 1) / 2 * look.scale;
   for (const char sign : text) {
     const std::string name = sign == '-' ? "minus" : sign == '+' ? "plus" : std::string(1, sign);

@@ -7,7 +7,7 @@
 // wide at scale 1.
 void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy = false);
 
-// A spell on the board: without its frame, under glass.
+// Draws a spell as it lies on the board: without its frame, under glass.
 void drawSpellInCell(Canvas& canvas, const std::string& id, double x, double y);
 
 // The colour of the element that a card id names.

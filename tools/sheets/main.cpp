@@ -26,7 +26,7 @@ class Sheets {
     fs::create_directories(output);
   }
 
-  // Each card in its sizes for the description, the hand, the board and the log.
+  // Draws each card in four sizes: those of the description, the hand, the board and the log.
   void cards(const std::vector<std::string>& ids) {
     constexpr int WIDTH = 580, HEIGHT = 385, PER_SHEET = 9;
     for (size_t first = 0; first < ids.size(); first += PER_SHEET) {
@@ -45,7 +45,7 @@ class Sheets {
     }
   }
 
-  // All cards at board size without their names, to check that each can be recognised.
+  // Draws all cards at board size without their names, to check that each can be recognised.
   void overview(const std::vector<std::string>& ids) {
     if (ids.empty()) return;
     Canvas sheet(gallery_, 16 * 124, static_cast<int>(ids.size() + 15) / 16 * 124, WALNUT);
@@ -57,7 +57,7 @@ class Sheets {
     save(sheet, "cards_all");
   }
 
-  // A full board on the game's smallest screen.
+  // Draws a full board on the game's smallest screen.
   void board(const std::string& setting, const std::vector<std::string>& ids) {
     pugi::xml_document map;
     map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
@@ -85,7 +85,7 @@ class Sheets {
     save(sheet, "board_" + setting);
   }
 
-  // Panels of the interface, assembled from pictures as in the battle.
+  // Draws panels of the interface, assembled from pictures as in the battle.
   void panels() {
     Canvas sheet(gallery_, 1800, 1000, 0x3F5A2C);
     drawMessage(sheet, "victory", 450, 240);
@@ -95,7 +95,7 @@ class Sheets {
     save(sheet, "panels");
   }
 
-  // A part of the world map with explored tiles of one land.
+  // Draws a part of the world map with explored tiles of one land.
   void land(const std::string& name, const std::vector<Picture>& all) {
     std::vector<std::string> tiles;
     for (const Picture& picture : all) {
@@ -105,13 +105,13 @@ class Sheets {
     constexpr double SCALE = 0.39, WIDTH = 279 * SCALE, HEIGHT = 228 * SCALE;
     Canvas sheet(gallery_, static_cast<int>(9 * WIDTH), static_cast<int>(6.5 * HEIGHT), 0x4A3A72);
     for (int row = 0; row < 6; ++row)
-      for (const int column : {0, 2, 4, 6, 8, 1, 3, 5, 7})  // odd columns cover parts of even ones
+      for (const int column : {0, 2, 4, 6, 8, 1, 3, 5, 7})  // odd columns come last: they cover even ones
         sheet.centred(tiles[(row * 9 + column) * 7 % tiles.size()], (column + 0.5) * WIDTH,
                       (row + 0.5 + column % 2 * 0.5) * HEIGHT, {.scale = SCALE});
     save(sheet, "land_" + name);
   }
 
-  // Icons on wood: at 128 pixels, and as small as views show them.
+  // Draws icons on wood: at 128 pixels, and as small as views show them.
   void icons(const std::vector<Picture>& icons) {
     constexpr int WIDTH = 224, HEIGHT = 156, PER_ROW = 8;
     Canvas sheet(gallery_, PER_ROW * WIDTH, static_cast<int>(icons.size() + PER_ROW - 1) / PER_ROW * HEIGHT,
@@ -125,7 +125,7 @@ class Sheets {
     save(sheet, "icons");
   }
 
-  // Random clan insignia, made of their parts.
+  // Draws random clan insignia, made of their parts.
   void insignia() {
     constexpr int SIZE = 170, PER_ROW = 10, COUNT = 40;
     Canvas sheet(gallery_, PER_ROW * SIZE, COUNT / PER_ROW * SIZE, 0x4A3224);
@@ -156,7 +156,8 @@ class Sheets {
     save(music, "music");
   }
 
-  // Pictures side by side. Quarters are mirrored into whole pictures, and each clip begins a row of frames.
+  // Draws pictures side by side. Quarters are mirrored into whole pictures, and each clip begins a row of
+  // frames.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
       const Picture* picture;
@@ -217,7 +218,8 @@ int main(int count, char** arguments) {
     return std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr), 2;
   const std::string beginning = count > 4 ? arguments[4] : "";
   std::vector<Picture> all = readManifest(arguments[1]);
-  for (Picture& picture : all)  // an avatar's two shapes and a card can have the same name
+  // The folder distinguishes pictures with the same name, such as the two shapes of an avatar.
+  for (Picture& picture : all)
     if (picture.folder.starts_with("..")) picture.name = picture.folder + "/" + picture.name;
   std::vector<std::string> ids;
   std::map<std::string, std::vector<Picture>> others;

@@ -14,7 +14,7 @@ constexpr double rate = SAMPLE_RATE, lowest = 50, highest = 16000;
 constexpr std::size_t window = 4096;
 using Samples = std::vector<float>;
 
-// The mean of both channels
+// Reads a sound file and returns the mean of both channels.
 Samples read(const Decoder& decoder, const std::filesystem::path& file) {
   Samples samples;
   for (const auto& [left, right] : decoder.read(file)) samples.push_back((left + right) / 2);
@@ -40,7 +40,7 @@ void transform(std::vector<std::complex<double>>& values) {
   }
 }
 
-// The mean power at each frequency
+// Returns the mean power at each frequency.
 std::vector<double> spectrum(const Samples& samples) {
   std::vector<double> power(window / 2);
   const std::size_t step = std::max(window / 2, samples.size() / 400);
@@ -66,7 +66,7 @@ void drawWave(Canvas& sheet, const Samples& samples, double x, double y, int wid
   }
 }
 
-// The frequency scale is logarithmic, and the full height is 72 dB.
+// Draws a sound's spectrum. The frequency scale is logarithmic, and the full height is 72 dB.
 void drawSpectrum(Canvas& sheet, const Samples& samples, double x, double y, int width, double height) {
   const std::vector<double> power = spectrum(samples);
   const double strongest = *std::ranges::max_element(power);

@@ -33,7 +33,7 @@ AABB3D Figure::bounds() const {
   for (const auto& mesh : model->meshes) include(mesh->aabb_ws().mins), include(mesh->aabb_ws().maxs);
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());
   if (!skinned) return all;
-  // A skinned mesh has no bounds of its own. Its vertices begin with their positions.
+  // A skinned mesh has no bounds of its own, so its vertices are read. Each begins with its position.
   gpu::ManagedVertexBuffer& skin = *skinned->mesh->vbuff;
   const std::span<std::byte> vertices = skin.lock(0, skin.elementsNumber() * skin.elementSizeInBytes());
   for (std::size_t at = 0; at < vertices.size(); at += skin.elementSizeInBytes()) {

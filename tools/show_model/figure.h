@@ -13,8 +13,8 @@ class Figure {
   const models::Matrix4 place;
   models::AABB3D bounds() const;  // in the default pose
 
-  // `play` replaces the current animation and repeats. `add` plays an animation once, on top of the current
-  // one.
+  // `play` replaces the current animation by one that repeats. `add` plays an animation once, on top of the
+  // current one.
   void play(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
   void add(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
   void look(double yaw, double pitch);  // turns the head, if there is one, relative to the animation

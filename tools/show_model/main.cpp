@@ -79,7 +79,8 @@ Options parse(const std::vector<std::string>& arguments) {
   return options;
 }
 
-// A model's textures are in the package of its name, and in those that it depends on.
+// Returns the registry of texture packages. A model uses the package with its own name, and those on which
+// that one depends.
 PackageManager::Registry packagesFor(const std::string& model, const std::string& textures) {
   const auto sample = [](const std::string& name) { return PackageManager::File{"models/" + name + ".zip"}; };
   PackageManager::Registry registry{{"armoury", {sample("armoury")}},
@@ -128,7 +129,7 @@ class Viewer {
   }
 
  private:
-  // Places each new figure in a wedge behind the first one.
+  // Adds a figure. Together they form a wedge, with the first one at its tip.
   void addFigure() {
     const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2;
     const double x = (number % 2 ? -1 : 1) * row * spacing_, z = -0.6 * row * spacing_;
@@ -143,7 +144,7 @@ class Viewer {
     spacing_ = 0.5 * size_;
   }
 
-  // Each figure begins a little later than the one before.
+  // Starts the animation of a figure. Each figure begins a little later than the one before.
   void play(Figure& figure, std::size_t number) {
     figure.play(*playing_, options_.quality, options_.at ? -0.3 * number : clock_.now() + 0.3 * number);
   }
@@ -187,7 +188,7 @@ class Viewer {
     last_ = event.position;
   }
 
-  // Draws all figures. Their heads turn to the pointer, as if it were beside the viewer.
+  // Draws all figures, with their heads turned towards the pointer.
   void show() {
     const double width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
     std::vector<Placed> placed;
@@ -219,7 +220,7 @@ class Viewer {
   bool paused_ = false;
   Vector3 target_;
   double size_ = 1, spacing_ = 0, closeness_ = 1;
-  std::optional<runtime::Point> last_;  // of the pointer; not set before it moves
+  std::optional<runtime::Point> last_;  // the pointer's last position; not set before it moves
   runtime::Listener key_, pointer_, frame_;
 };
 

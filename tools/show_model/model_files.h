@@ -18,7 +18,7 @@ struct ModelFiles {
 
   std::string name;
   File model;
-  std::map<std::string, File> animations, additions;  // by the rest of the file name, such as "walk"
+  std::map<std::string, File> animations, additions;  // by the last part of the file name, such as "walk"
 };
 
 }  // namespace viewer

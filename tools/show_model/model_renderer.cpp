@@ -33,7 +33,7 @@ std::uint32_t packed(Vector3 color) {
   return byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z);
 }
 
-// Projects models onto the ground, away from the light.
+// Returns the matrix that projects a model onto the ground, as its shadow.
 Matrix4 shadowMatrix() {
   Matrix4 flat = Matrix4().setIdentity();
   Matrix4::SetRow3(flat, {-sun.x / sun.y, 0, -sun.z / sun.y}, 1);

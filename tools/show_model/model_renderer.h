@@ -76,7 +76,7 @@ class ModelRenderer {
 
   struct Camera {
     Vector3 eye, target;
-    double size;    // of the model in view
+    double size;    // diagonal of the model's bounds
     double aspect;  // the picture's width by its height
   };
   // `marks` shows dummies and splines.
@@ -93,7 +93,7 @@ class ModelRenderer {
   Shaders shaders_;
   std::shared_ptr<LitTechnique> plain_, glow_;
   models::StandartMaterial white_, marked_;
-  gpu::ManagedVertexBuffer shape_;  // a square, then an octahedron
+  gpu::ManagedVertexBuffer shape_;  // the vertices of a square, then those of an octahedron
   gpu::ManagedIndexBuffer triangles_;
   models::RenderContext frame_;
 };
