@@ -1,5 +1,5 @@
-// Measures a war of five against five. Targets: 1 ms for the end of a turn, 5 ms and 20 KB for fetching a
-// whole war, and nearly nothing for a thousand wars between their turns.
+// Measures a clan war of five against five players. Targets: 1 ms for the end of a turn, 5 ms and 20 KB for
+// fetching a whole war, and nearly nothing for a thousand wars between their turns.
 #include <benchmark/benchmark.h>
 
 #include <nlohmann/json.hpp>
@@ -13,7 +13,7 @@ using server::Database;
 
 namespace {
 
-// A player of the clan WOLVES and four bots, against a clan of five bots
+// A war between the clan WOLVES, with a player and four bots, and a clan of five bots
 struct War : QuietGame {
   std::string id;
 

@@ -67,7 +67,7 @@ void memberList(benchmark::State& state) {
   SampleLobby lobby(application, core::Language::english);
   lobby::Clan& clan = *lobby.session.user_clan();
   while (clan.members->size() < members) clan.members->push_back(clan.members->back());
-  for (auto _ : state) {  // as if it was opened for the first time
+  for (auto _ : state) {  // creates the screen each time, as when it is first opened
     const auto screen = std::make_shared<lobby::Screen_ClanInfo>(lobby.gui);
     screen->fillup(lobby.session, clan, {});
     application.stage.addChild(screen);

@@ -71,8 +71,8 @@ double ownTime() {
   return 1e3 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
-// The slowest frames after the editor is opened, with pictures that haven't been read yet, then after
-// changing the preset and while scrolling
+// Measures the slowest frames after the editor opens with pictures that haven't been read yet, after a change
+// of the preset, and while scrolling.
 void firstFrames(benchmark::State& state) {
   runtime::Application application(
       {.display = runtime::Application::Display::offscreen, .folder = applicationFolder()});
@@ -102,7 +102,7 @@ void firstFrames(benchmark::State& state) {
 }
 BENCHMARK(firstFrames)->Iterations(1)->Unit(benchmark::kMillisecond);
 
-// Scrolls from end to end, 40 units a frame.
+// Measures scrolling through the cards from end to end, 40 units a frame.
 void scrolling(benchmark::State& state, bool draws) {
   Editor editor(static_cast<std::size_t>(state.range(0)), draws);
   double y = 0, way = 40, worst = 0;

@@ -20,7 +20,7 @@ using namespace runtime;
 
 constexpr int width = 1280, height = 720, numSprites = 10000, numPictures = 16;
 
-// The same sprites for this project's canvas and for SDL2
+// An image that both this project's canvas and SDL2 draw
 struct Sprite {
   double x, y, rotation;
   int picture;
@@ -49,7 +49,7 @@ void finish() {
 
 class Ours {
  public:
-  // Pictures are `reduction` times as large as they are shown.
+  // Pictures are `reduction` times as large as they are shown, so they are scaled down.
   explicit Ours(int size, int reduction = 1) : sprites_(makeSprites()) {
     std::vector<TexturePtr> textures;
     for (int i = 0; i < numPictures; ++i) {
@@ -155,7 +155,8 @@ void walkAndBatch(benchmark::State& state) {
 }
 BENCHMARK(walkAndBatch)->Unit(benchmark::kMillisecond);
 
-// Alternates with SDL2, so that other load of the machine affects both equally.
+// Compares whole frames with those of SDL2. Both take turns, so that other load of the machine affects them
+// equally.
 void wholeFrame(benchmark::State& state) {
   const int size = state.range(0), reduction = state.range(1);
   Ours ours(size, reduction);
@@ -182,10 +183,11 @@ BENCHMARK(wholeFrame)
     ->Args({8, 1})
     ->Args({32, 1})
     ->Args({128, 1})
-    ->Args({64, 2})  // like cards in a hand
+    ->Args({64, 2})  // scaled down like the cards in a hand
     ->Unit(benchmark::kMillisecond);
 
-// A wall of cards, every other one grey, alternating with the same wall in plain colours
+// Compares a screen of cards, every other one grey, with the same cards in their own colours. Both take
+// turns.
 void greyPictures(benchmark::State& state) {
   constexpr int numCards = 24, size = 180;
   const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(size, size, colorOf(7)));

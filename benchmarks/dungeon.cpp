@@ -57,7 +57,7 @@ struct Table {
     for (auto _ : state) {
       turn();
       std::uint32_t pixel = 0;
-      glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);  // waits for the driver
+      glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);  // waits until it is drawn
     }
     main.reset();
     turn();

@@ -13,7 +13,7 @@
 
 namespace {
 
-// Keeps the battle from ending during the measurement.
+// A mode in which nobody plays, so that the battle doesn't end during the measurement
 struct NobodyPlays : battle::ModeBase {
   using ModeBase::ModeBase;
   void UseCard(battle::Entity*, const battle::Placement&) override {}
@@ -47,7 +47,8 @@ static void playClouds(benchmark::State& state) {
   constexpr EmitterPreset cloud{.name = "cloud",
                                 .picture = "ice_piece_",
                                 .count = 100,
-                                .flowTime = 1e12,  // not endless: those are skipped without a display
+                                // Nearly endless. Truly endless effects are skipped without a display.
+                                .flowTime = 1e12,
                                 .life = {10, 60},
                                 .spawn = {0, 100},
                                 .direction = {0, 359},

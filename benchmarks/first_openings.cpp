@@ -43,7 +43,8 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(3);
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // daily bonus
+    // Closes the daily bonus, which opens by itself.
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
@@ -56,7 +57,7 @@ struct Game {
   void play(double seconds) {
     for (const double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) turn();
   }
-  // Runs 90 frames, until everything is loaded and has moved to its place.
+  // Opens a view and measures the next 90 frames. By then everything is loaded and has moved to its place.
   void openFirst(const std::function<void(lobby::Client& client)>& open, benchmark::State& state) {
     double slowest = 0, all = 0;
     open(client);
@@ -100,7 +101,7 @@ constexpr std::pair<const char*, Open> views[] = {
     {"world map", [](lobby::Client& client) { client.navigator.showWorldMap(false); }},
 };
 
-// Opens every view that has a button, and three battles.
+// Measures the memory after opening every view that has a button, and three battles.
 void walk(benchmark::State& state) {
   for (auto _ : state) {
     Game game;

@@ -32,7 +32,7 @@ void homeScreen(benchmark::State& state) {
 }
 BENCHMARK(homeScreen)->Unit(benchmark::kMicrosecond);
 
-// A working mine, and as many chests as possible, all of them locked
+// Measures updating the screens of a working mine and of as many locked chests as possible.
 void kingdomScreens(benchmark::State& state) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);

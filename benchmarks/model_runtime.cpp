@@ -28,7 +28,7 @@ struct Scene {
   AssetCache cache{clock, context, packages, application.log};
 };
 
-// Thirty bones, each of which turns and moves
+// A model with thirty bones, each of which turns and moves
 struct Snake : Scene {
   Snake() {
     std::string bones, poses[2];
@@ -53,7 +53,7 @@ struct Snake : Scene {
   AnimationSetPtr animation;
 };
 
-// Poses a hundred models in each frame.
+// Measures posing a hundred models.
 void posing(benchmark::State& state) {
   Snake scene;
   std::vector<Model3DPtr> crowd;
@@ -72,7 +72,7 @@ void posing(benchmark::State& state) {
 }
 BENCHMARK(posing)->ArgName("quality")->Arg(0)->Arg(2)->Unit(benchmark::kMillisecond);
 
-// As many vertices as a buffer can hold
+// Returns a model with as many vertices as a buffer can hold.
 AssetCache::File largeModel() {
   return std::make_shared<const std::string>(
       packing::packModel(parse("<MODEL><RIGIDMODEL><MESH><FACECHUNK><sheet across='1 0 0' down='0 0 1' "

@@ -40,7 +40,7 @@ static void openBattles(benchmark::State& state) {
     return took.count();
   };
   runtime::PRNG chance(1);
-  const auto openAll = [&] {  // one of each kind
+  const auto openAll = [&] {  // opens one battle of each kind
     double took = open(lobby::titanTrial(*client.session, chance));
     took += open(lobby::mortalTrial(*client.session, chance));
     return took + open(lobby::powerTrial(*client.session, chance));
@@ -50,7 +50,8 @@ static void openBattles(benchmark::State& state) {
   for (auto _ : state) {
     state.counters["first, ms"] = open(lobby::titanTrial(*client.session, chance));
     constexpr int rounds = 12;
-    for (int i = 0; i < rounds; ++i) openAll();  // until every card's picture has been decoded
+    // After these rounds, the picture of every card has been decoded.
+    for (int i = 0; i < rounds; ++i) openAll();
     const double before = heap();
     double later = 0;
     for (int i = 0; i < rounds; ++i) later += openAll();

@@ -20,7 +20,7 @@ Function* driversOwn(const char* name) {
   return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
 }
 
-// The polygon's part on one side of a vertical or horizontal line
+// Returns the part of a polygon that is on one side of a vertical or horizontal line.
 std::vector<Corner> cut(const std::vector<Corner>& polygon, int axis, float edge, float side) {
   std::vector<Corner> part;
   for (std::size_t i = 0; i < polygon.size(); ++i) {

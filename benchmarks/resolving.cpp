@@ -26,7 +26,8 @@ static void resolve(benchmark::State& state) {
   Game& game = arena.game();
   game.mode = std::make_unique<OnlyResolves>(game);
 
-  // All corners have equal values, so that no unit beats another. The sides alternate.
+  // All cards have equal values in their corners, so that no unit beats another. The cells alternate between
+  // both players.
   const char* const cards[] = {"c_red_monk",      "c_blue_valkyrie",  "c_green_spriggan", "c_yellow_vampire",
                                "c_red_mekka",     "c_green_minotaur", "c_red_cerberus",   "c_blue_unicorn",
                                "c_green_kentaur", "c_red_executor",   "c_red_phoenix",    "c_green_sentinel",

@@ -13,7 +13,7 @@
 using runtime::Record, server::Database;
 
 static void change(benchmark::State& state, const char* like) {
-  constexpr int numPlayers = 50;  // changed in turn
+  constexpr int numPlayers = 50;  // their records are changed in turn
   const auto file =
       std::filesystem::temp_directory_path() / ("morvane_saving" + std::to_string(getpid()) + ".db");
   const server::Rules rules(applicationFolder() / "assets");
@@ -41,7 +41,7 @@ static void change(benchmark::State& state, const char* like) {
 BENCHMARK_CAPTURE(change, beginner, "new")->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(change, rich, "rich")->Unit(benchmark::kMicrosecond);
 
-// A third of the players have no rating yet.
+// Measures finding opponents for a raid. A third of the players have no rating yet.
 static void findOpponents(benchmark::State& state) {
   Database database(":memory:");
   database.change([&] {

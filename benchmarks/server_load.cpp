@@ -55,7 +55,7 @@ class Server {
     }
     return 0;
   }
-  double seconds() const {  // of CPU time
+  double seconds() const {  // returns the CPU time that the server has used so far
     std::ifstream status("/proc/" + std::to_string(process_) + "/stat");
     std::string field;
     double ticks = 0;
@@ -79,7 +79,7 @@ struct Crowd {
   };
 
   Server server;
-  // Separate loops, so that the other players' polls don't slow down the players who are measured
+  // The measured players have a loop of their own, so that the other players' polls don't slow them down.
   runtime::Application application{{}}, others{{}};
   std::vector<Player> players{numPlayers};
 
@@ -234,7 +234,7 @@ void rankingAmongMany(benchmark::State& state) {
 }
 BENCHMARK(rankingAmongMany)->Unit(benchmark::kMillisecond);
 
-// Each player empties a new mine.
+// Measures emptying a mine. Each player buys a new one for it.
 void mineIsEmptied(benchmark::State& state) {
   Crowd crowd;
   int next = 1;
@@ -247,7 +247,7 @@ void mineIsEmptied(benchmark::State& state) {
 }
 BENCHMARK(mineIsEmptied)->Unit(benchmark::kMillisecond)->Iterations(numPlayers - 2);
 
-// Measures single requests, during which the server can't answer others.
+// Measures how long single requests keep the server busy. It can't answer others meanwhile.
 struct Busy {
   static constexpr int numPlayers = 10000;
   const server::Rules rules{applicationFolder() / "assets"};
@@ -341,7 +341,7 @@ std::string loadTwentyTimes(Busy& busy) {
   if (!std::exchange(isExplored, true)) busy.post(aWholeMap(busy));
   return busy.messages("worldmap.commands", {{"command", "load"}}, 20);
 }
-// Each message changes the player's record, which is as large as the server allows.
+// Changes the player's record twenty times in one request. The record is as large as the server allows.
 std::string changeMuchTwentyTimes(Busy& busy) {
   static bool isFull = false;
   if (!std::exchange(isFull, true)) {

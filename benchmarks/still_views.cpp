@@ -36,7 +36,8 @@ struct Game {
     clock->startedAt = systemClock.unixTime();
     while (!application.isReady) turn();
     play(2);
-    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);  // daily bonus
+    // Closes the daily bonus, which opens by itself.
+    if (gui::Symbol* gift = client.frame.modalDialog()) client.frame.closeModalDialog(*gift);
     play(1);
   }
   ~Game() { std::filesystem::remove_all(folder); }
@@ -99,7 +100,8 @@ void look(benchmark::State& state, const std::function<void(Game& game)>& open, 
   play(state, open, {}, seconds);
 }
 
-// A duel on a medium-sized board in that land. The player has the first turn, and half an hour for it.
+// Opens a duel on a medium-sized board in the given land. The player begins, and has half an hour for the
+// first turn.
 auto battleIn(const char* land) {
   return [land](Game& game) {
     lobby::Client& client = game.client;
@@ -126,14 +128,14 @@ void homeAgain(Game& game) {
 }
 void worldMap(Game& game) { game.client.navigator.showWorldMap(false); }
 
-// Drags to and fro across most of the stage, each way within a second.
+// Drags back and forth across most of the stage, each way within a second.
 void drag(Game& game) {
   const double way = std::fmod(game.clock->milliseconds() / 1000, 2), share = std::abs(way - 1);
   const runtime::Point place{game.width * (0.2 + 0.6 * share), game.height * (0.4 + 0.2 * share)};
   runtime::Stage& stage = game.application.stage;
   stage.touches().empty() ? stage.press(place) : stage.move(place);
 }
-// The pointer reports a move in each frame while the player thinks.
+// Moves the mouse in each frame, as players do while they think.
 void hover(Game& game) { game.application.stage.move({game.width / 2., game.height * 0.1}); }
 
 void onTwoScreens(benchmark::internal::Benchmark* benchmark) {

@@ -52,11 +52,11 @@ struct View {
   gui::Gui gui{application, http, loop, language};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
-  std::optional<runtime::Point> lastTarget = lobby::centerOf({10, 10});  // a place that is covered by clouds
+  std::optional<runtime::Point> lastTarget = lobby::centerOf({10, 10});  // this place is covered by clouds
   std::shared_ptr<lobby::WorldMapWidget> widget;
 };
 
-// Without a display, a frame only fills its batches.
+// Measures how long a frame takes to fill its batches. Without a display, it does nothing else.
 void fillingBatches(benchmark::State& state) {
   View view(runtime::Application::Display::none, static_cast<int>(state.range(0)),
             static_cast<int>(state.range(1)));
@@ -73,7 +73,8 @@ void firstPicture(benchmark::State& state) {
   view.application.turn();
   for (auto _ : state) {
     view.open();
-    for (int frame = 0; frame < 20; ++frame) view.widget->update();  // its pictures are loaded bit by bit
+    // The widget loads its pictures one after another, a few in each frame.
+    for (int frame = 0; frame < 20; ++frame) view.widget->update();
     view.application.turn();
     state.PauseTiming();
     view.widget->removeFromParent();

@@ -58,8 +58,8 @@ struct Names {
   }
 };
 
-// Words that the battle's code appends to a prefix. If most words of a table form existing names with a
-// prefix, all of them must.
+// Words that the battle's code appends to a prefix, in tables. If most words of a table form existing names
+// with a prefix, all of them must.
 const std::vector<std::vector<std::string>> TABLES = {
     {"fire", "water", "earth", "air"},
     {"fire", "ice", "earth", "air"},
@@ -67,15 +67,16 @@ const std::vector<std::vector<std::string>> TABLES = {
     {"antimagic", "berserk", "cloack", "horizon", "mirror", "suicide", "toxin", "voodoo", "banish", "frozen"},
 };
 
-// Checks a text that is looked up as a picture or sound, or that resembles such a name. Returns the fault, or
-// an empty text.
+// Checks a string of the source code that is looked up as a picture or sound, or that resembles such a name.
+// Returns the fault, or "" if there is none.
 std::string faultOf(const SourceText& text, const Names& names) {
   static const std::regex word("\\w+");
   static const std::regex lookup("GetAssetClass|\\w*([Tt]exture|[Pp]icture|Image|Clip|Plaque|Sound)s?");
   if (!std::regex_match(text.text, word)) return {};
   const bool isLookedUp =
       std::ranges::any_of(text.calls, [](const std::string& call) { return std::regex_match(call, lookup); });
-  const bool isWord = text.text.find('_') == std::string::npos;  // ordinary words resemble short names
+  // Only names with an underscore are compared, because ordinary words resemble short names.
+  const bool isWord = text.text.find('_') == std::string::npos;
   if (!isLookedUp && (isWord || !names.anyIsLike(text.text))) return {};
 
   if (names.all.contains(text.text)) return {};
@@ -104,7 +105,7 @@ TEST(Names, everyNameInTheBattlesCodeHasAPictureOrSound) {
     EXPECT_EQ(faultOf(text, names), "") << text.place << ": \"" << text.text << '"';
 }
 
-// Wrong names would go unnoticed, because an atlas shows its first picture for them.
+// An atlas shows its first picture for an unknown name, so a wrong one would go unnoticed.
 TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
   const Names names;
   int asked = 0;
@@ -124,15 +125,15 @@ TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
 TEST(Names, wrongNamesInCodeAreDetected) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
-  EXPECT_NE(fault({"card_corner_powrup", "", {}}), "");            // in a table
-  EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // in a look-up
-  EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // a prefix
-  EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // a suffix
+  EXPECT_NE(fault({"card_corner_powrup", "", {}}), "");            // similar to a name
+  EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // looked up as a texture
+  EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // no name has this prefix
+  EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // no name has this suffix
   Names gapped;
   gapped.all.erase("element_water");
   EXPECT_EQ(faultOf({"element_", "", {"texture"}, true}, gapped), "missing: element_water");
   EXPECT_EQ(fault({"card_marker_", "", {"texture"}, true}), "");
-  EXPECT_EQ(fault({"setup_fire", "", {"textures"}}), "");  // a clip
+  EXPECT_EQ(fault({"setup_fire", "", {"textures"}}), "");  // the prefix of a clip
   EXPECT_EQ(fault({"fire", "", {"switchElement"}}), "");   // an ordinary word
 }
 
@@ -157,7 +158,8 @@ TEST(Font, theFontHasEveryCharacterOfTheBattlesTexts) {
   for (const pugi::xml_node character : font.child("font").child("chars"))
     known.insert(character.attribute("id").as_uint());
   for (const SourceText& text : readSourceTexts(project / "src/battle")) {
-    if (text.text.find(';') == std::string::npos) continue;  // not a text in both languages
+    // Texts for players contain both languages, separated by ";". Only they need the font.
+    if (text.text.find(';') == std::string::npos) continue;
     for (const char32_t code : fontCharacters(text.text))
       EXPECT_TRUE(known.contains(code)) << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
   }

@@ -76,7 +76,7 @@ class Reader {
   size_t at_ = 0;
   int line_ = 1;
   std::string word_;
-  char last_ = ' ';  // ignoring blanks
+  char last_ = ' ';  // the last character that isn't a blank
   bool gap_ = true;
   std::vector<std::string> calls_;
 };

@@ -85,8 +85,9 @@ struct Lobby {
   std::shared_ptr<GameSession> session;
 };
 
-// Replaces each value in turn by another one, and truncates each text. Every run of the test continues with
-// other values, so --gtest_repeat=11 tries them all.
+// Damages the values of a record, one at a time, and calls `tryOut` after each change. Each value is replaced
+// by one of another kind, and strings are also truncated. Every run of the test continues with other values,
+// so --gtest_repeat=11 tries them all.
 inline void damage(Record& value, const std::function<void()>& tryOut) {
   static const Record others[] = {nullptr,          -1,     1e300, "",  "x;1,2\n=+:", Record::array(),
                                   Record::object(), {1, 2}, true,  4e9, "3000000000"};

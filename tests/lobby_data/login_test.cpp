@@ -14,8 +14,8 @@ std::string reportOf(GameSession& session) {
   return text.str();
 }
 
-// The rich player's login record, with added values for what even this player doesn't start with, since it
-// only changes by playing.
+// The login record of the rich player after some time of play. It also contains values that no new player
+// has.
 Record loginAfterPlay(const Lobby& lobby) {
   static const std::map<std::string, Record> met = {
       {"session",
@@ -46,7 +46,7 @@ Record loginAfterPlay(const Lobby& lobby) {
   return login;
 }
 
-// Names each value that is the same as before the login.
+// Fails for each value that is still the default, and names it.
 template <class... Values>
 void expectAllToBeSet(const std::string& names, const Values&... values) {
   std::istringstream list(names);
@@ -89,7 +89,7 @@ bool knowTheSame(GameSession& one, GameSession& other) {
          one.user.personalData() == other.user.personalData() && known(one) == known(other);
 }
 
-// Misspells each name in turn, including nested ones.
+// Misspells the names in a record, one at a time, including nested ones. Calls `tryOut` after each change.
 void misspell(Record& record, const std::function<void(const std::string& name)>& tryOut) {
   if (!record.is_object()) return;
   std::vector<std::string> names;
@@ -156,7 +156,8 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
   lobby.login(login);
   const std::shared_ptr<GameSession> right = lobby.session;
   for (const char* part : {"user", "session"}) {
-    // By name; true if one misspelling of it was noticed, since a 0 may make no difference elsewhere
+    // For each name, whether the lobby noticed a misspelling. One occurrence is enough, since a value that is
+    // read as 0 may make no difference elsewhere.
     std::map<std::string, bool> isMissed;
     Record content = runtime::parse(login[part].get<std::string>());
     misspell(content, [&](const std::string& name) {
@@ -167,7 +168,7 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
       try {
         missed = !lobby.faultsOf(wrong).empty() || !knowTheSame(*right, *lobby.session);
       } catch (const std::exception&) {
-        missed = true;  // such as for a clan without a name
+        missed = true;  // an error also counts, such as for a clan without a name
       }
     });
     for (const auto& [name, missed] : isMissed) {
@@ -193,7 +194,7 @@ TEST(DamagedRecord, isRejectedOrCanBeRead) {
       try {
         reportOf(*lobby.session);
       } catch (const std::exception&) {
-        // The damaged record may name an unknown card or clan.
+        // Errors are allowed here, because the damaged record may name an unknown card or clan.
       }
     });
   }

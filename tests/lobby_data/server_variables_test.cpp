@@ -103,7 +103,7 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   EXPECT_EQ(ServerVariables::speedupPrice(15, 0, 1800), 15u);
 }
 
-// Views and the server index these tables, and the tutorial relies on these prices.
+// Views and the server look up entries in these tables, and the tutorial relies on some prices.
 TEST(ServerFile, isComplete) {
   const ServerVariables variables = read(shippedConfig());
   AllItemsDatabase items(cardDatabase());

@@ -198,7 +198,7 @@ TEST(Clan, bonusesDependOnItsBuildings) {
   EXPECT_EQ(poor.active_wars, "b;a");
 }
 
-// Two armies of one player each, and a history of two turns
+// Returns the record of a clan war with one player on each side, after two turns.
 Record war() {
   return {{"id", "WOLVES@120@7@BEARS@90@8@lava@6@1700000000"},
           {"snapshot",

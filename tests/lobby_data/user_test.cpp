@@ -265,13 +265,13 @@ TEST_F(Player, failedSaveLosesNoDeck) {
   const Record first = user->serializeDeckPresetsDelta();
   EXPECT_EQ(first, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"}}));
 
-  user->switchCurrentDeck(1);  // the first save failed
+  user->switchCurrentDeck(1);  // the first save failed, so it is repeated with the next one
   user->currentDeck().setCardsNumber("d_red_arrow", 1);
   const Record second = user->serializeDeckPresetsDelta();
   EXPECT_EQ(second, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"},
                             {"deck_preset2", "d_red_arrow:1"},
                             {"curr_deck_preset", 1}}));
-  user->currentDeck().setCardsNumber("d_red_arrow", 3);  // while the second is on its way
+  user->currentDeck().setCardsNumber("d_red_arrow", 3);  // changed before the second save is confirmed
   user->markDecksSaved(second);
   EXPECT_EQ(user->serializeDeckPresetsDelta(), Record({{"deck_preset2", "d_red_arrow:3"}}));
   EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError);

@@ -19,11 +19,12 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());
   for (const std::string& name : lobby.names())
-    for (const double height : {720, 960})  // of a display with 16:9, and one with 4:3
+    for (const double height : {720, 960})  // the heights of displays with 16:9 and 4:3
       EXPECT_THAT(faultsOf(lobby.show(name, height), height), IsEmpty()) << name << ", " << height << " high";
 }
 
-// Even if the dialog still has the place and scale at which it was last shown
+// The buildings must also be in the right place if the dialog still has the position and scale at which it
+// was last shown.
 TEST(Buildings, StandOnTheirPads) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
@@ -52,7 +53,7 @@ TEST(Resources, HaveIconsAndNames) {
   }
 }
 
-// Whatever its name, description and skills
+// The texts must fit, whatever a card's name, description and skills are.
 TEST_P(Views, HaveRoomForEachCard) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());

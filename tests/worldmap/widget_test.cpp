@@ -34,7 +34,7 @@ void awaitPictures(HexMapWidget& widget) {
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
-    options.worldmap_encounter_generators = {1, 2, 3};  // from an older version of the game
+    options.worldmap_encounter_generators = {1, 2, 3};  // as saved by an older version of the game
   }
   ~MapView() override {
     if (widget) widget->removeFromParent();
@@ -59,7 +59,7 @@ struct MapView : OwnSettings, GuiFixture {
   void note(const std::string& what, int x, int y) {
     heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
   }
-  // Where the middle of a cell is shown while the castle is in the middle
+  // Returns where the middle of a cell is shown while the castle is in the middle of the display.
   Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf({32, 32}) + Point{400, 300}; }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
   std::string tap(Point place) {
@@ -122,7 +122,7 @@ TEST_F(MapView, reportsWhatIsTapped) {
   EXPECT_EQ(tap(shownAt(32, 31)), "discover 32 31;");
 }
 
-// The picture also covers the cells behind the boss.
+// A boss's picture also covers the cells behind it.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
@@ -170,7 +170,7 @@ TEST_F(MapView, pictureIsRestoredAfterTheGraphicsDeviceIsLost) {
   EXPECT_TRUE(picture() == before);
 }
 
-// While the map is dragged, most of the picture is reused, and clouds move less often.
+// While the map is dragged, most of the previous picture is reused, and clouds move less often.
 TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
   open(CustomObject{{33, 32}, 2});
   application.stage.press({400, 300});
@@ -187,7 +187,7 @@ TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
     widget->update();
   }
   const auto dragged = picture();
-  application.window()->loseDevice();  // everything has to be redrawn
+  application.window()->loseDevice();  // forces a complete redraw
   const auto anew = picture();
   int most = 0;
   for (std::size_t i = 0; i < anew.size(); ++i) {

@@ -27,7 +27,7 @@ struct World : testing::Test {
   int count(std::uint32_t state) const {
     return static_cast<int>(std::ranges::count(map.full_storage(), state, Cell::DecodeState));
   }
-  // Tries seeds until the first discovery finds `wanted`.
+  // Generates maps from different seeds until the first discovery finds `wanted`.
   void discoverUntil(Cell::Encounter wanted) {
     for (std::uint32_t seed = 1; seed < 200; ++seed) {
       rng = runtime::PRNG(seed);
@@ -70,9 +70,9 @@ TEST_F(World, storedCellsReplaceGeneratedOnes) {
   };
   const Cell chest{1, 2, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_CHEST, 2};
   const std::vector<std::uint32_t> words{
-      word({0, 3, 4}, 5, 6), word(chest, 5, 6), word({0, 12, 4}, 7, 7),  // no such tile
-      word({3, 0, 5}, 7, 7),                                             // no such state
-      word({0, 0, 4, 1, 2, 3}, 7, 7)                                     // no such chest
+      word({0, 3, 4}, 5, 6), word(chest, 5, 6), word({0, 12, 4}, 7, 7),  // the last one has an unknown tile
+      word({3, 0, 5}, 7, 7),                                             // an unknown state
+      word({0, 0, 4, 1, 2, 3}, 7, 7)                                     // an unknown chest
   };
   EXPECT_EQ(CellWord::unpack(CellWord::pack(words)), words);
   map.fillup(7, {}, {});
