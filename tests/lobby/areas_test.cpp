@@ -1,5 +1,5 @@
-// The areas of the lobby communicate through Navigator, moments and the player's records. None includes the
-// files of another.
+// The areas of the lobby communicate through Navigator, moments and the player's records. No area includes
+// the files of another.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

@@ -41,8 +41,8 @@ struct BadConnectionFixture : LobbyFixture {
     return runtime::toUnsigned(user["free_hard_currency"]) +
            runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
   }
-  // Calls `act`, whose request is only answered 2 s after the player has closed the notice that there is no
-  // answer.
+  // Calls `act`, which sends a request. It is only answered 2 s after the player has closed the notice that
+  // the server doesn't answer.
   void actWithLateAnswer(const std::function<void()>& act) {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     act();

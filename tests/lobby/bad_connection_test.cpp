@@ -1,5 +1,5 @@
-// A phone's connection often stalls instead of breaking: the player is told that there is no answer, although
-// the server has carried out the request.
+// The connection of a phone often stalls instead of breaking. The player is then told that the server doesn't
+// answer, although it has carried out the request.
 #include <sys/resource.h>
 
 #include <csignal>
@@ -39,7 +39,8 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   ASSERT_TRUE(until([&] { return answers.size() == 3; }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "a later tap is another purchase";
 
-  // The client also receives a purchase whose answer is late if the player does something else by then.
+  // A late answer also reaches the client if the player does something else instead of repeating the
+  // purchase.
   actWithLateAnswer([&] { buy(); });
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the late answers aren't applied yet";
@@ -58,12 +59,12 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   for (int press = 0; press < 3; ++press) {
     for (int i = 0; i < 400; ++i) turn(100);
     server.reset();
-    wait(press * 100);  // the game may have noticed the lost connection
+    wait(press * 100);  // in some cases, the game notices the lost connection before the next tap
     buy();
     ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     startServer();
-    wait(1000);  // the session is renewed
+    wait(1000);  // the client renews its session
   }
   buy();
   wait(200);
@@ -127,8 +128,8 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) 
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
 
-// A dungeon run that was cut off by closing the game can be repeated once for free. A run that ended
-// otherwise can't.
+// A dungeon run that was interrupted by closing the game can be repeated once for free. A run that ended in
+// any other way can't.
 struct ClosedRunTest : BadConnectionTest {
   const std::uint32_t price = client->session->server_vars.DUNGEON_PRICE;
   std::uint32_t emeralds = emeraldsOnServer();
@@ -177,7 +178,7 @@ TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
     const std::uint32_t before = paidRuns();
     enterDungeon();
     const Record rooms = roomsThere();
-    wait(spoken == std::string("en") ? 2000 : 0);  // in the run's first room, or while it loads
+    wait(spoken == std::string("en") ? 2000 : 0);  // the game is closed in the first room, or while loading
     EXPECT_TRUE(restartShowsOffer(spoken));
     EXPECT_FALSE(restartShowsOffer()) << "the notice is shown once";
     enterDungeon();
@@ -222,7 +223,7 @@ TEST_F(ClosedRunTest, RepeatedRunSurvivesALostAnswer) {
   EXPECT_EQ(paidRuns(), 1u);
 }
 
-// The server's run was started on another device.
+// The run that can be repeated was started on another device.
 TEST_F(ClosedRunTest, RunIsOnlyFreeOnItsOwnDevice) {
   enterDungeon();
   const std::string player = user().qvuid();
@@ -279,7 +280,7 @@ TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   EXPECT_FALSE(server->game().duels.fights(absent));
 }
 
-// Even after a restart of the game
+// The report is also repeated after a restart of the game.
 TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   const auto report = [&] {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
@@ -303,7 +304,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   ASSERT_EQ(answers.size(), 4u);
   EXPECT_TRUE(answers[3]) << "the report arrived while the notice was open";
 
-  wait(6000);  // the next battle takes a while
+  wait(6000);  // the time that the next battle takes
   server.reset();
   report();
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
@@ -314,7 +315,8 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   EXPECT_EQ(coinsThere(), there + 3 * reward);
 }
 
-// The server can't write for a while: another program copies the file, or the disk is full.
+// The server can't write to its database for a while, because another program copies the file, or because the
+// disk is full.
 struct FullDiskTest : BadConnectionTest {
   void expectRetry(const std::function<void(const std::function<void()>& meanwhile)>& hinder) {
     const std::uint32_t coins = user().softCurrency(),
@@ -399,7 +401,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
-  // Message boxes that open in the meantime may cover the dialog, and are closed first.
+  // Message boxes that open in the meantime may cover the connection dialog. They have to be closed first.
   client->requests.showDefaultBox("", "one");
   client->requests.showNoticeBox("", "two");
   for (int i = 0; i < 6; ++i) {
@@ -421,13 +423,14 @@ TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
-// An event just before the game is closed. The server receives its report at once, or at the next start.
+// An event just before the game is closed. The server receives its report either at once or at the next start
+// of the game.
 struct Happened {
   const char* name;
   void (*before)(server::Player& player);
   const char* command;  // group and name of the server's operation
   Record report;
-  std::vector<const char*> boxes;  // which the next start shows, one after another
+  std::vector<const char*> boxes;  // the dialogs that the next start shows, one after another
 };
 struct ClosedAtOnceFixture : BadConnectionFixture {
   ClosedAtOnceFixture() {
@@ -468,7 +471,8 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   const std::string family = command.substr(0, command.find(':')) + ".commands";
   for (const bool isHeard : {false, true}) {
     server->game().change([&] { GetParam().before(server->game().player(id)); });
-    if (isHeard) {  // received while the phone's screen is off; then the system ends the game
+    // The server receives the report while the phone's screen is off. Then the system ends the game.
+    if (isHeard) {
       device->application->stage.setActive(false);
       bool isAnswered = false;
       client->requests.report(family, report,
@@ -485,7 +489,7 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
     leave();
     EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "the boxes are shown only once";
   }
-  // Rewards that were shown already aren't shown again.
+  // Rewards that the game has already shown aren't shown again at the next start.
   server->game().change([&] { GetParam().before(server->game().player(id)); });
   client->requests.report(family, report);
   wait(200);
@@ -522,7 +526,8 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
-// The login also names this duel, because the server hasn't received the request for its result yet.
+// The login also names the duel whose result is unseen, because the server hasn't received the request for
+// the result yet.
 TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
@@ -536,8 +541,8 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
-// A slow request to the friends' network delays the check of the last duel until its result has already been
-// shown.
+// The start waits for a slow request to a social network. By the time it checks the last duel, the result has
+// already been shown.
 TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });

@@ -30,9 +30,9 @@ namespace {
 
 using testing::HasSubstr, testing::Not;
 
-// The server's answers to a player can be held back.
+// Can delay the server's answers to a player.
 struct DelayedAnswers : LobbyFixture {
-  // They are sent by `releaseAnswers`.
+  // Delays all answers to this player until `releaseAnswers` is called.
   void holdAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
                                                                                     std::string answer) {
@@ -81,7 +81,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
     play(BattleKind::PRACTICE);
     ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle is shown";
     EXPECT_EQ(device.application->frameRate, 60);
-    device.application->stage.key(runtime::keyBack, true);  // asks whether to retreat
+    device.application->stage.key(runtime::keyBack, true);  // opens the question whether to retreat
     client.battles.stop();
     EXPECT_TRUE(lobbyIsShown());
     EXPECT_TRUE(until([&] { return !moduleIsOpen(); }));
@@ -110,7 +110,7 @@ TEST_F(BattlesTest, duelBeginsAfterALongSearch) {
   EXPECT_TRUE(until([&] { return client.battles.running(); }));
 }
 
-// The server waits 10 s for players to confirm an opponent.
+// The connection stalls while the server waits for both players to confirm, which it does for 10 s.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
@@ -123,7 +123,8 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
-// Such as when a phone leaves the range of its Wi-Fi. The players still meet without a delay.
+// A connection breaks, for example, when a phone leaves the range of its Wi-Fi. The players still meet
+// without a delay.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   Device& other = start("boris");
   ASSERT_TRUE(until([&] { return other.isIn(); }));
@@ -143,7 +144,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
 
 // The game pauses for two phone calls, one in each side's turn, and loses its connection in a long tunnel.
 TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
-  constexpr double longPause = 300e3;  // milliseconds
+  constexpr double longPause = 300e3;  // in milliseconds
   runtime::Random random;
   random.seed(7);
   client.matchmaking.search();
@@ -168,7 +169,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
   const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
   EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
-  std::vector<int> turns;  // the turn of each move; a gap would mean that the server has missed a move
+  std::vector<int> turns;  // the number of each move's turn; a gap means that the server has missed a move
   for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
     if (!move.empty()) turns.push_back(std::stoi(move));
   }
@@ -176,7 +177,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
   EXPECT_GT(turns.size(), 2);
 }
 
-// The victory is won offline, and the game is closed before it was reported.
+// The player wins while the server doesn't answer, and closes the game before it could report the victory.
 TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   runtime::Random random;
   random.seed(7);
@@ -190,7 +191,8 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
     turn(20);
   }
   ASSERT_TRUE(client.battles.running());
-  for (int turn = 0; turn < 100; ++turn) {  // a long duel: the server limits the size of requests
+  // A long duel has many moves to report, but the server limits the size of requests.
+  for (int turn = 0; turn < 100; ++turn) {
     runtime::Record move = {{"command", "turn"}, {"turn", turn}};
     for (int field = 0; field < 10; ++field) move[std::to_string(field)] = field;
     client.requests.report("duel.commands", std::move(move));
@@ -229,7 +231,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
     return findText(phone.application->stage, "The search has stopped: keep the game open while it runs.");
   }));
 
-  // Nor does a battle begin without boards for the player's league.
+  // Without boards for the player's league, no battle begins either.
   restartServerWith([&](const Record&) {
     for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(0)) {
       std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
@@ -241,7 +243,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
   EXPECT_FALSE(until([&] { return client.battles.running(); }));
 }
 
-// Otherwise the referee would judge wrongly.
+// The referee, which checks duels on the server, would judge wrongly if it had a different board.
 TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   const std::string own = client.session->user.qvuid();
   const auto player = [&](const char* card, int hp) -> Record {
@@ -293,7 +295,7 @@ struct DuelsTest : BattlesTest {
     other.client->matchmaking.search();
     EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
-  // Stops one device for this long, while all others continue.
+  // Pauses one device for this time, while everything else continues.
   void standStill(const Device& away, double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       clock->advance(30);
@@ -304,7 +306,7 @@ struct DuelsTest : BattlesTest {
       awaitWhatWasSent();
     }
   }
-  // Both tap at random on their cards and the board.
+  // Both players tap at random on their cards and the board.
   void play(double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       for (Device* player : {&device, &other}) {
@@ -318,7 +320,7 @@ struct DuelsTest : BattlesTest {
   void awaitResults() {
     for (Device* player : {&device, &other}) {
       EXPECT_TRUE(until([&] {
-        // A late result is announced by a notice that has to be closed.
+        // If the result is late, a notice says so, and has to be closed.
         if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");
         return isOver(*player);
       }));
@@ -326,7 +328,7 @@ struct DuelsTest : BattlesTest {
   }
   runtime::Random random;
 
-  // Neither player makes a move.
+  // Waits until the duel ends by itself, since neither player makes a move.
   void awaitDuelEnd() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
     EXPECT_FALSE(client.battles.running());
@@ -335,7 +337,7 @@ struct DuelsTest : BattlesTest {
   }
 };
 
-// Even if answers are lost: the confirmation that both have loaded, and some moves
+// Some answers are lost: the confirmation that both players have loaded the duel, and those to some moves.
 TEST_F(DuelsTest, duelEndsTheSameForBothPlayers) {
   server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
@@ -361,13 +363,14 @@ TEST_F(DuelsTest, duelEndsTheSameForBothPlayers) {
   }
 }
 
-// Such as a phone call, a closed lid, a stalled connection or a busy server
+// The pauses are like those caused by a phone call, a closed lid, a stalled connection or a busy server.
 TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
-  constexpr double longest = 29900;  // milliseconds; the server ends sessions that are silent for longer
+  constexpr double longest = 29900;  // in milliseconds; the server ends sessions that are silent for longer
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   int pauses = 0;
   for (; (client.battles.running() || other.client->battles.running()) && pauses < 100; ++pauses) {
-    // Both play, or think until a turn has almost run out, when a long pause is worst.
+    // Before the pause, both players play, or they think until their time has almost run out. A long pause is
+    // worst then.
     const bool bothThink = random.next() < 0.5;
     const double time = 5000 + 15000 * random.next();
     if (bothThink) {
@@ -375,7 +378,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
     } else {
       play(time);
     }
-    // They alternate, since two pauses of the same player would exceed the server's timeout.
+    // The players pause alternately, since two pauses of the same player would exceed the server's timeout.
     const Device& away = pauses % 2 ? device : other;
     const double pause = longest * (bothThink ? 1 - 0.2 * random.next() : random.next());
     const double kind = random.next();
@@ -421,14 +424,14 @@ TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
 
 TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const std::uint32_t coins = client.session->user.softCurrency();
-  LobbyFixture::wait(500);  // a duel begins when both have loaded it
+  LobbyFixture::wait(500);  // a duel only begins when both players have loaded it
   other.client.reset();
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   awaitDuelEnd();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
 
-  // A result that arrives while another one is open is shown after it.
+  // A result that arrives while another result is open is shown after it.
   const std::string player = client.session->user.qvuid();
   const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
@@ -444,7 +447,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
 
-// Even if the old server couldn't forward all moves that it had received
+// The old server may have received moves that it couldn't forward before it stopped.
 TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   LobbyFixture::wait(100);
@@ -460,12 +463,12 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
     server.reset();
     play(30000 * random.next());
     startServer();
-    // Both reconnect at once, and may have to try twice.
+    // Both players reconnect at once. The first two attempts get no answer, so they have to be repeated.
     server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
       const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
       exchange->answer(isLost ? "" : std::move(answer));
     };
-    play(10000 * random.next());  // the server may even restart again before both are back
+    play(10000 * random.next());  // the server may restart again before both players are back
   }
   RecordProperty("restarts", restarts);
   EXPECT_GT(restarts, 0);
@@ -520,7 +523,7 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
   client.navigator.showPortal();
-  wait(100);  // the screen slides in
+  wait(100);  // the screen slides in first
   press(device, "CHALLENGE\nOF LUCK");
   client.battles.end({.retreat = true});
   wait(100);
@@ -543,7 +546,7 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
 }
 
-// Even though the lobby reports no result of an abandoned raid
+// The attempt is used up even though the lobby reports no result of an abandoned raid.
 TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
@@ -634,7 +637,7 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
-// A slow server may accept an offer whose player no longer waits.
+// The server answers too late: when it stores the offer, the player is no longer waiting for an opponent.
 TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
   press(*anna, "CREATE");
   std::unique_ptr<server::GameServer> silent = std::move(server);
@@ -647,7 +650,8 @@ TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
   EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
-// The offer is cancelled with the connection, so the player must not wait any longer.
+// The server cancels the offers of players who lose their connection. So the game must stop waiting for an
+// opponent.
 TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
   press(*anna, "CREATE");
   wait(100);
@@ -665,8 +669,8 @@ TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
 }
 
-// A player who doesn't answer in time loses the offer and stops waiting. The other player's offer is open
-// again.
+// A player who doesn't confirm a duel in time loses the offer and stops waiting. The opponent's offer is then
+// open again.
 TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
   press(*anna, "CREATE");
   wait(100);
@@ -682,7 +686,7 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
   EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
-// The rules of a kind of battle take up to nine lines.
+// The text with the rules of a kind of battle has up to nine lines.
 TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   for (const char* spoken : {"en", "ru"}) {
     language = spoken;
@@ -745,7 +749,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith([](Record& settings) {
-    settings["rules"]["dungeon"]["least_difficulty"] = 300;  // a short run
+    settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
   });
   Device& device = start("ruth");
   ASSERT_TRUE(until([&] { return device.isIn(); }));
@@ -766,7 +770,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(loot); }));
-  wait(80);  // the dialog slides in
+  wait(80);  // the dialog slides in first
   const auto close = [&] {
     press(device, loot.btn_close.getBounds(nullptr).center());
     wait(80);
@@ -776,7 +780,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   EXPECT_TRUE(close());
 }
 
-// Replays print their moves in it.
+// Replays print their moves in the console, so it must also be visible in battles.
 TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   newPlayersAre = "keeper";
   server.reset();
@@ -796,9 +800,9 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console));
 }
 
-// Whatever is wrong with a battle, the player must get back to the lobby.
+// The player must get back to the lobby, whatever prevents the battle.
 TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
-  play(BattleKind::BOSSDUEL);  // without a board
+  play(BattleKind::BOSSDUEL);  // it needs a board, which `play` doesn't choose
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
   EXPECT_FALSE(ends[0].was_seen);

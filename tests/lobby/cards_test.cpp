@@ -37,7 +37,7 @@ struct CardsTest : LobbyFixture {
   void press(Device& device, const runtime::DisplayObject& control) {
     LobbyFixture::press(device, control.getBounds(nullptr).center());
   }
-  // The player's record on the server
+  // Returns the player's record on the server.
   Record saved() {
     const std::string id = devices.back()->client->session->user.qvuid();
     return (*server->database.find(server::Database::Table::players, id))["user"];
@@ -162,7 +162,8 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
             user.inventoryCard("c_red_musketer")->level);
 }
 
-// Such cards are also sold in the shop's packages, and the dungeon still offers their recipes.
+// A player can own a card and still see its recipe, since such cards are also sold in the shop's packages,
+// and the dungeon still offers their recipes.
 TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   checksNextLogin = false;  // the server doesn't know of the card
   Client& client = *logInRich().client;

@@ -41,7 +41,8 @@ struct ClanWarsPlay : LobbyFixture {
     press(device, control.getBounds(nullptr).center());
     wait(100);
   }
-  // The battlefield is shown slightly smaller than a world map, by less than half a cell.
+  // Taps a cell of the battlefield, which is shown slightly smaller than a world map. The difference is less
+  // than half a cell.
   void tapCell(Device& device, OffsetCoord cell) {
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
@@ -65,7 +66,7 @@ struct ClanWarsPlay : LobbyFixture {
   static bool reads(const Device& device, const std::string& text) {
     return findText(device.application->stage, text) != nullptr;
   }
-  // The war as the server shows it to this player
+  // Returns the war as the server shows it to this player.
   std::unique_ptr<ClanWar> fetch(Device& device, const std::string& id) {
     std::unique_ptr<ClanWar> war;
     device.client->server.Command(
@@ -81,7 +82,7 @@ struct ClanWarsPlay : LobbyFixture {
     go(device, "REQUEST");
     go(device, "YES");
   }
-  // The server finds an enemy after five seconds.
+  // Waits until the server has found an enemy, which takes five seconds. Returns the war's id.
   std::string awaitWar(Device& device) {
     for (int i = 0; i < 6; ++i) turn(1000);
     const std::optional<std::string>& id = device.client->session->user.activeClanWar;
@@ -102,7 +103,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   enlist(anna);
   EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
   const std::string id = awaitWar(anna);
-  go(anna, "PLAY...");  // the open list was updated and now has this button
+  go(anna, "PLAY...");  // the list has updated itself and now has this button
   ASSERT_TRUE(onField(anna));
   EXPECT_FALSE(anna.client->screens.get<Panel_LobbyTop>().visible);
 
@@ -147,7 +148,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   serverIsSilentUntil = clock->milliseconds() + 2000;
   EXPECT_TRUE(until([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
   leaveField(anna);
-  wait(300);  // nobody watches as the next turn begins
+  wait(300);  // the next turn begins while nobody watches
   anna.client->navigator.showClanWar(id);
   wait(100);
   EXPECT_TRUE(onField(anna));
@@ -265,7 +266,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   for (int i = 0; i < 6; ++i) endTurn();
   EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(50);  // until her client has received the treasury's changes
+  wait(50);  // by then, her client has received the changes of the treasury
 }
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {

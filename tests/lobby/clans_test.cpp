@@ -143,7 +143,7 @@ TEST_F(ClansTest, MembersLeaveOrAreExpelled) {
   const std::string id = otto->client->session->user.qvuid();
   otto->client.reset();
   devices.pop_back();
-  for (int i = 0; i < 400; ++i) turn(100);  // until the server has ended the session
+  for (int i = 0; i < 400; ++i) turn(100);  // by then, the server has ended the session
   anna->client->navigator.showClanHall();
   wait(150);
   go(anna, "CLAN");

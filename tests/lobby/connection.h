@@ -19,7 +19,7 @@ namespace lobby {
 
 class Connection {
  public:
-  double round_trip = 0;  // milliseconds on the test's clock
+  double round_trip = 0;  // latency of a request and its answer, in milliseconds on the test's clock
 
   explicit Connection(std::uint16_t server) : server_(server), door_(socket(AF_INET, SOCK_STREAM, 0)) {
     sockaddr_in address = here(0);
@@ -38,14 +38,14 @@ class Connection {
   Connection(const Connection&) = delete;
 
   std::string address() const { return "http://127.0.0.1:" + std::to_string(port_); }
-  // Resets all connections. Until `restore`, new ones are reset at once.
+  // Resets all connections. New connections are also reset until `restore` is called.
   void cut() {
     is_cut_ = true;
     for (Call& call : calls_) hangUp(call);
     calls_.clear();
   }
   void restore() { is_cut_ = false; }
-  // Open connections stop carrying data, without either side noticing. New ones work.
+  // Makes the open connections stop carrying data, without either side noticing. New ones work.
   void dropSilently() { silent_.splice(silent_.end(), calls_); }
 
   void carry(double now) {
@@ -75,7 +75,7 @@ class Connection {
  private:
   struct Piece {
     double due;
-    std::string bytes;  // "": the sender has closed the connection
+    std::string bytes;  // "" if the sender has closed the connection
   };
   using Way = std::deque<Piece>;
   struct Call {

@@ -49,7 +49,7 @@ struct EventsTest : LobbyFixture {
   }
 };
 
-// The cells around the castle, of which only one is empty
+// Returns the explored cells around the castle, of which only one is empty.
 std::vector<std::uint32_t> smallWorld(std::uint32_t cells) {
   const Cell found{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER},
       empty{.state = Cell::STATE_DISCOVERED};
@@ -89,7 +89,7 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
     ASSERT_TRUE(until([&] { return client().frame.isOpen(riddle); }));
     pass(1);
   };
-  // In the file, the right answer is the first one.
+  // The file lists the right answer of each riddle first.
   const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
   const auto answer = [&](bool right) {
     for (gui::Button* button : riddle.btn_answers) {
@@ -112,7 +112,7 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
   pass(2.9);
   EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "the answer was in time";
   ASSERT_TRUE(until([&] { return riddle.displayObject("wg_tooltip").visible; }));
-  expectSameLogin(client());  // the prize is booked, but not shown yet
+  expectSameLogin(client());  // the server has already booked the prize, which isn't shown yet
   pass(2.6);
   EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";
   ASSERT_TRUE(until([&] { return client().frame.isOpen(reward); }));
@@ -221,7 +221,7 @@ TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
     pass(0.2);
     client().navigator.showBank({}, {});
     won = owned() > before;
-    expectSameLogin(client());  // the prize is booked already
+    expectSameLogin(client());  // the server has already booked the prize
     client().frame.leaveScreen();
     ASSERT_TRUE(until([&] { return screen.reveal_buttons[1]->visible; }));
     click(*screen.reveal_buttons[1]);

@@ -1,4 +1,4 @@
-// Phones are touched by fingers, which swipe, rest, slip and tap too often.
+// Phones are touched by fingers, which swipe, rest on the display, slip, and tap too often.
 #include <random>
 
 #include "lobby/battles/battle_host.h"
@@ -101,7 +101,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   EXPECT_FALSE(client->frame.modalDialog());
 
   const double place = heightOf();
-  stage().resize(1280, 800);  // as when a system bar disappears
+  stage().resize(1280, 800);  // the display changes its height, as when a system bar disappears
   wait(10);
   EXPECT_EQ(heightOf(), place);
 }
@@ -128,9 +128,10 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   wait(100);
 }
 
-// BACK ends the game on the home screen, but not right after another BACK.
+// On the home screen, BACK ends the game, except right after another BACK.
 TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
-  // Returns whether BACK ends the game. If it doesn't, the next frame ends it with another exit code.
+  // Returns whether BACK ends the game with exit code 0. If it doesn't, the next frame ends it with another
+  // code.
   const auto endsTheGame = [&] {
     stage().key(runtime::keyBack, true);
     turn();

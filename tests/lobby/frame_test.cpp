@@ -1,4 +1,4 @@
-// The frame of the lobby: dialogs that wait for each other, clicks, the back key, and the display.
+// The frame of the lobby: dialogs that wait for others to close, clicks, the back key, and the display.
 #include "lobby/dialogs/dialog_achievements.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
@@ -49,7 +49,7 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
 
   frame.showModalDialog(first, {.on_open = note("first open")});
   frame.showModalDialog(second, {.on_open = note("second open")});
-  frame.closeModalDialog(first, note("first closed"));  // covered by the second one
+  frame.closeModalDialog(first, note("first closed"));  // it is still covered by the second dialog
   pass(2);
   EXPECT_THAT(happened, ElementsAre("first open", "second open"));
   EXPECT_EQ(frame.modalDialog(), &second);
@@ -61,7 +61,7 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   EXPECT_EQ(happened.back(), "gone already");
 }
 
-// The dialog times out while another one opens above it, and then asks to be closed in every frame.
+// The dialog times out while another one covers it. From then on it tries to close itself in every frame.
 TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   Frame& frame = enter().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
@@ -180,7 +180,7 @@ TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
   EXPECT_THAT(answered, ElementsAre(true));
   EXPECT_FALSE(device->application->stage.isInputBlocked());
 
-  const auto running = std::move(server);  // stops answering
+  const auto running = std::move(server);  // the server stops answering
   ask();
   pass(1.4);
   EXPECT_FALSE(client->gui.displayList.has(box));
@@ -216,7 +216,7 @@ TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
       until([&] { return frame.modalDialog() != dialog; });
     }
     while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
-    pass(1);  // a news notice may cover the panel
+    pass(1);  // waits, because a news notice may cover the panel
   };
   pass(0.1);
   goBack();  // closes the daily bonus
@@ -335,7 +335,7 @@ TEST_F(FrameTest, NewAchievementsOnlyRefillTheirOpenList) {
 
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   showSpecialCards(*client, booster, {client->items.special_cards.front()});
-  earn(0b1001);  // an achievement for the number of boosters
+  earn(0b1001);  // adds an achievement for the number of boosters
   EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
 }
 
@@ -371,7 +371,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   click(dialog.btn_close);
   EXPECT_EQ(closed, 2);
   server.reset();
-  look(qvuid);  // answered from the cache
+  look(qvuid);  // the data come from the cache
   EXPECT_TRUE(client->frame.isOpen(dialog));
 }
 
@@ -390,7 +390,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
   pass(0.8);
-  click(box.btn_close);  // ends the program instead of closing the notice
+  click(box.btn_close);  // this button ends the program instead of closing the notice
   EXPECT_EQ(client->frame.modalDialog(), &box);
 }
 
@@ -422,7 +422,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   };
   client->session->latest_server_achmask = 0b11;
   bool& isSeen = client->gui.displayList.container().visible;
-  isSeen = false;  // hidden by a battle
+  isSeen = false;  // the lobby is hidden, as in a battle
   pass(1);
   EXPECT_EQ(shown(), "");
   isSeen = true;
@@ -466,7 +466,9 @@ TEST_F(FrameTest, AchievementsAreReportedToSteam) {
   ASSERT_TRUE(until([&] { return device->isIn(); }));
   if (client->frame.tutorialRuns()) client->tutorial.skip();
   EXPECT_EQ(client->session->user_profile.last_name, "Berg");
-  client->gui.displayList.container().visible = false;  // as in a battle, during which the game may be closed
+  // The lobby is hidden, as in a battle. Achievements are reported at once, since the game may be closed
+  // then.
+  client->gui.displayList.container().visible = false;
   client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
   pass(1);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));

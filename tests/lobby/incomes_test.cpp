@@ -1,5 +1,5 @@
-// Coins earned by playing: the promised amount, the one shown afterwards and the gain of the balance must be
-// equal, for any rank, with and without VIP.
+// Tests the coins that players earn. The promised amount, the one shown afterwards and the gain of the
+// balance must be equal, for any rank, with and without VIP.
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/matchmaking.h"
@@ -60,7 +60,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
       wait(100);
     }
   }
-  // "+8 784" is 8784.
+  // Reads a number as views show it: "+8 784" is 8784.
   static std::uint32_t numberIn(std::string text) {
     std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
     return text.empty() ? 0 : static_cast<std::uint32_t>(std::stoul(text));
@@ -80,7 +80,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     closeDialogs(*anna);
     EXPECT_EQ(client->session->user.softCurrency() - before, told) << what;
   }
-  // After 30 s, since the server rejects faster victories
+  // Wins the battle after 30 s, since the server rejects faster victories.
   void win(const runtime::RecordPtr& extra) {
     for (int i = 0; i < 300; ++i) turn(100);
     ASSERT_TRUE(client->battles.running());

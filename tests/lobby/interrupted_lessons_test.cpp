@@ -63,10 +63,11 @@ struct LessonFixture : LobbyFixture {
   }
 };
 
-// The parameter is false for interruptions before the tap of a step, and true for those right after it.
+// The parameter tells when a lesson is interrupted: false for just before the tap of a step, true for right
+// after it.
 struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool> {
-  // Plays a lesson, calls `disturb` at each of the given steps, and returns the remaining coins. Removes the
-  // steps that were reached.
+  // Plays a lesson, calls `disturb` at each of the given steps, and returns the player's coins at the end.
+  // Removes the steps that were reached from the list.
   using Disturb = void (InterruptedLessonsTest::*)();
   std::uint32_t coinsAfter(const std::string& lesson, std::set<unsigned>& steps, Disturb disturb) {
     enterLesson("player" + std::to_string(++players_), lesson);
@@ -84,8 +85,8 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
     std::set<unsigned> steps;
     const std::uint32_t coins = coinsAfter(lesson, steps, disturb);
     for (int step = Tutorial::find(lesson)->steps; step > 0; --step) steps.insert(step);
-    // A restart skips the steps that only close something. They are interrupted in further runs, each with a
-    // new player.
+    // A restart skips steps that only close something, so some steps aren't reached. They are interrupted in
+    // further runs, each with a new player.
     for (int i = 0; i < 6 && !steps.empty(); ++i) EXPECT_EQ(coinsAfter(lesson, steps, disturb), coins);
     EXPECT_THAT(steps, testing::IsEmpty());
   }
@@ -110,8 +111,8 @@ TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheServer) {
 INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(),
                          [](const auto& pressed) { return pressed.param ? "AfterTheTap" : "BeforeTheTap"; });
 
-// The end of a lesson is only reported after a restart of the game. Until then the server's record doesn't
-// contain it.
+// The server only receives the report of a lesson's end after a restart of the game. Until then, its record
+// doesn't contain the end.
 struct EndedLessonsTest : LessonFixture {
   void closeUnheard() {
     device->client.reset();
@@ -249,7 +250,7 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   EXPECT_TRUE(is_over);
 }
 
-// At the start, the player already had the golden card that this lesson sells.
+// When the lesson begins, the player already has the golden card that it sells.
 TEST_F(LessonFixture, TheShopWorksAfterALessonWithNothingToBuy) {
   enterLesson("anna", "tut_complex");
   comeTo(13);
@@ -257,7 +258,7 @@ TEST_F(LessonFixture, TheShopWorksAfterALessonWithNothingToBuy) {
   ASSERT_EQ(client->frame.tutorial, "tut_complex");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(50);
-  client->frame.refill();  // as after a purchase
+  client->frame.refill();  // fills the views again, as after a purchase
   wait(50);
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();

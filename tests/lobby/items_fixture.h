@@ -1,4 +1,4 @@
-// For tests that need the catalogue of items, but no lobby
+// The catalogue of items, for tests that need no lobby.
 #pragma once
 
 #include <gmock/gmock.h>

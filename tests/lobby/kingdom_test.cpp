@@ -110,14 +110,14 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
 
 TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
   enter("rich");
-  // The clan's masons shorten upgrades.
+  // The clan's masons reduce the duration of upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
   wait(100);
   EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
               testing::HasSubstr("in 108 minutes"));
   closeDialogs();
 
-  // A robot makes the mine yield more.
+  // A robot works in the mine, which then yields more.
   client->navigator.showMine("bld_goldmine");
   wait(100);
   const std::uint32_t free = user().miners() - user().assignedMiners();
@@ -129,7 +129,7 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
       << "including the bonuses for rank and VIP";
   press(client->screens.get<Screen_Mine>().btn_back);
 
-  // Chests: one is open, one needs keys.
+  // One chest is open, and another one needs keys.
   client->navigator.showTrophies({});
   wait(100);
   const std::uint32_t before = coins(), keys = user().chestkeys();
@@ -146,7 +146,7 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
   EXPECT_TRUE(client->screens.get<Screen_Trophies>().displayObject("wg_slot2.btn_collect").visible);
   press(client->screens.get<Screen_Trophies>().btn_back);
 
-  // The library: a second heart can't be bought, but a rune can.
+  // The library sells a rune, but no second heart.
   client->navigator.showLibrary();
   wait(100);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
@@ -161,7 +161,7 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
 TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
-  constexpr int day = 86400, age = 400 * day;  // of the account at the login, in seconds
+  constexpr int day = 86400, age = 400 * day;  // age of the account at the login, in seconds
   restartServerWith([](Record& settings) {
     for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
       if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
@@ -192,8 +192,8 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
     }
   }
 
-  // The other eight buttons stay visible when one upgrade ends, and when the view is filled again after a
-  // dialog has opened.
+  // The buttons of the other eight buildings stay visible when one upgrade ends, and when the view is filled
+  // again after a dialog has opened.
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
   long least = 9;
@@ -202,7 +202,7 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   EXPECT_EQ(least, 8);
 }
 
-// Runs like the server's clock, but shows another time.
+// A clock that runs like the server's, but shows a different time.
 struct WrongClock : runtime::Clock {
   std::shared_ptr<runtime::Clock> right;
   double fault = 0;
@@ -216,7 +216,7 @@ TEST_F(KingdomTest, TimesFollowTheServersClock) {
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;
   deviceClock = wrong;
-  // Errors of the device's clock in milliseconds, at the start and later
+  // Errors of the device's clock in milliseconds: at the start of the game, and later.
   const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};
   for (const auto& [first, then] : faults) {
     wrong->fault = first;
@@ -224,7 +224,7 @@ TEST_F(KingdomTest, TimesFollowTheServersClock) {
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(100);
-      client->loop.clock.advance(-0.9);  // smaller differences aren't corrected
+      client->loop.clock.advance(-0.9);  // a small difference between both clocks, which isn't corrected
       press(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
       ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
       EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
@@ -236,7 +236,7 @@ TEST_F(KingdomTest, TimesFollowTheServersClock) {
     EXPECT_GT(before, 200) << first;
     EXPECT_LE(before, 301) << first;
     wrong->fault = then;
-    wait(300);  // the lobby takes it for standby, and reconnects
+    wait(300);  // the lobby takes the jump of the clock for standby, and reconnects
     EXPECT_NEAR(left(), before - 3, 1) << then;
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
 

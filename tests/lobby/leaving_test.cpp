@@ -19,7 +19,7 @@ struct LeavingTest : BadConnectionFixture {
     leave();
     hasDailyBonus = false;
     restartServerWith([](Record& settings) {
-      settings["rules"]["dungeon"]["least_difficulty"] = 300;  // a short run
+      settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
     });
   }
   void enterOn(const std::string& system) {
@@ -61,7 +61,7 @@ struct LeavingTest : BadConnectionFixture {
           place = i % 2 ? host::randomTap(random, true) : anywhere;
       stage.press(place);
       looksOn(1);
-      stage.release(place);  // while a finger is down, the lobby renews nothing
+      stage.release(place);  // the lobby renews nothing while a finger is down
       looksOn(5);
     }
     ASSERT_TRUE(result());
@@ -73,7 +73,8 @@ struct LeavingTest : BadConnectionFixture {
         device->application->stage.frame.add([this](double) { server->turn(0); });
     leave();
   }
-  // Ends the game as the system does to free memory: at once, and without a connection.
+  // Ends the game as the system does to free memory: in the background, and without running its code once
+  // more. The server doesn't answer meanwhile.
   void kill() {
     serverIsSilentUntil = std::numeric_limits<double>::infinity();
     device->application->stage.setActive(false);
@@ -88,16 +89,16 @@ struct LeavingTest : BadConnectionFixture {
 struct Fight {
   const char* name;
   void (*begin)(LeavingTest& test);
-  // Whether the player's record contains the result. A battle whose end isn't reported doesn't count.
+  // Returns whether the player's record contains the result. A battle whose end isn't reported doesn't count.
   bool (*isRecorded)(const Record& before, const Record& now, bool won);
-  const char* told;  // the box that the next start shows after a victory; null if it may bring nothing
+  const char* told;  // dialog that the next start shows after a victory; null if there may be no reward
   friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
 };
 
 struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
 
 TEST_P(FightTest, RecordedResultIsTheOneThatWasShown) {
-  random.seed(4);  // mostly victories
+  random.seed(4);  // with this seed, most battles are won
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);
     const Record before = saved();
@@ -118,7 +119,7 @@ TEST_P(FightTest, RecordedResultIsTheOneThatWasShown) {
   }
 }
 
-// How much a number in the player's record has grown
+// Returns by how much a number in the player's record has grown.
 static std::uint32_t grown(const Record& before, const Record& now, const char* path) {
   const Record::json_pointer place(path);
   return now.value(place, 0u) - before.value(place, 0u);
@@ -133,7 +134,7 @@ const Fight fights[] = {
      "asset_dlg_msgbox_collected_resources"},
     {"ADuel",
      [](LeavingTest& test) {
-       test.user().adjustLeague(0);  // bots are easy for beginners
+       test.user().adjustLeague(0);  // beginners meet weak bots
        test.user().adjustMMR(0);
        test.client->matchmaking.search();
      },
@@ -147,7 +148,7 @@ const Fight fights[] = {
 INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
                          [](const auto& fight) { return std::string(fight.param.name); });
 
-// The phone goes on standby while it shows a battle's result.
+// The phone goes on standby while it shows the result of a battle.
 TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   random.seed(4);
   enterOn("Android");
@@ -175,7 +176,7 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   }
 }
 
-// Because the player hasn't seen its result
+// The attempt is given back, because the player hasn't seen the raid's result.
 TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   enterOn("Android");
   const std::uint32_t attempts = user().raidTrials();
@@ -257,7 +258,7 @@ TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
   client->requests.renew();
   EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
-  user().switchCurrentDeck(2);  // not saved yet
+  user().switchCurrentDeck(2);  // this choice isn't saved yet
   client->requests.renew();
   ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
   EXPECT_EQ(user().currentDeckIndex(), 2u);
@@ -273,8 +274,8 @@ TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// Another device has explored the cell, either while the phone was on standby with its map open, or just
-// before the tap. A boss that only the phone knows would bring no reward.
+// The cell has been explored on another device, either while the phone was on standby with its map open, or
+// just before the tap. A boss that only the phone knows would bring no reward.
 TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   enterOn("Android");
   client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
@@ -305,14 +306,14 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   }
 }
 
-// Otherwise the next player would wait for an opponent who has left.
+// Otherwise the next player in the queue would wait for an opponent who has left.
 TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   enterOn("Linux");
   const std::string seeker = user().qvuid();
   client->matchmaking.search();
   ASSERT_TRUE(until([&] { return client->opponent.running(); }));
   device->client.reset();
-  device->application->network.finish(50);  // as the program does when it ends
+  device->application->network.finish(50);  // the program also sends its last requests when it ends
   leave();
   wait(10);
   EXPECT_FALSE(server->sessions.online(seeker));

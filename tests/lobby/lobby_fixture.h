@@ -34,7 +34,8 @@ struct LobbyFixture : testing::Test {
   std::shared_ptr<runtime::Clock> deviceClock;  // for devices that start later; null: the server's clock
   runtime::Log log;
   std::vector<std::string> serverLog;
-  // Added to the server's rules: the secret with which the social networks of the sample devices sign logins
+  // Additional rules for the server, with the secret that signs the logins of the sample devices' social
+  // networks
   const std::filesystem::path networkSecrets = projectFolder() / "tests/lobby/devices/rules.json";
   std::unique_ptr<server::Rules> rules =
       std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
@@ -42,10 +43,11 @@ struct LobbyFixture : testing::Test {
   const Port port;
   std::unique_ptr<Connection> connection;  // from the devices to the server; null: they connect directly
   std::string newPlayersAre = "new";
-  bool hasDailyBonus = true;    // whether rich players get one; its dialog would cover the views under test
-  std::string language = "en";  // for devices that start later
-  double serverIsSilentUntil = 0;  // milliseconds on the clock; until then requests aren't answered
-  bool checksNextLogin = true;     // at the end, compares each session with what a new login would return
+  // Whether rich players get a daily bonus. Its dialog would cover the views under test.
+  bool hasDailyBonus = true;
+  std::string language = "en";     // for devices that start later
+  double serverIsSilentUntil = 0;  // requests aren't answered before this time on the clock (milliseconds)
+  bool checksNextLogin = true;     // at the test's end, compares the sessions with what new logins return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
   // One device with the lobby that runs on it
@@ -59,7 +61,8 @@ struct LobbyFixture : testing::Test {
   std::vector<std::unique_ptr<Device>> devices;
 
   LobbyFixture() {
-    std::filesystem::remove_all(folder);  // left by a killed run, whose players would be reused
+    // A killed run may have left its folder, whose players must not be used again.
+    std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);
     clock->startedAt = 1.7e12;
     log.sink = [this](const std::string& line) { serverLog.push_back(line); };
@@ -67,7 +70,7 @@ struct LobbyFixture : testing::Test {
   }
   ~LobbyFixture() override {
     if (checksNextLogin && server) {
-      wait(100);  // pending messages arrive
+      wait(100);  // by then, pending messages have arrived
       for (const auto& device : devices) {
         if (device->client && device->isIn()) expectSameLogin(*device->client);
       }
@@ -81,12 +84,12 @@ struct LobbyFixture : testing::Test {
     const auto known = [](GameSession& session) {
       std::ostringstream text;
       report(session, text);
-      // Clients aren't notified when clan members join or leave, and a found chest is only added by its
-      // dialog.
+      // These differences are allowed: clients aren't notified when clan members join or leave, and a found
+      // chest is only added by its dialog.
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
-    // Waits until the client has ended overdue timers, which end a second earlier on the server.
+    // Waits until the client has ended overdue timers. On the server, they end a second earlier.
     for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
@@ -105,7 +108,7 @@ struct LobbyFixture : testing::Test {
                                     .like = newPlayersAre});
   }
 
-  // The signature with which a social network confirms a player's login
+  // Returns the signature with which a social network confirms a player's login.
   std::string proofOf(const std::string& player) const {
     return runtime::signature(player, runtime::toText(rules->of("rules.network_secret")));
   }
@@ -167,7 +170,8 @@ struct LobbyFixture : testing::Test {
   void wait(int turns) {
     for (int i = 0; i < turns; ++i) turn();
   }
-  // The names of the analytics events without a category that a device has reported, in order
+  // Returns the names of the analytics events that a device has reported, in order. Events with a category
+  // are left out.
   std::vector<std::string> reports(const std::string& name) const {
     std::vector<std::string> names;
     std::ifstream stream(folder / name / "reports");
@@ -195,7 +199,7 @@ struct LobbyFixture : testing::Test {
   // Leaves the battle that is shown.
   void retreat(Device& device) {
     const runtime::TextField* yes = nullptr;
-    for (int i = 0; i < 20 && !yes; ++i) {  // the battle has to start first
+    for (int i = 0; i < 20 && !yes; ++i) {  // repeated, because the battle has to start first
       wait(100);
       device.application->stage.key(runtime::keyBack, true);
       wait(100);

@@ -36,7 +36,7 @@ struct PeoplePlay : LobbyFixture {
   void say(Device& device, const std::string& text) {
     device.client->dialogs.get<Dialog_Chat>().lbl_text.setText(text);
     click(device, device.client->dialogs.get<Dialog_Chat>().btn_post);
-    wait(120);  // it is sent after a second
+    wait(120);  // the client sends the message after a second
   }
   bool reads(Device& device, const std::string& text) {
     return findText(device.client->dialogs.get<Dialog_Chat>(), text) != nullptr;
@@ -101,7 +101,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
       << "earlier messages are still shown";
 }
 
-// Each line scrolls the list, which may still be scrolling to the one before.
+// Each new line scrolls the list to it, even if the list is still scrolling to the previous line.
 TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
   Device& anna = enter("anna");
   openChat(anna);
@@ -159,7 +159,7 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
   EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Accepted]"));
-  // The first answer may have been lost, so the repeated request also returns the new total.
+  // A repeated request also returns the new total, because the first answer may have been lost.
   client.requests.modalCommand("mail", "action", {{"id", gift.id}, {"accept", true}},
                                [&](const auto& answer) {
                                  EXPECT_EQ((*answer)["error"], "missing");
@@ -180,7 +180,7 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
 }
 
 TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
-  checksNextLogin = false;  // the test sets their ratings
+  checksNextLogin = false;  // the test changes the players' ratings on the server
   enter("anna");
   Device& ben = enter("ben");
   server::Game& game = server->game();
@@ -197,7 +197,8 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
 }
 
-// The client's clock may be slightly fast, so that the server is still in the old season when asked.
+// The client's clock may be slightly fast. The server is then still in the old season when the client asks
+// for the new one.
 TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   constexpr double december = 1701388800000;
   clock->startedAt += december - 20000 - clock->unixTime();
@@ -212,7 +213,7 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   EXPECT_LT(clock->unixTime(), december + 5000);
 }
 
-// Each phone has a file that names the other player as a friend.
+// Each phone gets its social network's data from a file, which names the other player as a friend.
 TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   const auto file = [](const char* name) {
     std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);

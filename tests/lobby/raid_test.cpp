@@ -24,8 +24,8 @@ TEST_F(RaidTest, RaidUsesTheBestUnitsOfALeague) {
                 return unit->tier == 1 && !unit->fused;
               })));
 
-  // A highly upgraded unit is always chosen. A fused one must also be owned, and its tier allowed in the
-  // league.
+  // A highly upgraded unit is always chosen for a raid. A fused unit must also be owned, and its tier must be
+  // allowed in the league.
   const std::string fused = *std::ranges::find_if(items.cards_by_tier[2].units, [&](const auto& id) {
     return items.find<InventoryUnitCardSKU>(id)->fused;
   });

@@ -1,5 +1,5 @@
-// An answer gets lost, and the player continues. Views must show what the server has stored, and prices must
-// be those that were shown.
+// The answer to a request gets lost, and the player continues. Views must then show what the server has
+// stored, and prices must be those that were shown.
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/local_battles.h"
@@ -34,7 +34,7 @@ struct RenewalTest : ViewsFixture {};
 struct Offer {
   const char* name;
   void (*open)(Client&);
-  const char *button, *next = "";  // the button that confirms, if any
+  const char *button, *next = "";  // `next`: the button that confirms the offer, if any
   friend void PrintTo(const Offer& offer, std::ostream* stream) { *stream << offer.name; }
 };
 const Offer offers[] = {
@@ -118,7 +118,7 @@ TEST_P(OffersTest, OfferAfterALostAnswerMatchesANewLogin) {
   const std::string shown = textOf(top());
   const bool wasHome = isHome();
 
-  // Takes the offer that is shown now.
+  // If the offer is still available, it must cost what the view shows.
   if (find(top(), GetParam().button)) {
     const auto before = balances();
     take();
@@ -130,7 +130,7 @@ TEST_P(OffersTest, OfferAfterALostAnswerMatchesANewLogin) {
     }
   }
 
-  // After the same lost answer, another player must see the same as after a new login.
+  // Another player loses the same answer. The view must then show the same as after a new login.
   enterWithPlenty("vera");
   open();
   lose();
@@ -169,7 +169,8 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
   return name;
 });
 
-// The forge shows an old price, because it doesn't know yet that the card was upgraded.
+// The forge shows an old price, because it doesn't know yet that the card was upgraded by a request whose
+// answer was lost.
 TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
   const auto level = [&] { return saved()["user"]["inv_items"]["items"][card]["L"]; };
@@ -200,8 +201,8 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
             forge.textField("btn_upgrade.lbl_price_value").text());
 }
 
-// The server can't be reached at the first attempt. The second one is only accepted at the price that was
-// shown.
+// The server can't be reached at the first attempt, so the client repeats the upgrade. The second attempt is
+// only accepted at the price that was shown.
 TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
   const std::string player = user().qvuid();
   const Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
@@ -244,7 +245,8 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
-// The treasury shows that something was built, but the repeated tap still means the same upgrade.
+// The answer to an upgrade gets lost. The balance of the treasury shows that something was built, but a
+// repeated tap still means the same upgrade.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   server->game().change([&] {
@@ -268,7 +270,7 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   EXPECT_THAT(textOf(top()), testing::HasSubstr("upgraded 'Altar' to level 2"));
 }
 
-// Rows keep their places, and an open message stays open unless it was deleted.
+// The rows of the mailbox keep their places, and an open message stays open unless it was deleted.
 TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   client->navigator.showMailbox();
   wait(100);
@@ -333,7 +335,7 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   server.reset();
   for (int i = 0; i < 3; ++i) {
-    wait(2000);  // battles take a while
+    wait(2000);  // the time that a battle takes
     client->local_battles.launchPractice();
     wait(10);
     client->battles.end({.victory = true, .was_seen = true});
@@ -352,10 +354,10 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   EXPECT_FALSE(client->frame.modalDialog());
 }
 
-// The parameter is true if the answer is lost, and false if the request is.
+// The parameter tells what is lost: true for the server's answer, false for the client's request.
 struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   bool goesHome = false;  // returns to the home screen when an answer is lost
-  bool breaks = false;    // the connection breaks when the lesson begins
+  bool breaks = false;    // the connection breaks at the beginning of the lesson
 
   void doNextStep() {
     if (client->battles.running()) {
@@ -393,7 +395,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     return all;
   }
-  // Loses the answers to these steps.
+  // Plays a lesson, and loses the answers to the given steps.
   void play(const std::string& lesson, std::multiset<unsigned> steps) {
     leave();
     server.reset();
@@ -437,8 +439,8 @@ TEST_P(LessonsTest, LessonLeadsBackFromTheHomeScreen) {
   for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
 }
 
-// The player's data aren't renewed before the lesson's end, so the server compares each price with the one
-// that was shown.
+// The lesson continues with outdated data, which are only renewed at its end. So the server compares each
+// price with the one that was shown.
 TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
   breaks = true;
   play("tut_complex", {});
@@ -474,7 +476,8 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
   EXPECT_TRUE(isHome()) << "the payment is shown once";
 }
 
-// Its dialog would cover what the lesson points at, and the lesson would block the dialog's buttons.
+// During a lesson, the dialog of a payment would cover what the lesson points at. The lesson would also block
+// the dialog's buttons.
 TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   leave();
   server.reset();

@@ -23,7 +23,7 @@ struct ShopPlay : LobbyFixture {
     return device;
   }
   User& user(Device& device) { return device.client->session->user; }
-  // The player's record on the server
+  // Returns the player's record on the server.
   Record saved() {
     const std::string id = devices.back()->client->session->user.qvuid();
     return (*server->database.find(server::Database::Table::players, id))["user"];
@@ -153,7 +153,7 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   EXPECT_TRUE(waitFor(device, "TEST STORE"));
 }
 
-// The game crashes when the receipt is on the disk, or when the server has booked it.
+// The game crashes when the receipt has been written to the disk, or when the server has booked the payment.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   enter();
   leave();
@@ -189,7 +189,7 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = enter();
   Client& client = *device.client;
-  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only here, not on the server
+  user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
   int left = 0;
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.done([&] { ++left; }));
   wait(100);
@@ -206,7 +206,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   wait(100);
   press(device, "OK");
   wait(200);
-  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // sometimes a trophy chest follows
+  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // a trophy chest may follow
   wait(100);
   press(device, "BACK");
   wait(300);
@@ -232,7 +232,7 @@ TEST_F(ShopPlay, ClosedStoreIsReported) {
   wait(100);
 }
 
-// Videos with a reward, in the bank
+// The bank offers videos with a reward.
 struct VideoPlay : ShopPlay {
   VideoPlay() {
     hasAdverts = true;
@@ -243,7 +243,7 @@ struct VideoPlay : ShopPlay {
     wait(100);
     return device.client->screens.get<Screen_Bank>();
   }
-  // Waits until the video plays.
+  // Starts a video and waits until it plays.
   void begin(Device& device) {
     press(device, device.client->screens.get<Screen_Bank>().btn_rewads.getBounds(nullptr).center());
     ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
@@ -277,7 +277,8 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   wait(2);
   EXPECT_FALSE(bank.btn_rewads.visible) << "no points for videos are left";
 
-  // Other screens offer videos regardless of the points, but the server checks them, too.
+  // Other screens offer videos even if no points are left. The server rejects them, since it checks the
+  // points, too.
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) {
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
@@ -320,7 +321,8 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   press(device, "SUBSCRIBE");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
   wait(100);
-  device.client->frame.leaveScreen();  // the store is slow, and the answer to the purchase gets lost
+  // The player leaves the screen, because the store is slow. Then the answer to the purchase gets lost.
+  device.client->frame.leaveScreen();
   press(device, "BUY");
   const std::string player = user(device).qvuid();
   ASSERT_TRUE(until([&] {
@@ -332,7 +334,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   EXPECT_TRUE(goesOn);
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   wait(100);
-  // Returning to this page sends no request, so other screens can be opened at once.
+  // Returning to the VIP page sends no request, so other screens can be opened at once.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
   EXPECT_FALSE(device.client->frame.locked);

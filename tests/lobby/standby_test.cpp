@@ -1,5 +1,5 @@
-// A phone is on standby in a pocket, and loses its connection for a while. Afterwards it must show current
-// data.
+// A phone is on standby in a pocket, and loses its connection for a while. When it is used again, it must
+// show current data.
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
@@ -15,7 +15,7 @@ namespace {
 using runtime::toUnsigned;
 
 struct StandbyTest : ViewsFixture {
-  // All devices that start later have this latency, in milliseconds.
+  // Gives all devices that start later a connection with this latency, in milliseconds.
   void useSlowConnection(double round_trip) {
     leave();
     connection = std::make_unique<Connection>(port.number);
@@ -31,7 +31,8 @@ struct StandbyTest : ViewsFixture {
     for (const auto& phone : devices) phone->application->stage.setActive(false), phone->isStopped = true;
     tells ? connection->cut() : connection->dropSilently();
     for (double left = seconds, step = 0; left > 0; left -= step) {
-      step = std::min(left, left > 60 ? 5 : 0.1);  // the server ends their sessions meanwhile
+      // Time passes in steps, so that the server can end sessions meanwhile.
+      step = std::min(left, left > 60 ? 5 : 0.1);
       turn(step * 1000);
     }
     for (const auto& phone : devices) phone->isStopped = false, phone->application->stage.setActive(true);
@@ -47,12 +48,14 @@ struct StandbyTest : ViewsFixture {
 
 struct Standby {
   const char* name;
-  double seconds, connection_delay;  // duration of the standby, and from its end until the connection returns
+  // The duration of the standby, and the time from its end until the connection returns.
+  double seconds, connection_delay;
   double round_trip = 300;
-  // From the connection's return until the views are right, including a second for totals that count up
+  // The time from the connection's return until the views are right. It includes a second for totals that
+  // count up.
   double until_right = 6;
-  bool restarts = false;  // the server restarts meanwhile
-  bool tells = true;      // the client notices the lost connection
+  bool restarts = false;  // the server restarts during standby
+  bool tells = true;      // whether the client notices the lost connection
   friend void PrintTo(const Standby& standby, std::ostream* stream) { *stream << standby.name; }
 };
 struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
@@ -116,7 +119,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   }
 }
 
-// It is neither lost nor paid twice.
+// The purchase of the first tap is neither lost nor paid twice.
 TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
@@ -167,7 +170,7 @@ const Standby standbys[] = {{"AMinute", 60, 0},
 INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
-// For three days
+// The phone is only used for a moment each morning, for three days.
 TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
   useSlowConnection(300);
   enter("anna");
@@ -217,9 +220,10 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
       until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
 }
 
-// A subscription continues with the next month. Without one, the client doesn't ask again.
+// A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
+// ask the server again.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
-  client->loop.clock.advance(0.9);  // too little to be corrected
+  client->loop.clock.advance(0.9);  // a small error of the clock, which isn't corrected
   for (const bool is_subscribed : {true, false}) {
     change([&](server::Player& player) {
       const double end = player.now + 3000;
@@ -298,7 +302,7 @@ TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
   EXPECT_FALSE(failureIsShown());
 }
 
-// The session has been running since last week.
+// The session has been running since last week, so it doesn't contain the new event yet.
 TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
@@ -331,7 +335,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
     wait(100);
     return text;
   };
-  // Whether the chat was opened since the start of the game or not
+  // New messages must appear whether or not the chat was opened since the start of the game.
   for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
     sleep(news[0] == 'W' ? 20 : 8 * 3600.);
     say(leader, news);
@@ -350,8 +354,8 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   EXPECT_FALSE(client->session->unread_chat_message) << "there was no new message";
 }
 
-// On the home screen and in a lesson, where nothing else is renewed, whether the client notices the lost
-// connection or not
+// The clock must be right on the home screen and in a lesson, where nothing else is renewed, and whether or
+// not the client notices the lost connection.
 TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
   useSlowConnection(300);
   enter("anna");
@@ -425,8 +429,8 @@ TEST_F(StandbyTest, RenewalWaitsUntilTheFingerIsLifted) {
   EXPECT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
 }
 
-// The player was told that there is no answer, and retries. But the purchase succeeded, as the renewal has
-// shown.
+// The player was told that the server doesn't answer, and taps again. But the first purchase succeeded, as
+// the renewed data show.
 TEST_F(StandbyTest, PurchaseRepeatedAfterARenewalIsPaidOnce) {
   useSlowConnection(100);
   enter("anna");
@@ -476,7 +480,7 @@ TEST_F(StandbyTest, TheFirstTapTakesFewRoundTrips) {
   struct Standby {
     double seconds, round_trips;
   };
-  // First the client reconnects, and after a minute the server also needs a new login.
+  // After 20 s, the client only has to reconnect. After 10 minutes, the server also needs a new login.
   for (const Standby& standby : {Standby{20, 2}, Standby{600, 4}}) {
     wait(1000);
     sleep(standby.seconds);

@@ -88,8 +88,8 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
-// Such as by a double click on the icon, on a phone and a tablet, or in a second window while the first one
-// reconnects
+// Players start the game twice by a double click on its icon, on a phone and a tablet, or in a second window
+// while the first one reconnects.
 TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
   const auto isTold = [](const Device& device) {
     return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
@@ -204,7 +204,8 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   EXPECT_TRUE(first.expired());
 
   changed.reset();
-  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });  // Facebook rejects
+  // Facebook rejects this login.
+  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
   ASSERT_TRUE(until([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
@@ -233,7 +234,7 @@ TEST_F(StartTest, startContinuesWithoutANetworkThatDoesntAnswer) {
 }
 
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
-  Device& phone =  // Google identifies the player, but gives the server no signature.
+  Device& phone =  // Google identifies the player, but returns no signature, so the server rejects the login.
       start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string own = phone.client->session->user.qvuid();

@@ -13,7 +13,7 @@ namespace {
 using runtime::member, runtime::toText;
 
 struct SuspendedDuelsTest : LobbyFixture {
-  static constexpr int enough = 50;  // random taps win at least one of so many duels
+  static constexpr int enough = 50;  // with random taps, at least one of this many duels is won
   runtime::Random random{7};
 
   SuspendedDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
@@ -27,7 +27,7 @@ struct SuspendedDuelsTest : LobbyFixture {
     wait(100);
     return device;
   }
-  void kill(Device& device) { device.isStopped = true; }  // its code no longer runs
+  void kill(Device& device) { device.isStopped = true; }  // the game's code no longer runs
   void sleep(Device& device, double seconds) {
     device.application->stage.setActive(false);
     device.isStopped = true;
@@ -72,12 +72,12 @@ struct SuspendedDuelsTest : LobbyFixture {
   Record saved(Device& device) {
     return *server->database.find(server::Database::Table::players, device.client->session->user.qvuid());
   }
-  // The duel's result in the player's record on the server
+  // Returns the duel's result from the player's record on the server.
   std::string endOf(Device& device) {
     return toText(member(member(saved(device), "duel"), "answer")["result"]);
   }
-  // Matches the recorded results that fit the one that was shown, or "" if none was. The board shows a draw
-  // as a defeat.
+  // Returns a matcher for recorded results that fit the shown one; `seen` is "" if none was shown. The board
+  // shows a draw as a defeat.
   static testing::Matcher<std::string> fits(const std::string& seen) {
     if (seen.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
     if (seen == "VICTORY") return "P1_VICTORY";
@@ -125,7 +125,8 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
   Record last;
   for (const auto& [code, told] : cases) {
     Device* next = nullptr;
-    // Plays another duel if this one had no moves, and so no result, or if the last blow had just ended it.
+    // Plays another duel if this one has no result because it had no moves, or if it had just ended when the
+    // game was killed.
     for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
       Device& phone = enter("phone");
       fight(phone);
@@ -162,7 +163,7 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_TRUE(awaitConflict(phone)) << "a restarted game takes over";
 }
 
-// Even in its first second
+// The raid continues even if the tablet is resumed in the raid's first second.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
@@ -176,7 +177,7 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_TRUE(phone.client->battles.running());
 }
 
-// The phone is put away during a duel.
+// The phone is put away during a duel, which is then suspended.
 TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = enter("tablet");
   sleep(tablet, 60);
@@ -192,7 +193,8 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   ASSERT_TRUE(awaitLobby(phone));
   EXPECT_THAT(endOf(phone), fits(seen));
 
-  // If the game was restarted on the tablet, the phone must not continue a duel that no longer counts.
+  // If the game is restarted on the tablet, the suspended duel no longer counts. The phone must not continue
+  // it.
   fight(phone);
   playHalf(phone);
   sleep(phone, 600);
@@ -202,7 +204,8 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   EXPECT_TRUE(until([&] { return lobbyIsShown(*phone.client); }));
 }
 
-// The server is updated, or loses its power. Duels still end as the player sees them end.
+// The server is restarted after an update, or after a power failure. Duels must still end as the player sees
+// them end.
 struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<const char*> {
   void restart() {
     const auto copyTo = [&](const std::filesystem::path& to, const std::filesystem::path& from) {

@@ -19,7 +19,7 @@ namespace lobby {
 namespace {
 
 struct TutorialTest : LobbyFixture {
-  const bool hasFingers;  // they slip off a control before they tap it, and don't hold still
+  const bool hasFingers;  // fingers slip off a control before they tap it, and don't hold still
   Device& device = start("anna", hasFingers ? "Android" : "Linux");
   Client& client = *device.client;
   runtime::Stage& stage = device.application->stage;
@@ -62,7 +62,8 @@ struct TutorialTest : LobbyFixture {
     pass(1);
     press(onStage(dialog.btn_close));
   }
-  // Pays the prices of server.json, and leaves the missions by retreating, which counts, too.
+  // Plays the long lesson with the prices of server.json. It leaves the lesson's missions by retreating,
+  // which also completes them.
   void playLongLesson() {
     unsigned missions = 0;
     for (int i = 0; i < 600 && client.frame.tutorialRuns(); ++i) {
@@ -95,7 +96,7 @@ void TutorialTest::playFirstDuel() {
   std::set<unsigned> read;
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
     const unsigned step = client.tutorial.steps_done();
-    pass(hasFingers ? 0.6 : 3);  // taps hastily, or reads each tip
+    pass(hasFingers ? 0.6 : 3);  // with fingers the player taps hastily, with a mouse reads each tip
     if (!hasFingers && client.tutorial.steps_done() != step) continue;
     read.insert(step);
     // Step 4 asks for a long press.
@@ -137,7 +138,7 @@ void TutorialTest::learn() {
 // that it doesn't know ends the session.
 struct PlainServerTest : TutorialTest {
   PlainServerTest() {
-    checksNextLogin = false;  // server and lobby time the victory slightly differently
+    checksNextLogin = false;  // server and lobby measure the victory's time slightly differently
     server->sessions.sendAnswer = [](const auto& exchange, const std::string& answer) {
       static const std::vector<std::string> results = runtime::split(
           "__cbid __g_time __m __ph __ct __a rating_gain new_rating ranked new_rating_elo rating_elo_gain "
@@ -151,7 +152,7 @@ struct PlainServerTest : TutorialTest {
         if (!message.contains("data")) continue;
         Record& data = message["data"];
         if (data.value("__error", "") == "unknown_request") data.erase("__noncritical");
-        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // a lesson's reward
+        if (!data.contains("rating_gain")) data.erase("softcurrency_gain");  // removes the reward of a lesson
         for (const Record all = data; const auto& [name, value] : all.items()) {
           if (all.contains("rating_gain") && !runtime::holds(results, name)) data.erase(name);
         }

@@ -8,7 +8,7 @@
 namespace lobby {
 
 struct ViewsFixture : BadConnectionFixture {
-  // All texts of a view, except for remaining times and the victims of raids
+  // Returns all texts of a view, except for remaining times and the victims of raids.
   static std::string textOf(const runtime::Container& view) {
     std::string text;
     for (const auto& child : view.children()) {
@@ -28,7 +28,7 @@ struct ViewsFixture : BadConnectionFixture {
     return dialog ? *dialog : static_cast<const runtime::Container&>(*client->frame.screen());
   }
   bool isHome() const { return &top() == &client->screens.get<Screen_Lobby>(); }
-  // The first control of this name that a tap would reach
+  // Returns the first control of this name that a tap would reach.
   runtime::DisplayObject* find(const runtime::Container& in, const std::string& name) const {
     for (const auto& child : in.children()) {
       const auto* inner = dynamic_cast<const runtime::Container*>(child.get());

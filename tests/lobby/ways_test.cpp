@@ -72,7 +72,8 @@ TEST_F(WaysTest, EachOpeningOfAScreenHasItsOwnWayBack) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
-// Behind BACK, the home screen has a button that speeds up the forge's upgrade for emeralds.
+// When BACK has closed a screen, the same place of the home screen has a button that speeds up the forge's
+// upgrade for emeralds.
 TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   const std::string me = client->session->user.qvuid();
   device->client.reset();
@@ -82,7 +83,7 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   });
   enter();
   runtime::Stage& stage = device->application->stage;
-  const auto tap = [&](runtime::Point place) {  // five times a second
+  const auto tap = [&](runtime::Point place) {  // taps, then waits 0.2 s
     stage.press(place);
     turn();
     stage.release(place);
@@ -117,7 +118,8 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   }
 }
 
-// In the place of FUSE, the new card's button appears, and then one that upgrades the card for coins.
+// After fusing, the place of the FUSE button has the new card's button, and then one that upgrades the card
+// for coins.
 TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
   const std::uint32_t coins = client->session->user.softCurrency(),
@@ -141,7 +143,7 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   client->session->user.adjustSoftCurrency(0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(*shop.booster_for_tutorial);
-  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // leads to the chests of coins
+  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // opens the shop's page that sells coins
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
   changeAccount();
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());

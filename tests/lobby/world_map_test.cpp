@@ -41,7 +41,7 @@ struct WorldMapTest : WithAdverts {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
-  // Stores discovered cells on the server, at the price of a point each.
+  // Stores discovered cells on the server. Each costs an exploration point.
   void sendDiscoveries(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
     std::string queue;
     for (const auto& [place, cell] : cells) {
@@ -112,7 +112,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   touch(north);
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
-  touch(south);  // this cell may contain something
+  touch(south);  // already explored, but it may contain something
   pass(1);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
@@ -160,7 +160,7 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   struct Visit {
     bool reenter;
-    double stay, pause;  // seconds
+    double stay, pause;  // in seconds
   };
   for (const auto& [reenter, stay, pause] :
        std::initializer_list<Visit>{{true, 0.02, 0.51}, {false, 0.73, 0.38}, {true, 0, 0.69}}) {
@@ -215,7 +215,7 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
   touch(north);
   closeFailure();
-  touch(north);  // retries
+  touch(north);  // the player tries again
   serverIsSilentUntil = 0;
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
   closeFinds();
@@ -236,7 +236,7 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
 }
 
 TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
-  checksNextLogin = false;  // the server still has these points
+  checksNextLogin = false;  // the server doesn't know that the points are used up
   enter();
   user().consumeExplorationPoints(user().explorationPoints());
   touch(south);
@@ -252,11 +252,11 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // the next tap waits until the data are renewed, and needn't be repeated
+  client.requests.renew();  // the next tap waits for the renewed data, but needn't be repeated
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
-  // The player wins without a tap, because the board fills up, and a boss so near the castle has less health
-  // than the player.
+  // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
+  // player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
@@ -343,7 +343,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   EXPECT_TRUE(until([&] { return user().hasBonusHP(); }));
 }
 
-// A tier always has the same cards; the rest is random.
+// Bosses of the same tier always have the same cards; the rest is random.
 TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
   const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {
     runtime::PRNG chance(seed);

@@ -14,7 +14,7 @@
 
 namespace lobby {
 
-// A player who can fuse and sacrifice nearly every card
+// Returns the record of a player who can fuse and sacrifice nearly every card.
 static Record masterOf(const AllItemsDatabase& items) {
   Record owned;
   for (std::size_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
@@ -31,7 +31,8 @@ static Record masterOf(const AllItemsDatabase& items) {
             {"inv_items", {{"items", owned}}}}}};
 }
 
-// Lines that the server may log without a fault. All others mean that a client has made an invalid request.
+// Parts of lines that the server may log without a fault. Any other line means that a client has made an
+// invalid request.
 static constexpr std::string_view serverMaySay[] = {"Duel ",
                                                     " asks for support: ",
                                                     "database is locked",
@@ -72,9 +73,9 @@ DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(ha
     settings.merge_patch(Record::parse(shortWar));
     settings["players"]["master"] = masterOf(rules->items);
     settings["rules"]["events"]["secret_chest"]["wait"] = 60;
-    settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // videos for everybody
+    settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0;  // makes videos available to all players
   });
-  clock->startedAt += double(below(7 * 24)) * 3600e3;  // a random hour of the week
+  clock->startedAt += double(below(7 * 24)) * 3600e3;  // the test begins at a random hour of the week
 }
 
 static Record answersOf(const std::string& owner) {
@@ -135,12 +136,13 @@ void DeviceOwner::checkLogs() {
     device->log.clear();
   }
   for (const std::string& line : serverLog) {
-    // After standby, a device may repeat a request whose answer the server has already discarded, or report a
-    // raid that was replaced by one on the other device.
+    // These lines are allowed if the player has two devices. After standby, a device may repeat a request
+    // whose answer the server has already discarded, or report a raid that was replaced by one on the other
+    // device.
     const bool isLate = line.ends_with(": it is over") || line.ends_with(": there is no raid");
     if (habits_.tablets > 0 && isLate) continue;
-    // With outdated data, due to a bad connection or an expulsion, clients may request what isn't possible
-    // any more.
+    // Clients with outdated data may request what isn't possible any more. That happens after a bad
+    // connection, and after an expulsion from the clan.
     if (!lineWasStalled_ && !wasExpelled_ && !isSaid(serverMaySay, line)) {
       throw Fault("the server has logged: " + line);
     }
@@ -151,7 +153,7 @@ void DeviceOwner::checkLogs() {
 // Logging in
 
 void DeviceOwner::setPlayer(const std::string& kind, const std::string& system) {
-  memory_.forgetAll();  // players may have been raided meanwhile
+  memory_.forgetAll();  // other players may have raided this one meanwhile
   kind_ = kind;
   system_ = system;
 }
@@ -185,8 +187,8 @@ void DeviceOwner::logIn(std::string home) {
     openServer();
   }
   take(startGame(home));
-  // Only if no third game runs: of three, the first could win, because it reconnects if the server has ended
-  // its session before notifying it.
+  // A second game is only started if there is no third one. Of three games, the first could win, because it
+  // reconnects if the server has ended its session before notifying it.
   if (devices.size() == 1 && chance(habits_.hurry)) {
     note("a second game starts right away");
     wait(static_cast<int>(below(15)));
@@ -209,15 +211,15 @@ void DeviceOwner::compareWithMemory() {
   };
   std::string lack = missing();
   for (int i = 0; i < 300 && !lack.empty(); ++i)
-    wait(10), lack = missing();  // the device now sends its stored reports
+    wait(10), lack = missing();  // the device may still have to send stored reports
   if (!lack.empty()) throw Fault(lack);
   memory_.forgetAllButMap(playerId());
   const auto late = [this] {
-    double now = 0;  // on the server, in milliseconds
+    double now = 0;  // the player's time on the server, in milliseconds
     server->game().change([&] { now = server->game().player(playerId()).now; });
     return now / 1000 - client().loop.clock.now();
   };
-  constexpr double unnoticed = 3;  // seconds
+  constexpr double unnoticed = 3;  // in seconds
   if (isLineGood() && !until([&] { return std::abs(late()) < unnoticed; }))
     throw Fault("the game's clock is late by " + std::to_string(late()) + " s");
 }
@@ -235,12 +237,12 @@ void DeviceOwner::settle() {
 
 // Leaving
 
-// Requests that seemed to fail may have been carried out. A player who continues gets their results, so wait
-// for them.
+// Waits for the results of requests that seemed to fail. The server may have carried them out, and a player
+// who continues would get their results.
 void DeviceOwner::catchUp() {
   note("--- the server answers again");
   serverIsSilentUntil = 0;
-  for (int i = 0; i < 300; ++i) turn(50);  // the lobby asks for missing purchases for this long
+  for (int i = 0; i < 300; ++i) turn(50);  // the lobby asks for missing purchases for 15 s
   client().requests.giveUp();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = until([&] {
@@ -255,12 +257,12 @@ void DeviceOwner::catchUp() {
 
 void DeviceOwner::logOut() {
   hands_.letGo();
-  for (int i = 0; i < 40; ++i) turn(50);  // an answer may still be on its way
+  for (int i = 0; i < 40; ++i) turn(50);  // by then, the last answers have arrived
   const bool isPatient = habits_.stalls == 0 || chance(0.7);
   if (habits_.stalls > 0 && isPatient) catchUp();
   note("--- the player closes the game");
   const std::shared_ptr<GameSession> session = client().session;
-  constexpr double day = 24 * 3600, soon = 120;  // seconds; quests are paid when a day begins
+  constexpr double day = 24 * 3600, soon = 120;  // in seconds; quests are paid when a day begins
   const double left = session->login->next_day_time - client().loop.clock.now();
   const bool changesDay = left < soon || left > day - soon;
   close(*device_);
@@ -280,12 +282,12 @@ void DeviceOwner::close(Device& device) {
   device.client.reset();
 }
 
-// The system ends the game to free memory. Since none of its code runs then, what its destructor writes and
-// sends is undone.
+// Ends the game as the system does to free memory. None of the game's code runs then, so what its destructor
+// writes and sends is undone.
 void DeviceOwner::kill(Device& device) {
   const std::filesystem::path home = homeOf(*device.application), kept = folder / "kept";
   std::filesystem::copy(home, kept, std::filesystem::copy_options::recursive);
-  // With a preloader, the destructor saves nothing.
+  // The destructor saves nothing while the client has a preloader.
   device.client->preloader = std::make_shared<PreloaderScreen>(device.client->gui);
   device.client.reset();
   std::filesystem::remove_all(home);
@@ -302,13 +304,14 @@ void DeviceOwner::drop(Device& device) {
 
 void DeviceOwner::leaveSuddenly(bool isKnown) {
   const bool isKilled = chance(0.5);
-  if (isKilled) {  // in the background
+  if (isKilled) {  // the system only ends games in the background
     device_->application->stage.setActive(false);
     for (std::size_t i = below(4); i > 0; --i) turn(10);
   }
   note(placeOf(client()) +
        (isKilled ? ": --- the system ends the game" : ": --- the player closes the game"));
-  // While a request is pending, the server may have done more than the client knows.
+  // The holdings aren't certain while a request is pending, since the server may have done more than the
+  // client knows.
   isKnown &= isLineGood() && !client().frame.locked && client().requests.trySettle();
   const std::shared_ptr<GameSession> session = client().session;
   const std::string left = deviceFolder();
@@ -317,7 +320,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   checkLogs();
   while (!devices.empty()) drop(*devices.front());
   lineWasCut_ = lineWasStalled_ = wasExpelled_ = false;
-  logIn(left);  // the same device now sends its stored reports
+  logIn(left);  // on the same device, which then sends its stored reports
 }
 
 // Standby
@@ -367,12 +370,13 @@ void DeviceOwner::keepOneOfTwo() {
   take(*devices.back());
 }
 
-// Of two windows of the same player one always ends: the first, unless it was just about to reconnect.
+// Starts the game twice for the same player. One of both games always ends: the first, unless it was just
+// about to reconnect.
 void DeviceOwner::openTwice() {
   note("--- the player starts the game a second time");
   Device& first = *device_;
   const std::string player = playerId();
-  memory_.forgetAll();  // the current holdings weren't recorded
+  memory_.forgetAll();  // the current holdings aren't recorded, so older ones no longer apply
   logIn();
   checkLogs();
   playerId() == player ? keepOneOfTwo() : drop(first);
@@ -387,7 +391,7 @@ bool DeviceOwner::holdingsAreSettled() {
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
-    until([this] { return client().requests.trySettle(); });  // or reports would be sent much later
+    until([this] { return client().requests.trySettle(); });  // otherwise reports would be sent much later
   note(placeOf(client()) + ": --- the player puts the device away and takes the other one");
   Device& first = *device_;
   const bool isKnown = holdingsAreSettled();
@@ -412,13 +416,13 @@ void DeviceOwner::lookAtOldDevice() {
   note(placeOf(client()) + ": --- the player looks at the other device again");
   wait(500);  // changing the device takes some seconds
   if (!isSame()) return drop(old);
-  // The old device may still have to save the deck.
+  // The holdings aren't certain if the old device still has to save the deck.
   const bool editsDeck = old.client->frame.isOpen(old.client->screens.get<Screen_Deck>());
   if (!fights && !editsDeck && holdingsAreSettled()) memory_.rememberHoldings(*client().session, false);
   wake(old);
   if (!until([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
     throw Fault("the game runs on both devices");
-  if (!isSame()) return drop(old);  // the account was being changed there
+  if (!isSame()) return drop(old);  // the old device was just changing its account
   if (fights && hasSessionConflict(now)) throw Fault("looking at the other device has ended the duel");
   Device& lost = hasSessionConflict(old) ? old : now;
   take(hasSessionConflict(old) ? now : old);

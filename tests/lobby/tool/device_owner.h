@@ -1,5 +1,5 @@
 // A player with a phone or a computer, the game server, and all ways to leave the game and to return. What
-// the game has shown must still be true at the next login.
+// the game has shown must still be true at the player's next login.
 #pragma once
 
 #include <deque>
@@ -14,21 +14,21 @@ namespace lobby {
 struct Habits {
   std::uint32_t seed = 1;
   int presses = 1000;
-  std::size_t steps = 100;  // how many of the last steps a fault's report lists
-  // For each tap, the chance that ...
+  std::size_t steps = 100;  // a fault's report lists this many of the last steps
+  // The chances of events. Unless noted otherwise, each is the chance for one tap.
   double cuts = 0.003;      // the server is stopped for a while
   double stalls = 0;        // the server stops answering, and later answers everything
-  double silence = 9;       // seconds until it answers again
+  double silence = 9;       // after a stall, the seconds until the server answers again
   double hurry = 0.1;       // the player taps twice, or doesn't wait for an answer
   double locks = 0.001;     // another program locks the database
   double closings = 0.003;  // the game is closed at any moment; 20 times as often in battles and lessons
-  double sleeps = 0;        // the device is on standby on the home screen, for minutes or hours
-  double naps = 0;          // the device is on standby at any moment, for seconds or hours
+  double sleeps = 0;        // the device goes on standby on the home screen, for minutes or hours
+  double naps = 0;          // the device goes on standby at any moment, for seconds or hours
   double tablets = 0;       // the player continues on another device, and returns later
   double expulsions = 0.002;
   double swipes = 0;    // on a phone: the player swipes, or rests a thumb on the display
-  double restarts = 0;  // for each tap on a board: the server restarts, which must cost nothing
-  double boards = 0;    // for each battle: it is played to its end. Otherwise its result is made up
+  double restarts = 0;  // for each tap on a board: the server restarts, and the player must lose nothing
+  double boards = 0;    // for each battle: it is played to its end. Otherwise its result is random
   std::function<void(runtime::Application&)> watch = {};  // called with each game that starts
 };
 
@@ -39,12 +39,12 @@ class DeviceOwner : protected LobbyFixture {
   };
   explicit DeviceOwner(Habits habits);
 
-  void createBen();  // a friend of all players, who must have logged in once
+  void createBen();  // creates the player Ben, whom all players have as a friend
 
   // Playing, on the current device
   void setPlayer(const std::string& kind, const std::string& system);
-  void logIn(std::string home = {});  // the device's folder; "": that of the player's first device
-  void logOut();                      // after all reports were sent
+  void logIn(std::string home = {});  // `home`: the device's folder; "" for the player's first device
+  void logOut();                      // closes the game after all reports were sent
   Client& client() { return *device_->client; }
   const Client& client() const { return *device_->client; }
   std::string deviceFolder() const;
@@ -53,23 +53,23 @@ class DeviceOwner : protected LobbyFixture {
   void compareWithMemory();  // throws if the session lacks something that was shown before
   void checkLogs();
 
-  // Leaving the game at any moment. `isKnown` is false if the player's holdings aren't certain, such as after
-  // a battle, whose reward may be pending.
+  // Closes the game at any moment, and starts it again. `isKnown` is false if the player's holdings aren't
+  // certain, such as after a battle, whose reward may be pending.
   void leaveSuddenly(bool isKnown);
   void standBy(double seconds);
   bool holdingsAreSettled();
-  void takeOtherDevice();  // puts the current one on standby
-  void lookAtOldDevice();  // resumes it; it logs in by itself, which ends one of the two sessions
+  void takeOtherDevice();  // puts the current device on standby, and continues on the other one
+  void lookAtOldDevice();  // resumes the other device. It logs in by itself, which ends one of both sessions
   bool hasOtherDevice() const { return asleep_ != nullptr; }
   void openTwice();
 
   // Failures
   void openServer();
-  void restartServer();  // during a battle
-  void catchUp();        // waits for late results
+  void restartServer();  // stops the server for up to 20 s, also during battles
+  void catchUp();        // waits for the results of requests that seemed to fail
   void stallLine();
   bool isLineGood() const { return !lineWasCut_ && !lineWasStalled_ && !wasExpelled_; }
-  int receivedMoves() const { return receivedMoves_; }  // moves of duels that have reached the server
+  int receivedMoves() const { return receivedMoves_; }  // number of moves that the server received in duels
   int turnsRunOut() const { return turnsRunOut_; }
 
   void note(const std::string& what);
@@ -102,7 +102,7 @@ class DeviceOwner : protected LobbyFixture {
   static bool hasSessionConflict(const Device& device);
 
   std::map<const Device*, std::shared_ptr<DeviceClock>> clocks_;
-  Device* asleep_ = nullptr;  // the player's other device
+  Device* asleep_ = nullptr;  // the player's other device, which is on standby; null if there is none
   int receivedMoves_ = 0, turnsRunOut_ = 0;
 };
 

@@ -11,16 +11,16 @@ namespace lobby {
 
 class Hands {
  public:
-  // `turn` lets the given number of milliseconds pass, in which a device draws one frame.
+  // `turn` runs one frame of the devices, which takes the given number of milliseconds.
   Hands(std::mt19937& random, std::function<void(double)> turn) : random_(random), turn_(std::move(turn)) {}
 
-  void take(Client& client, bool is_clumsy);  // uses this client from now on; only fingers can be clumsy
-  double frame() const { return frame_; }     // its duration in milliseconds; some phones are slow
+  void take(Client& client, bool is_clumsy);  // touches this client from now on; a mouse is never clumsy
+  double frame() const { return frame_; }     // duration of a frame in milliseconds; some phones are slow
 
-  void tap(runtime::Point place);  // waits until taps in this place aren't ignored
-  void tapAgain();                 // at once, in the same place
+  void tap(runtime::Point place);  // waits first if the lobby still ignores taps in this place
+  void tapAgain();                 // taps the same place again, without waiting
   void swipe(runtime::Point from);
-  bool restThumb();  // puts a thumb on the display's edge, or lifts it; true if it rests now
+  bool restThumb();  // puts a thumb on the display's edge, or lifts it; returns true if it rests there
   void letGo();      // lifts the resting thumb
 
  private:

@@ -9,7 +9,7 @@ namespace lobby {
 
 using runtime::Record;
 
-// What battles can increase
+// Returns the values that can increase in battles.
 static Record progressOf(GameSession& session) {
   const User& user = session.user;
   Record progress = {{"duels won", user.stats.duel_victories},
@@ -22,7 +22,7 @@ static Record progressOf(GameSession& session) {
   return progress;
 }
 
-// Everything that only the player's own actions change
+// Returns all values that only the player's own actions change.
 static Record holdingsOf(GameSession& session) {
   User& user = session.user;
   Record all = {{"coins", user.softCurrency()},
@@ -57,7 +57,7 @@ static bool holdsAll(const Record& now, const Record& before) {
   });
 }
 
-// The deck is only saved when its screen is left.
+// Removes the deck from the holdings, since it is only saved when the player leaves its screen.
 static void forgetDeck(Record& holdings) {
   for (const char* key : {"deck", "cards in it"}) holdings.erase(key);
 }

@@ -1,4 +1,4 @@
-// What the game has shown to each player. However it was left, the next login must contain it.
+// What the game has shown to each player. The next login must contain it, however the player left the game.
 #pragma once
 
 #include <map>
@@ -13,17 +13,19 @@ namespace lobby {
 
 class Memory {
  public:
-  // What the player owns when the game ends. `all` is false if answers were pending: then something may still
-  // be added, but nothing may be missing.
+  // Remembers what the player owns when the game ends. `all` is false if answers were pending: then something
+  // may be added until the next login, but nothing may be missing.
   void rememberHoldings(GameSession& session, bool all);
-  void sawResult(GameSession& session, bool was_duel, bool was_won);  // once a battle's last box shows it
+  // Called when a battle's last box shows the result.
+  void sawResult(GameSession& session, bool was_duel, bool was_won);
   void sawMap(const std::string& player, Places explored);
 
-  // For players who may have been raided, or whose last tap has an unknown result
+  // Forgets a player who may have been raided since, or whose last tap has an unknown result.
   void forget(const std::string& player) { players_.erase(player); }
   void forgetAll() { players_.clear(); }
 
-  // What the current session lacks; "" if nothing. `record` is the player's record on the server.
+  // Returns what the current session lacks, or "" if it lacks nothing. `record` is the player's record on the
+  // server.
   std::string missing(GameSession& session, const runtime::Record& record) const;
   void forgetAllButMap(const std::string& player);
 

@@ -43,23 +43,23 @@ void RandomPlayer::visit() {
   }
   if (chance(0.5)) goHome();
   logOut();
-  logIn();  // compares the session with what was shown before
+  logIn();  // logging in compares the session with what was shown before
   logOut();
 }
 
 void RandomPlayer::playOn() {
-  // Once an account is played, its remembered holdings no longer apply. This is repeated because the account
-  // may have been changed.
+  // What was remembered of an account no longer applies once it is played. This is repeated, because the
+  // player may have changed the account.
   memory_.forgetAllButMap(playerId());
   if (chance(habits_.cuts)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
   if (chance(habits_.expulsions)) expel();
   const bool fights = client().battles.running();
-  // Only if the server wasn't restarted: otherwise the first game could reconnect after the second, which
-  // would then end.
+  // The game is only opened twice if the server wasn't restarted. Otherwise the first game could reconnect
+  // after the second one, which would then end.
   if (isLineGood() && !hasOtherDevice() && chance(0.002)) {
-    settle();  // a change of the account may be running
+    settle();  // waits for a change of the account that may be running
     if (!client().battles.running()) openTwice();
     return;
   }
@@ -76,7 +76,8 @@ void RandomPlayer::playOn() {
   act();
   if (auto places = exploredOnMap(client())) memory_.sawMap(playerId(), std::move(*places));
   if (randomlyCloses()) {
-    // So that the game is also closed during animations, loading and requests
+    // Closes the game after a random time, which may be during an animation, while loading or during a
+    // request.
     for (std::size_t i = below(60); i > 0; --i) turn(10);
     return leaveSuddenly(!client().battles.running());
   }
@@ -164,7 +165,7 @@ void RandomPlayer::act() {
 void RandomPlayer::press(const Control& control) {
   note(placeOf(client()) + ": " + control.name);
   ++tapCounts_[control.place];
-  // The expelled member may be another account of the same player.
+  // The expelled clan member may be a different account of the same player.
   if (control.name.starts_with("btn_clan_kick")) memory_.forgetAll();
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
@@ -179,12 +180,12 @@ void RandomPlayer::moveMouse() {
   turn();
 }
 
-// Swipes must not trigger anything.
+// Swipes over the display, which must not trigger anything.
 void RandomPlayer::swipe() {
   if (system_ != "Android") return;
   settle();
   if (client().battles.running() || !client().requests.trySettle())
-    return;  // late results open boxes by themselves
+    return;  // the results of pending requests could open boxes
   if (chance(0.2)) {
     note(hands_.restThumb() ? "a thumb is put on the edge" : "the thumb is lifted");
     return;
@@ -194,13 +195,13 @@ void RandomPlayer::swipe() {
   const Control from = isOnControl ? all[below(all.size())] : Control{anywhere(), "somewhere", ""};
   const std::string place = placeOf(client());
   const bool rested = client().frame.isIdle();
-  // If this is false, the view may change by itself: a battle's result may appear, or an outdated view close.
+  // False if the view may change by itself, because a battle's result may appear, or an outdated view close.
   const bool isSettled = client().requests.trySettle() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
   if (rested && client().battles.running()) throw Fault("a swipe has begun a battle");
-  const bool isGreeted = placeOf(client()).ends_with("asset_dlg_daily_bonus");  // a new day opens it
+  const bool isGreeted = placeOf(client()).ends_with("asset_dlg_daily_bonus");  // opens itself on a new day
   if (isSettled && !isGreeted && place != placeOf(client())) {
     throw Fault("a swipe leads from " + place + " to " + placeOf(client()));
   }
@@ -270,14 +271,14 @@ static constexpr std::string_view bestResult = "victory";
 void RandomPlayer::seekBattle() {
   static constexpr const char* ways[] = {"a duel", "raids", "the world map", "practice"};
   const std::size_t way = below(std::size(ways));
-  goHome();  // leaving the deck saves it
+  goHome();  // leaving the deck's screen saves the deck
   if (client().frame.tutorialRuns()) return;
   note(std::string("--- the player looks for ") + ways[way]);
   if (way == 0) {
     client().matchmaking.search();
     settle();
     for (const Control& control : controlsOf(client())) {
-      if (control.name.starts_with("btn_no")) press(control);  // plays without golden cards
+      if (control.name.starts_with("btn_no")) press(control);  // starts without golden cards
     }
     until([this] { return client().battles.running(); });
   }
@@ -300,7 +301,7 @@ void RandomPlayer::fight() {
 // Taps at random on the player's cards and the board until a box shows the result.
 void RandomPlayer::playBoard() {
   note("--- the player fights");
-  constexpr int longest = 6000;  // taps
+  constexpr int longest = 6000;  // number of taps
   runtime::Stage& stage = device_->application->stage;
   const auto [width, height] = std::pair(stage.stageWidth(), stage.stageHeight());
   runtime::Random chances;
@@ -320,7 +321,7 @@ void RandomPlayer::playBoard() {
   }
   if (client().battles.running() && result.empty()) endBattle();
   if (result.empty() || !client().battles.running()) {
-    if (was_restarted) catchUp();  // otherwise this duel still runs in the next battle
+    if (was_restarted) catchUp();  // otherwise this duel would still be running in the next battle
     return settle();
   }
   note("--- the board shows " + result);
@@ -337,8 +338,9 @@ void RandomPlayer::playBoard() {
   compareWithMemory();
 }
 
-// A bot thinks for at most a third of a turn. If it makes no move for longer, it is the player's turn, and
-// the board sends nothing until the player moves or the time runs out.
+// Swipes over the board in the player's turn, which must not play a card. A bot thinks for at most a third of
+// a turn, so if it makes no move for longer, it is the player's turn. The board then sends nothing until the
+// player moves or the time runs out.
 void RandomPlayer::swipeOverBoard() {
   const auto wait = [this](int seconds) {
     for (int i = 0; i < seconds * 10; ++i) turn(100);
@@ -355,7 +357,7 @@ void RandomPlayer::swipeOverBoard() {
 
 void RandomPlayer::endBattle() {
   for (int i = 0; i < 64 && client().battles.running(); ++i)
-    turn(250);  // the server rejects battles that are too short
+    turn(250);  // waits, because the server rejects battles that are too short
   if (!client().battles.running()) return;
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
@@ -365,7 +367,7 @@ void RandomPlayer::endBattle() {
                                                      {"progress", below(20)}}),
                       .was_seen = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
-  for (int i = 0; i < 20; ++i) turn(1000);  // no victory takes less
+  for (int i = 0; i < 20; ++i) turn(1000);  // the server rejects faster victories
   if (!client().battles.running()) return;
   client().battles.end(end);
 }
@@ -383,12 +385,12 @@ double RandomPlayer::randomPause() {
   return kinds[below(std::size(kinds))];
 }
 
-// After standby, the home screen must show the same as after a new login.
+// Puts the device on standby on the home screen. Afterwards it must show the same as after a new login.
 void RandomPlayer::sleepAtHome() {
   goHome();
   standBy(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
   runtime::Stage& stage = device_->application->stage;
-  const auto lookOn = [this] {  // clients request the new day's data after a random delay
+  const auto lookOn = [this] {  // waits, because clients request a new day's data after a random delay
     for (int i = 0; i < 700; ++i) turn(100);
   };
   lookOn();
@@ -406,8 +408,8 @@ void RandomPlayer::sleepAtHome() {
   }
 }
 
-// Whether the home screen will be the same after a new login: no day, event or upgrade is about to end, and
-// no lesson runs, which would have its own icons.
+// Returns whether the home screen will be the same after a new login: no day, event or upgrade may be about
+// to end, and no lesson may run, since it would have its own icons.
 bool RandomPlayer::homeStays() const {
   const Client& client = this->client();
   const double soon = client.loop.clock.now() + 120, day_end = client.session->login->next_day_time;
@@ -449,7 +451,7 @@ void RandomPlayer::lockDatabase() {
   note("--- the database is unlocked");
 }
 
-// The player is expelled while disconnected for a moment.
+// Expels the player from the clan while the connection is interrupted for a moment.
 void RandomPlayer::expel() {
   const std::string player = playerId();
   const auto change = [&](const std::function<void(server::Player&, const server::Clan&)>& call) {

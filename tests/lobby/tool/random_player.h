@@ -1,5 +1,5 @@
-// Taps all controls that respond, in random order: in whole lobbies with their game server, as players of all
-// kinds, with changes of the account and broken connections.
+// A simulated player who taps all responding controls of the lobby in random order. It plays with a game
+// server, as players of all kinds, changes accounts, and loses the connection.
 #pragma once
 
 #include "device_owner.h"
@@ -15,11 +15,11 @@ class RandomPlayer : private DeviceOwner {
   // Returns the fault with the taps that led to it; "" if there was none.
   std::string play();
   int pressed() const { return pressed_; }
-  // By the control's place
+  // How often each control was tapped, by the control's place.
   const std::map<std::string, int>& tapCounts() const { return tapCounts_; }
 
  private:
-  void visit();  // from the start of a game to its end
+  void visit();  // plays from a login to the end of the game
   void playOn();
   void goHome();
 
@@ -40,7 +40,7 @@ class RandomPlayer : private DeviceOwner {
 
   // Interruptions
   bool randomlyCloses();
-  double randomPause();  // seconds
+  double randomPause();  // returns a random duration of standby, in seconds
   void sleepAtHome();
   bool homeStays() const;
   void cutLine();

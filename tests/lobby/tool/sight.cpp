@@ -49,7 +49,7 @@ std::vector<Control> controlsOf(Client& client, std::size_t most) {
       found.push_back({middle, name, place});
     }
   };
-  // While a request is pending, or its failure is shown, only that dialog responds.
+  // While a request is pending, or a notice shows its failure, only this dialog responds.
   const gui::Symbol& waiting = client.dialogs.get<Dialog_Process>();
   client.gui.displayList.has(waiting) ? collect(waiting) : collect(stage);
   std::erase_if(found, [](const Control& control) { return control.name.starts_with("btn_goto_community"); });

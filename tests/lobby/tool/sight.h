@@ -12,7 +12,7 @@ namespace lobby {
 
 class WorldMap;
 
-std::string placeOf(Client& client);  // the screen and the dialogs above it
+std::string placeOf(Client& client);  // names the screen and the dialogs above it
 
 struct Control {
   runtime::Point middle;
@@ -20,13 +20,14 @@ struct Control {
 };
 std::vector<Control> controlsOf(Client& client, std::size_t most = 1000);  // controls that a tap would reach
 
-// All texts and controls of the home screen, except for remaining times and the prices for skipping them
+// Returns all texts and controls of the home screen, except for remaining times and the prices for skipping
+// them.
 std::string homeText(Client& client);
 
-// The result in a battle's last box: "victory", "defeat" or "draw"; "" while the battle runs
+// Returns the result in a battle's last box: "victory", "defeat" or "draw"; "" while the battle runs.
 std::string resultOnBoard(const Client& client);
 
-// The places that were explored; not set if no world map is open
+// Returns the places that were explored; not set if no world map is open.
 using Places = std::set<std::uint32_t>;
 std::optional<Places> exploredOnMap(Client& client);
 
