@@ -56,7 +56,7 @@ std::string svg(const std::string& content) {
   return "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 8 4'>" + content + "</svg>";
 }
 
-TEST_F(Bake, aClipInTheManifestListsAllItsFrames) {
+TEST_F(Bake, aClipInTheManifestExpandsToItsFrames) {
   const auto pictures =
       readManifest(write("manifest", "[effects/1x]\n90x80 painted,added ball[0001..0007/3] fire\n"));
   ASSERT_EQ(pictures.size(), 4u);

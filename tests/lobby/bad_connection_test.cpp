@@ -209,7 +209,7 @@ TEST_F(ClosedRunTest, FinishedRunIsRewardedIfItsEndIsReportedLate) {
   EXPECT_FALSE(saved().contains("dungeon"));
 }
 
-TEST_F(ClosedRunTest, RepeatedRunSurvivesALostAnswer) {
+TEST_F(ClosedRunTest, InterruptedRunStaysFreeIfTheServerDoesNotAnswer) {
   enterDungeon();
   EXPECT_TRUE(restartShowsOffer());
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -224,7 +224,7 @@ TEST_F(ClosedRunTest, RepeatedRunSurvivesALostAnswer) {
 }
 
 // The run that can be repeated was started on another device.
-TEST_F(ClosedRunTest, RunIsOnlyFreeOnItsOwnDevice) {
+TEST_F(ClosedRunTest, InterruptedRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   enterDungeon();
   const std::string player = user().qvuid();
   leave();
@@ -358,7 +358,7 @@ TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDiskIsFull) {
   EXPECT_THAT(serverLog, testing::Contains(testing::HasSubstr("disk")));
 }
 
-TEST_F(BadConnectionTest, ProgressMadeDuringARenewalIsKept) {
+TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   leave();
   server.reset();
   newPlayersAre = "new";

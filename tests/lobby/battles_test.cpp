@@ -101,7 +101,7 @@ TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
 
 // If the search finds nobody, a bot takes over after 22 seconds at most, even if the server was unavailable
 // at that moment.
-TEST_F(BattlesTest, duelBeginsAfterALongSearch) {
+TEST_F(BattlesTest, duelAgainstABotBeginsIfNoOpponentIsFound) {
   client.matchmaking.search();
   wait(100);
   server.reset();
@@ -143,7 +143,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
 }
 
 // The game pauses for two phone calls, one in each side's turn, and loses its connection in a long tunnel.
-TEST_F(BattlesTest, duelAgainstABotWaitsForThePlayer) {
+TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   constexpr double longPause = 300e3;  // in milliseconds
   runtime::Random random;
   random.seed(7);
@@ -338,7 +338,7 @@ struct DuelsTest : BattlesTest {
 };
 
 // Some answers are lost: the confirmation that both players have loaded the duel, and those to some moves.
-TEST_F(DuelsTest, duelEndsTheSameForBothPlayers) {
+TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
   server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
     const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
     lost += isLost;
@@ -711,7 +711,7 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   }
 }
 
-TEST_F(LobbyFixture, dungeonRunIsPaidAndUsesTheElementOfTheClan) {
+TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
   newPlayersAre = "rich";
   server.reset();
   startServer();

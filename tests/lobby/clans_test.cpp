@@ -72,7 +72,7 @@ TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
             coins);
 }
 
-TEST_F(ClansTest, MembersBuildTogether) {
+TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   createClan();
   join();
   go(otto, "TREASURY");

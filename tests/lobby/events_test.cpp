@@ -241,7 +241,7 @@ TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   EXPECT_TRUE(screen.attemptBlocked());
 }
 
-TEST_F(EventsTest, theLastShardBringsTheCardItself) {
+TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
   checksNextLogin = false;  // the server doesn't know of these shards
   startEvent("WARLOCK");
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
@@ -254,7 +254,7 @@ TEST_F(EventsTest, theLastShardBringsTheCardItself) {
   EXPECT_TRUE(client().frame.isOpen(client().dialogs.get<Dialog_CardInfo>()));
 }
 
-TEST_F(EventsTest, theSecretChestOpensWhenItsTimeHasCome) {
+TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {
   startEvent("PAUSE");
   Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();

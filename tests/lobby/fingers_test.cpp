@@ -129,7 +129,7 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
 }
 
 // On the home screen, BACK ends the game, except right after another BACK.
-TEST_F(FingersTest, OneBackGestureTooManyLeavesTheGameOpen) {
+TEST_F(FingersTest, BackDoesNotEndTheGameRightAfterAnotherBack) {
   // Returns whether BACK ends the game with exit code 0. If it doesn't, the next frame ends it with another
   // code.
   const auto endsTheGame = [&] {

@@ -293,7 +293,7 @@ TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
 
-TEST_F(FrameTest, EarnedAchievementsPayOnce) {
+TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   server.reset();
   newPlayersAre = "rich";
   startServer();
@@ -321,7 +321,7 @@ TEST_F(FrameTest, EarnedAchievementsPayOnce) {
   EXPECT_EQ(rewards(), "--- 15 --- ");
 }
 
-TEST_F(FrameTest, NewAchievementsOnlyRefillTheirOpenList) {
+TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   enter("Android");
   const auto earn = [&](std::uint32_t achievements) {
     client->session->latest_server_achmask = achievements;
@@ -394,7 +394,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   EXPECT_EQ(client->frame.modalDialog(), &box);
 }
 
-TEST_F(FrameTest, InvalidPushesChangeNothing) {
+TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
   enter();
   const User& user = client->session->user;
   const std::uint32_t coins = user.softCurrency();

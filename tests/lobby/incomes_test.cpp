@@ -89,7 +89,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   std::uint32_t coins() { return client->session->user.softCurrency(); }
 };
 
-TEST_P(IncomesTest, CoinsMatchWhatWasPromised) {
+TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
   std::uint32_t before = coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);

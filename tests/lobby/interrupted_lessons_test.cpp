@@ -146,7 +146,7 @@ TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
   EXPECT_EQ(user().softCurrency(), coins + 90);
 }
 
-TEST_F(EndedLessonsTest, TheFirstDuelsRewardLeadsToTheLongLesson) {
+TEST_F(EndedLessonsTest, TheLongLessonStartsAfterTheFirstDuelsReward) {
   for (const bool isHeard : {true, false}) {
     enter(isHeard ? "heard" : "unheard");
     ASSERT_EQ(client->frame.tutorial, "tut_fd");

@@ -433,7 +433,7 @@ TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
   EXPECT_EQ(user().softCurrency(), coins) << "each item was paid once";
 }
 
-TEST_P(LessonsTest, LessonLeadsBackFromTheHomeScreen) {
+TEST_P(LessonsTest, LessonContinuesFromTheHomeScreenAfterALostMessage) {
   goesHome = true;
   play("tut_goldmine", {5});
   for (unsigned step : {11, 27, 41}) play("tut_complex", {step});

@@ -171,7 +171,7 @@ INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
 // The phone is only used for a moment each morning, for three days.
-TEST_F(StandbyTest, EachMorningBringsItsBonusOnce) {
+TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useSlowConnection(300);
   enter("anna");
   const std::uint32_t before = toUnsigned(runtime::member(saved(), "bonuses"));
@@ -466,7 +466,7 @@ TEST_F(StandbyTest, RenewalReusesTheListOfPrices) {
 }
 
 // On a slow connection, players notice each round trip.
-TEST_F(StandbyTest, TheFirstTapTakesFewRoundTrips) {
+TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
   useSlowConnection(800);
   const auto roundTrips = [this] {
     const double pressed = clock->milliseconds();

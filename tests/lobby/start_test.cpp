@@ -211,7 +211,7 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
-TEST_F(StartTest, startContinuesWithoutANetworkThatDoesntAnswer) {
+TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   Device& phone = start("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   const std::string player = phone.client->session->user.qvuid();

@@ -56,7 +56,7 @@ struct WaysTest : LobbyFixture {
   Screen* screen() const { return client->frame.screen(); }
 };
 
-TEST_F(WaysTest, EachOpeningOfAScreenHasItsOwnWayBack) {
+TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showBank(note("bank"), {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, note("shop"));

@@ -161,7 +161,7 @@ TEST_F(Player, changesOfABalanceCountAsEarnedOrSpent) {
   EXPECT_THAT(news.heard, ElementsAre("league 2", "rating 1200 in 2"));
 }
 
-TEST_F(Player, rankAndVipRaiseGains) {
+TEST_F(Player, rankAndVipIncreaseGains) {
   session.server_vars.military_rank_softcurrency_mod[2] = 10;
   login({{"inv_items", {{"items", {{"mrank", {{"N", 2}}}}}}}});
   EXPECT_EQ(user->modifySoftCurrencyGain(101), 111);
@@ -248,7 +248,7 @@ TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
   EXPECT_FALSE(user->canParticipateInEvent("ELVES"));
 }
 
-TEST_F(Player, shardsBecomeACard) {
+TEST_F(Player, enoughShardsUnlockTheirCard) {
   session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED = 10;
   login(Record::object());
   EXPECT_EQ(user->appendConquestCardShards("c_red_scorpio", 8)->amount, 8u);
