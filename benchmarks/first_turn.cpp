@@ -21,7 +21,7 @@
 
 static double textureBytes = 0;
 
-// Replaces the driver's function and calls it, to count the memory.
+// Replaces the driver's function to count the texture memory, and calls the original.
 extern "C" void glTexImage2D(GLenum target, GLint level, GLint inside, GLsizei width, GLsizei height,
                              GLint border, GLenum format, GLenum type, const void* pixels) {
   static auto* const real = reinterpret_cast<decltype(&glTexImage2D)>(dlsym(RTLD_NEXT, "glTexImage2D"));

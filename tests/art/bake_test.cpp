@@ -41,7 +41,7 @@ class Bake : public testing::Test {
   const fs::path folder = fs::temp_directory_path() / ("bake" + std::to_string(getpid()));
 };
 
-// The message of the error that an action throws.
+// Returns the message of the error that an action throws.
 template <typename Action>
 std::string faultsOf(Action action) {
   try {

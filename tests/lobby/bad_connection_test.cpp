@@ -99,7 +99,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
   ask("time.sync", Record::object());
   ASSERT_TRUE(until([&] { return !answers.empty(); }));
-  user().adjustHardCurrency(0);  // the run is already paid, so it needs no emeralds
+  user().adjustHardCurrency(0);  // no emeralds are left, but the run is already paid
   client->navigator.showGameModeSelection();
   const runtime::TextField& shown =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");

@@ -123,7 +123,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
-// A connection breaks, for example, when a phone leaves the range of its Wi-Fi. The players still meet
+// One player's connection breaks, as when a phone leaves the range of its Wi-Fi. The players still meet
 // without a delay.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   Device& other = start("boris");
@@ -802,7 +802,7 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
 
 // The player must get back to the lobby, whatever prevents the battle.
 TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
-  play(BattleKind::BOSSDUEL);  // it needs a board, which `play` doesn't choose
+  play(BattleKind::BOSSDUEL);  // a boss duel needs a board, which `play` doesn't choose
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
   EXPECT_FALSE(ends[0].was_seen);

@@ -45,7 +45,7 @@ struct LeavingTest : BadConnectionFixture {
     ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
     turn();
   }
-  void touch(core::OffsetCoord cell) {  // the castle must be in the middle of the display
+  void touch(core::OffsetCoord cell) {  // taps a cell; the castle must be in the middle of the display
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());

@@ -31,7 +31,7 @@ struct LobbyFixture : testing::Test {
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  std::shared_ptr<runtime::Clock> deviceClock;  // for devices that start later; null: the server's clock
+  std::shared_ptr<runtime::Clock> deviceClock;  // for later devices; null if they use the server's clock
   runtime::Log log;
   std::vector<std::string> serverLog;
   // Additional rules for the server, with the secret that signs the logins of the sample devices' social
@@ -41,7 +41,7 @@ struct LobbyFixture : testing::Test {
       std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
   std::unique_ptr<server::GameServer> server;
   const Port port;
-  std::unique_ptr<Connection> connection;  // from the devices to the server; null: they connect directly
+  std::unique_ptr<Connection> connection;  // null if the devices connect to the server directly
   std::string newPlayersAre = "new";
   // Whether rich players get a daily bonus. Its dialog would cover the views under test.
   bool hasDailyBonus = true;
@@ -113,7 +113,7 @@ struct LobbyFixture : testing::Test {
     return runtime::signature(player, runtime::toText(rules->of("rules.network_secret")));
   }
 
-  // `change` edits a copy of the server's files.
+  // Restarts the server with other settings: `change` edits a copy of its files.
   void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
     server.reset();
     const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";

@@ -234,7 +234,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   press(anna, "SELECT");
   wait(150);
   EXPECT_EQ(client.session->user.referrer, "1002");
-  press(anna, "TAKE");  // players like "rich" start with two referrals
+  press(anna, "TAKE");  // the reward is available, since players like "rich" start with two referrals
   wait(150);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));

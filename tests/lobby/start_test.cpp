@@ -151,7 +151,7 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
       EXPECT_TRUE(until([&] { return anna.application->isReady; }));
     }
     EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
-    devices.clear();  // the player may also give up
+    devices.clear();  // the player may also close the game instead of trying again
   }
 }
 

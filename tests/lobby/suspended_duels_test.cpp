@@ -16,7 +16,7 @@ struct SuspendedDuelsTest : LobbyFixture {
   static constexpr int enough = 50;  // with random taps, at least one of this many duels is won
   runtime::Random random{7};
 
-  SuspendedDuelsTest() { checksNextLogin = false; }  // killed games miss later changes
+  SuspendedDuelsTest() { checksNextLogin = false; }  // killed games have outdated data
 
   // Starts the game on one of Anna's devices, which all use the same account.
   Device& enter(const std::string& name) {

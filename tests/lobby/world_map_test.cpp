@@ -76,7 +76,7 @@ struct WorldMapTest : WithAdverts {
       pass(1);
     }
   }
-  void touch(OffsetCoord cell) {  // the castle must be in the middle of the display
+  void touch(OffsetCoord cell) {  // taps a cell; the castle must be in the middle of the display
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
     click(middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device.application).scale());

@@ -134,8 +134,8 @@ TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
   const InventoryItem* shards = session.user.inventoryGenericItem("shrd_gryphon");
   EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
 
-  // All fields of LoginData. A new field doesn't compile until it is listed here, and then needs a value in
-  // the sample.
+  // All fields of LoginData. If a new field isn't listed here, the test doesn't compile. The field also needs
+  // a value in the sample record.
 #define FIELDS                                                                                             \
   SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
       last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \

@@ -82,7 +82,7 @@ TEST_F(ShopViews, BankShowsOnlyPackagesThatAreSold) {
   products[0].title = "150 green emeralds";
   products[0].base_amount = 130;
   products[0].bonus_amount = 20;
-  products[1].bonus_amount = 20;  // without a base amount
+  products[1].bonus_amount = 20;  // the base amount is missing, so no discount can be shown
   lobby.session.server_vars.lootbox_mapping = {2};
   bank.fillup(lobby.session, products, {}, {});
   EXPECT_EQ(bank.textField("wg_slot1.lbl_currency").text(), "150\ngreen");

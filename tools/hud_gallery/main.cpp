@@ -221,8 +221,8 @@ void useSampleReplay(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-// A room of the dungeon as the hero enters it. If the scene has a name of its own, the window with the boss's
-// card stays open.
+// Shows a room of the dungeon as the hero enters it. If `name` is set, the window with the boss's card stays
+// open.
 Exhibit roomExhibit(const std::string& map, const char* name = nullptr) {
   const auto prepare = [map](bridge::Session& session) {
     constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},

@@ -63,7 +63,7 @@ static void showVideos(SampleLobby& lobby, const char* view, std::initializer_li
 static const char* const sampleWar =
     "WWWWWWWWWWWWWWW@41000@20744@DRAGON WARRIORS@39500@4291@grass@12@1700000000";
 
-// Five fighters on each side, in the middle of their war or at its end
+// Returns a clan war with five fighters on each side, in the middle of the war or at its end.
 static ClanWar clanWar(bool finished) {
   using runtime::Record;
   static constexpr const char* names[] = {"Wolfgangus Montgomery", SampleLobby::longName, "Finn", "Vera",
