@@ -32,9 +32,8 @@ class FMath {
   static runtime::Rgb RGB2HEX(double r, double g, double b);    // fractions are truncated
   static int Dist(double x1, double y1, double x2, double y2);  // truncated to an integer
 
-  // Conversion of coordinates to a grid, where halves are rounded up, and to the isometric view. The last
-  // value of a Space is the height.
-  using Space = std::array<double, 3>;
+  using Space = std::array<double, 3>;  // x, y and height
+  // Conversion of coordinates to a grid, where halves are rounded up, and to the isometric view
   static double RoundTo(double value, double step);
   static runtime::Point Snap2Grid(double x, double y, double snapSizeX = 1, double snapSizeY = 1);
   static Space Snap2Iso(double x, double y, double z, double size);

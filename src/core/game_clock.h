@@ -19,8 +19,8 @@ class GameClock {
   double elapsed(double start) const;  // seconds since `start`; never below 0
   bool exceeded(double start, double duration) const { return now_ - start >= duration; }
 
-  // These return a function. Its value moves from `start` to `end` within `duration` seconds from now.
   using Motion = std::function<double()>;
+  // These return a function. Its value moves from `start` to `end` within `duration` seconds from now.
   Motion linearMotion(double start, double end, double duration) const;
   Motion coslerpMotion(double start, double end, double duration) const;
   Motion scurveMotion(double start, double end, double duration) const;

@@ -34,9 +34,9 @@ class ImageLoaderWidget : public runtime::Container {
   ImageLoaderWidget(runtime::Application& application, std::shared_ptr<RemotePicture> picture,
                     runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
 
+  using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   // `onLoad` calls back with the picture, or with null if it can't be loaded. If the load has already ended,
   // it calls back immediately and returns true.
-  using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   bool onLoad(LoadCallback callback);
   bool ended() const { return picture_ && picture_->ended(); }
 

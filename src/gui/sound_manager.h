@@ -35,10 +35,10 @@ class SoundManager {
   explicit SoundManager(runtime::Application& application);
   ~SoundManager() { Reset(true, true); }
 
-  // `Play` and `PlayMusic` return null if there is no such sound, or if too many are playing. A sound can't
-  // be played as an effect and as music at the same time.
   using Channel = std::shared_ptr<ActiveSound>;
   static constexpr int endless = std::numeric_limits<int>::max();
+  // `Play` and `PlayMusic` return null if there is no such sound, or if too many are playing. A sound can't
+  // be played as an effect and as music at the same time.
   Channel Play(const runtime::SoundPtr& sound, const SoundOptions& options = {});
   Channel Play(const std::string& name, const SoundOptions& options = {}) {
     return Play(find(name), options);

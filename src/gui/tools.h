@@ -51,10 +51,10 @@ runtime::PicturePtr Bake(runtime::Application& application, const runtime::Displ
                          int height);
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const runtime::DisplayObject& object);
 
-// These apply a filter once and return the result as a picture, so that the filter isn't computed in each
-// frame. The picture is placed so that the original doesn't move, even if a glow extends beyond its corner.
 using ImagePtr = std::shared_ptr<runtime::Image>;
 using FilterPtr = std::shared_ptr<runtime::Filter>;
+// These apply a filter once and return the result as a picture, so that the filter isn't computed in each
+// frame. The picture is placed so that the original doesn't move, even if a glow extends beyond its corner.
 ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::PicturePtr picture,
                                 const FilterPtr& filter);
 ImagePtr BakeWithFilter(runtime::Application& application, const runtime::DisplayObject& object,

@@ -45,9 +45,9 @@ class Unanswered {
   void markBattleEnded();
   void giveUp();
 
+  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   // For what has already happened: the request is repeated until the server answers, if necessary in the next
   // run of the program. If the first attempt fails, the callback is called with null first.
-  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   void report(const std::string& cmd, runtime::Record params, AnswerCallback answered);
 
   // Returns the parameters of the newest unanswered reports of this command, as many as fit into a request.

@@ -43,10 +43,10 @@ class PackageManager {
   PackageManager(runtime::Application& application, Registry registry, std::string base_url = {});
   ~PackageManager();
 
-  // Loading. Callbacks may be called before these functions return. Each result is reported once.
   using ResultCallback = std::function<void(bool success)>;
   // Reports how much was downloaded.
   using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;
+  // Loading. Callbacks may be called before these functions return. Each result is reported once.
   void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                ProgressCallback progress_callback = {});
   void OnLoad(const std::string& pkg, ResultCallback callback);

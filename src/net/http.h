@@ -20,9 +20,10 @@ class HTTP {
 
   static bool isEncryptedOrLocal(std::string_view url);
 
-  // Called with the answer's text, which isn't set after a failure. Arguments go into the query, or are
-  // posted as a form; those that are null are left out. The callback may be empty.
+  // Called with the answer's text, which isn't set after a failure.
   using TextCallback = std::function<void(const std::optional<std::string>& answer)>;
+  // Arguments go into the query, or are posted as a form; those that are null are left out. The callback may
+  // be empty.
   void GET(const std::string& url, const runtime::Record& arguments, TextCallback callback,
            double timeout_sec = 15);
   void POST(const std::string& url, const runtime::Record& arguments, TextCallback callback = {},

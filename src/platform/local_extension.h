@@ -35,10 +35,10 @@ class LocalExtension : public NativeExtension {
     std::function<void(int button)> onButton;
   };
   std::function<void(const Alert&)> alert;
+  using StoreCallback = std::function<void(const std::string* carried)>;
   // Handles calls to a phone's store that the table doesn't contain. Calls back with the data of the success
   // event, or with null after a failure. Returns false if the call isn't for a store. If this function isn't
   // set, such calls fail.
-  using StoreCallback = std::function<void(const std::string* carried)>;
   std::function<bool(const std::string& name, const Arguments&, const StoreCallback& answer)> answerStoreCall;
   // Called for every call, before it is answered
   std::function<void(const std::string& name, const Arguments&)> onCall;

@@ -74,9 +74,9 @@ class NativeAppBackend {
   void purchaseItem(std::function<void(const runtime::Record& receipt)> answer, const InappSKU& sku,
                     const InappPurchaseAttachment& attachment);
   std::uint32_t inappCapabilities() const;
+  using SubscriptionCallback = std::function<void(const std::string* id)>;
   // Starts a subscription to the product `id`, or changes the one that has this id in the store. Calls back
   // with the store's id, or with null if nothing has changed. Only set if the store sells subscriptions.
-  using SubscriptionCallback = std::function<void(const std::string* id)>;
   std::function<void(InappSubscriptionAction action, const std::string& id, SubscriptionCallback answer)>
       subscriptionAction;
   runtime::TexturePtr storeLogo;  // the store's logo, which is shown on price tags; null for most stores

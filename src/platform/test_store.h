@@ -18,9 +18,9 @@ class TestStore {
   TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
             const core::Language& language, std::string server, std::filesystem::path folder);
 
+  using AnswerCallback = LocalExtension::StoreCallback;
   // Buys without asking the player. The answer comes after the first attempt to book the purchase on the
   // server, which is repeated until it succeeds. It is null if the receipt couldn't be written.
-  using AnswerCallback = LocalExtension::StoreCallback;
   void pay(const std::string& product, const std::string& payload, const AnswerCallback& answer);
   // Answers with the subscription's id, or with null if nothing has changed.
   void subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,

@@ -23,8 +23,8 @@ class ClanWars {
   void resume();  // schedules the wars that aren't over
   void turn();    // makes the scheduled changes that are due
 
+  using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
   // Call all functions below within Game::change.
-  using Powers = std::array<std::uint32_t, 3>;           // units, spells, weapons
   void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
   void cancelRegistration(Player& player, Clan& clan);   // throws a Rejection during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war

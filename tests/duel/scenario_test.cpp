@@ -47,7 +47,6 @@ TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
 INSTANTIATE_TEST_SUITE_P(Duel, Scenarios, testing::ValuesIn(filesIn("")), nameOf);
 INSTANTIATE_TEST_SUITE_P(Cards, Scenarios, testing::ValuesIn(filesIn("cards/")), nameOf);
 
-// Both players must see the same effect of a card.
 using CardScenarios = Scenarios;
 
 TEST_P(CardScenarios, cardsHaveTheSameEffectForBothPlayers) {

@@ -44,7 +44,7 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
   EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "bleeding should be able to begin again";
 }
 
-TEST_F(DungeonTest, poisonHurtsInTheSecondThirdAndFourthPhase) {
+TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {
   draw({"@."});
   enter();
   StatusEffects& statuses = mode().room->statuses;

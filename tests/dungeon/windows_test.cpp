@@ -143,7 +143,7 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armed(), -1);
 }
 
-TEST_F(DungeonWindowsTest, figuresOnABossCardDifferFromThoseInTheRoom) {
+TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
   draw({"@..."});
   add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});

@@ -92,7 +92,7 @@ TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
   EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST_F(MainTest, failedStartLogsTheReasonAndRetreats) {
+TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
   struct Fault {
     const char* said;
     void (*make)(bridge::Session&);

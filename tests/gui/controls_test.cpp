@@ -145,7 +145,7 @@ TEST_F(Controls, SymbolsAreOnlyClickableInButtonMode) {
   EXPECT_EQ(clicks, 1);
 }
 
-TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirValue) {
+TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   const auto line = std::make_shared<runtime::Shape>();
   line->rectangle({0, 0, 200, 6});
   line->setPosition({100, 500});

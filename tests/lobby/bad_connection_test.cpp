@@ -237,7 +237,7 @@ TEST_F(ClosedRunTest, InterruptedRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   EXPECT_FALSE(client->session->login->dungeon_is_paid);
 }
 
-TEST_F(BadConnectionTest, DeckWithARemovedCardCanBeSaved) {
+TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   const std::vector<std::string> golden = user().inventorySpecialCardIds();
   const std::string card = *std::ranges::find_if(golden, [&](const std::string& id) {
     return !dynamic_cast<const InventorySpecialCard*>(user().inventoryCard(id))->black;

@@ -66,9 +66,9 @@ struct LessonFixture : LobbyFixture {
 // The parameter tells when a lesson is interrupted: false for just before the tap of a step, true for right
 // after it.
 struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool> {
+  using Disturb = void (InterruptedLessonsTest::*)();
   // Plays a lesson, calls `disturb` at each of the given steps, and returns the player's coins at the end.
   // Removes the steps that were reached from the list.
-  using Disturb = void (InterruptedLessonsTest::*)();
   std::uint32_t coinsAfter(const std::string& lesson, std::set<unsigned>& steps, Disturb disturb) {
     enterLesson("player" + std::to_string(++players_), lesson);
     for (int i = 0; i < 1000 && client->frame.tutorialRuns(); ++i) {
@@ -251,7 +251,7 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
 }
 
 // When the lesson begins, the player already has the golden card that it sells.
-TEST_F(LessonFixture, TheShopWorksAfterALessonWithNothingToBuy) {
+TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   enterLesson("anna", "tut_complex");
   comeTo(13);
   restartTheGame();

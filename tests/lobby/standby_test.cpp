@@ -431,7 +431,7 @@ TEST_F(StandbyTest, RenewalWaitsUntilTheFingerIsLifted) {
 
 // The player was told that the server doesn't answer, and taps again. But the first purchase succeeded, as
 // the renewed data show.
-TEST_F(StandbyTest, PurchaseRepeatedAfterARenewalIsPaidOnce) {
+TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});

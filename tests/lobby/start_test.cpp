@@ -52,7 +52,7 @@ TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   EXPECT_TRUE(findButton(anna.application->stage, "OK"));
 }
 
-TEST_F(StartTest, outdatedGameOpensTheStoreIfItCantAsk) {
+TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
   Device& anna = start("anna");
   dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
@@ -112,7 +112,7 @@ TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
   }
 }
 
-TEST_F(StartTest, onlyFriendsWhoHavePlayedAreOffered) {
+TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
   const auto enter = [&](const std::string& name) -> const GameSession& {
     const std::string sample = "tests/lobby/devices/facebook_" + name + ".json";
     Device& device = start(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));

@@ -10,9 +10,9 @@
 
 class Relay {
  public:
-  // Creates a session for each pair of battle modules that connects. Both receive its decks, hands and
-  // setting. Port 0 means any free port.
   using MakeSession = std::function<bridge::Session()>;
+  // `sessions` is called for each pair of battle modules that connects. Both receive the decks, hands and
+  // setting of its session. Port 0 means any free port.
   Relay(std::uint16_t port, MakeSession sessions);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;

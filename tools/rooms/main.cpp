@@ -30,9 +30,9 @@ struct Mark {
   Point at;
 };
 
-// The words of a legend's line. `after` returns the word that follows another one, such as "2" in "closed 2",
-// or an empty string.
-using Words = std::vector<std::string>;
+using Words = std::vector<std::string>;  // of a line in the legend
+
+// Returns the word that follows another one, such as "2" in "closed 2", or an empty string.
 const std::string& after(const Words& words, std::string_view word, std::size_t place = 1) {
   static const std::string nothing;
   const auto found = std::ranges::find(words, word);

@@ -51,9 +51,9 @@ class DuelRelay {
   runtime::Record command(const char* name, const Fields& fields = {},
                           const Fields& unsignedFields = {}) const;
   void send(runtime::Record command);  // sends the command once, without retrying
+  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the
   // server rejects the command.
-  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   void sendUntilAnswered(runtime::Record command, AnswerCallback heard = {});
   void sendFirstPending();
   void handlePush(const runtime::Record& push);

@@ -32,8 +32,8 @@ class Dialog_Chat : public Symbol {
   };
   void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
 
-  // Tabs: all players, the clan, events, blocked players
   using History = std::vector<ChatMessage>;  // the oldest first
+  // Tabs: all players, the clan, events, blocked players
   void setActiveTab(std::size_t tab);
   std::optional<std::size_t> activeTab() const { return active_; }  // not set before the first one is opened
   void fillupHistory(std::size_t chan_idx, const History& history);

@@ -17,9 +17,9 @@ class Dialog_Mailbox : public Symbol {
  public:
   explicit Dialog_Mailbox(Gui& gui);
 
+  using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   // Lists `entries` in their order, with their ages at the Unix time `now`. The entries must exist as long as
   // the dialog is open.
-  using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
   void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
   void setTime(double now);              // updates the ages of the entries
   void deleteEmail(ReceivedMail& mail);  // marks the mail as deleted, even if it is on another page

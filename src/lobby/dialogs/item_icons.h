@@ -14,10 +14,10 @@ class ItemIcons {
  public:
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
+  using Icon = std::shared_ptr<runtime::DisplayObject>;
   // Returns an icon. The last icon of each kind is cached, and returned again for the same size in whole
   // numbers. Icons that were created for a `real_item` are never reused. If `copy` is set, always creates a
   // new icon, which isn't cached. Throws for kinds without a picture.
-  using Icon = std::shared_ptr<runtime::DisplayObject>;
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr, bool copy = false);
   void purgeIcon(const InventorySKU& kind) { cached_.erase(kind.id); }

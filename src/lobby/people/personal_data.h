@@ -17,9 +17,10 @@ class PersonalData {
  public:
   explicit PersonalData(Client& client) : client_(client) {}
 
-  // Data of the requested players, in the same order. An entry isn't set if the server doesn't know the
-  // player. There is no list if the server didn't answer. Only players who aren't cached yet are requested.
   using People = std::vector<std::optional<UserPersonalData>>;
+  // Calls back with the data of these players, in the same order. An entry isn't set if the server doesn't
+  // know the player, and the list isn't set if the server didn't answer. Only players who aren't cached yet
+  // are requested.
   void modalRequestPersonalData(const std::vector<std::string>& qvuids, bool only_names,
                                 std::function<void(const std::optional<People>& people)> on_result);
 

@@ -27,10 +27,10 @@ class Screen_Shop : public Screen {
   // `generic_vip_ends` is the time when it ends (Unix time in milliseconds). This time is then shown instead
   // of items.
   void activateCategory(ShopItemType category, std::optional<double> generic_vip_ends = {});
+  using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   // Shows the VIP page for stores that sell VIP as a subscription. It contains the active subscription or, if
   // there is none, the products in the order of the page's items. The store's logo, if any, is shown before
   // the prices.
-  using SubAction = std::function<void(platform::InappSubscriptionAction action, const std::string& id)>;
   void showSubscriptions(const std::vector<platform::InappSKU>& products,
                          const platform::InappSubscription* active, const runtime::TexturePtr& logo,
                          SubAction on_sub_action_fn);

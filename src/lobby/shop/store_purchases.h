@@ -35,9 +35,9 @@ class StorePurchases {
   // Opens the device's store. Only one purchase can run at a time. Input is blocked until the store has
   // reported the outcome, but only on devices whose store also reports cancelled purchases.
   void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
+  using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   // For anything that isn't a purchase but is credited like one, such as a watched video. `initiate_txn_fn`
   // starts it, and calls done(true) if the server will credit something.
-  using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
 
   // Adds the items at once, confirms their arrival to the server, and shows them one after another. If the

@@ -27,8 +27,8 @@ std::string homeText(Client& client);
 // Returns the result in a battle's last box: "victory", "defeat" or "draw"; "" while the battle runs.
 std::string resultOnBoard(const Client& client);
 
-// Returns the places that were explored; not set if no world map is open.
 using Places = std::set<std::uint32_t>;
+// Returns the places that were explored; not set if no world map is open.
 std::optional<Places> exploredOnMap(Client& client);
 
 }  // namespace lobby
