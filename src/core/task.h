@@ -1,5 +1,5 @@
-// Jobs that are called in several frames or after a delay, which is measured on the game clock. Each has a
-// name, by which it can be replaced, found and stopped.
+// Jobs that are called in every frame for some time, or once after a delay. Times are measured on the game
+// clock. Each job has a name, by which it can be replaced, found and stopped.
 #pragma once
 
 #include <cstdint>

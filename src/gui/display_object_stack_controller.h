@@ -61,7 +61,8 @@ class DisplayObjectStackController {
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
   void refill();  // calls the top element's `fill` again, as if the element had just returned to the top
-  // Ends a showing of this element that is covered. If there are several, it ends the topmost one.
+  // Ends a showing of this element that isn't on top of the stack. If there are several, only the uppermost
+  // of them ends.
   void endCovered(const Element& element);
   // Calls back when the running transition has ended, or immediately if there is none. An empty callback
   // cancels the previous call.

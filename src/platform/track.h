@@ -13,7 +13,8 @@
 namespace platform {
 
 // Events contain the player's level, so events and screen views are held back until the player is known. Each
-// event is sent twice: without a category, and with the player's cohort as category if it is A or B.
+// event is sent without a category. For players in cohort A or B, it is then sent again with the cohort as
+// its category.
 class Track {
  public:
   explicit Track(NativeAppBackend& backend) : backend_(backend) {}

@@ -314,8 +314,9 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
-    // For additive blending: with alpha 0, a quad adds its light without covering anything. Recoloured quads
-    // keep their alpha, because the shader needs it before it sets it to 0.
+    // Alpha 0 makes blending additive: the quad's colours are added to the background without covering it.
+    // Recoloured quads keep their alpha, because the shader computes the new colours from it. Then the shader
+    // sets alpha to 0.
     corner.alpha = adds && !isRecolored ? 0 : alpha;
     corner.recoloring = adds ? -recoloring : recoloring;
   }

@@ -28,7 +28,9 @@ struct Frame {
   // its number in the block of their batch, counted from 1. If they use the negative number, the result is
   // added to the colours behind it.
   using Recoloring = std::array<std::array<float, 4>, 3>;
-  static constexpr int blockSize = 64;  // recolourings per block; every driver accepts this many in one batch
+  // All recolourings of a frame are divided into blocks of this size, and a batch uses only one block. Every
+  // driver accepts this many in one batch.
+  static constexpr int blockSize = 64;
   // In pixels of the stage
   struct Box {
     int left, top, right, bottom;

@@ -18,7 +18,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 namespace server {
 
 static constexpr double week = 7 * 24 * 3600e3;
-static constexpr double monday = 4 * 24 * 3600e3;  // the first Monday of Unix time, in milliseconds
+static constexpr double monday = 4 * 24 * 3600e3;  // Unix time of the first Monday, in milliseconds
 
 static void require(bool condition, const std::string& path, const char* what) {
   if (!condition) throw std::runtime_error("server.json: rules.events." + path + " " + what);

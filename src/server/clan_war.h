@@ -51,7 +51,7 @@ class ClanWar {
   std::string tag(std::uint32_t team) const;
   const runtime::Record& snapshot() const;
   std::uint32_t turn() const;  // counts from 1
-  double turnBegan() const;    // in Unix time
+  double turnBegan() const;    // Unix time in milliseconds
   void restartTurn(double unixTime);
   double beganBeforeRestart() const;  // the turn's start before the last `restartTurn`; 0 if there was none
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first

@@ -90,8 +90,8 @@ Duel::Duel(Game& game, Setup given, EndCallback ended, const Record& state)
   }
   if (setup.againstComputer) return;
   ready = loaded_ = isAway_ = {true, true};
-  // If neither player has reconnected in time, the server was down for a long time, and the result doesn't
-  // matter any more.
+  // If neither player reconnects in time, the duel ends without a result: the server was probably down for so
+  // long that nobody expects one any more.
   due_ = game_.after(comingBack, [this] { isAway_[0] && isAway_[1] ? end("NOT_STARTED") : callOff(); });
 }
 
@@ -384,9 +384,10 @@ void Duel::restartDeadline() {
                      [this] { boards_[0].end || boards_[1].end ? settleUnconfirmedEnd() : skipLate(); });
 }
 
-// Called if only one client has reported an end, and the other hasn't confirmed it in time. Clients that have
-// reconnected always report whether their board goes on. If neither has reported this, the silent one loses.
-// Otherwise the referee decides.
+// Called if only one client has reported that its board has ended, and the other hasn't confirmed it in time.
+// Connected clients always report either this or that their board goes on. So if neither has reported that
+// the board goes on, the silent client is gone, and its player loses. Otherwise the reports contradict each
+// other, and the referee decides.
 void Duel::settleUnconfirmedEnd() {
   const int claimant = boards_[0].end ? 0 : 1;
   if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");

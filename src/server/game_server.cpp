@@ -275,14 +275,16 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       enrol(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      // If the registration is in the future, the system clock was ahead when the player registered, or is
-      // behind now. The registration is moved to the present, since the player's game clock would stand still
-      // until that date. VIP keeps its end in Unix time: if the clock is behind now, VIP must neither have
-      // expired when the clock is right again, nor be renewed for that time.
+      // A registration in the future means that the system clock was ahead when the player registered, or is
+      // behind now. The registration is moved to the present, because the player's game clock would stand
+      // still until that date.
+      // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to
+      // stay the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is
+      // right again.
       const double moved = toNumber(registered) - clock_.unixTime(),
                    vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      // Only moves the end of VIP if VIP hadn't expired at the last login. The time of that login is negative
-      // if a running client has fetched its data since the clock was set back.
+      // Only adjusts the end of VIP if VIP hadn't expired at the last login. The time of that login is
+      // negative if a running client has fetched its data since the clock was set back.
       if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
         (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
       }

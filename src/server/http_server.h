@@ -48,7 +48,7 @@ class HttpServer {
     bool handedOver_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
-    std::size_t leaving_ = 0;  // bytes of the answer while it is being sent
+    std::size_t leaving_ = 0;  // size of the whole answer in bytes; 0 until sending begins
   };
   using ExchangePtr = std::shared_ptr<Exchange>;
 

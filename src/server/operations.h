@@ -25,8 +25,8 @@ using Operation = runtime::Record (*)(const Request& request);
 
 // What happens if a client repeats a request because its answer got lost
 enum class Repeated {
-  once,  // the same answer is sent again
-  anew,  // it runs again, since it is harmless and costs nothing
+  once,  // the operation doesn't run again; the client gets the first answer
+  anew,  // the operation runs again, because it is harmless and costs nothing
 };
 
 // Each area of the lobby has a source file for its operations, with their table at the end.

@@ -137,7 +137,7 @@ static Record purchase(const Request& request) {
   return answer;
 }
 
-// Store, lottery, and the bank's egg
+// Store purchases, lottery, videos, and the dragon egg that players crack for coins
 
 static Record deliver(const Request& request) {
   Player& player = request.player();

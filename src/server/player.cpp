@@ -386,7 +386,8 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 
 // Daily quests
 
-// Days end at the same hour of the night for all players, even if a later end was saved.
+// Days end at the same hour of the night for all players. If that hour was changed in the settings, the saved
+// end of the current day may be later, and is ignored.
 Record Player::beginDayIfDue() {
   const double hour = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
                       std::ceil(toNumber(member(user(), UserKey::REG_DATE)));  // so that no day ends early

@@ -63,7 +63,7 @@ class Player {
   const std::string formerClan;       // the clan's tag when this transaction began
   std::uint32_t coinsEarned() const;  // in total
   const std::uint32_t formerCoinsEarned;
-  double registered() const;  // in Unix time
+  double registered() const;  // Unix time in milliseconds
   const Rules& rules;
   std::uint32_t pledged = 0;  // coins in a bet, which can't be spent
   // What was spent in this transaction, by resource. Payments from the clan's treasury have a key of their

@@ -32,7 +32,7 @@ class Ranking {
 
  private:
   struct Season {
-    double start, end;  // in Unix time
+    double start, end;  // Unix time in milliseconds
   };
   runtime::Record state();
   Season season(const runtime::Record& state, const std::string& table, int number) const;

@@ -25,7 +25,8 @@ class WaitingLine {
   struct Asker {
     std::string account, address;
   };
-  // Does a part of its work, so that others can run between two expensive ones; true if there is more to do.
+  // Does one part of the request's work, and returns true if there is more to do. Other requests can run
+  // between the parts.
   using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}

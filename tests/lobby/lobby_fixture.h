@@ -43,7 +43,8 @@ struct LobbyFixture : testing::Test {
   const Port port;
   std::unique_ptr<Connection> connection;  // null if the devices connect to the server directly
   std::string newPlayersAre = "new";
-  // Whether rich players get a daily bonus. Its dialog would cover the views under test.
+  // Set this to false, and then call restartServerWith, if the dialog of the daily bonus would cover the
+  // views under test.
   bool hasDailyBonus = true;
   std::string language = "en";     // for devices that start later
   double serverIsSilentUntil = 0;  // requests aren't answered before this time on the clock (milliseconds)

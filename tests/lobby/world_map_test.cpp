@@ -252,7 +252,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // the next tap waits for the renewed data, but needn't be repeated
+  client.requests.renew();  // the next tap first waits for new data, and then works without a second tap
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the

@@ -373,7 +373,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
   EXPECT_LT(saved("otto")["user"]["rating"], 100) << "the defeat is counted once";
 
-  // The end of a duel that hasn't begun yet is retried, too.
+  // Saving is also retried if the player leaves before the duel has begun.
   meet();
   load();
   duel(anna, "bootstrap_finished");

@@ -1,6 +1,6 @@
 // Sends requests with odd values to every operation, since any player may be malicious. Nothing may stop the
 // server, take long or make anybody richer than playing does. A short run is part of the tests. For a longer
-// one:
+// one, where LIKE is the entry of `players` in server.json that new players start with:
 //   cmake --preset sanitize && cmake --build build-sanitize --target server_tests
 //   export ASAN_OPTIONS=hard_rss_limit_mb=2500 UBSAN_OPTIONS=halt_on_error=1
 //   export MINUTES=10 SEED=7 PLAYERS=10000 LIKE=founder

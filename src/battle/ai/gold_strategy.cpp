@@ -51,7 +51,8 @@ bool touches(const CardObjectUnit& unit, int side) {
   return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
 }
 
-// Whether the condition is true for any neighbour of this side that a golden card can target.
+// Returns whether the condition is true for any unit of `side` that is next to this unit and can be the
+// target of a golden card.
 template <class Condition>
 bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
   return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& other) {

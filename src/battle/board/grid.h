@@ -23,7 +23,7 @@ struct RoomObject {
   enum Kind { tile, chest, key, boss, trigger, trap };
   Kind kind = tile;
   int x = 0, y = 0;
-  int type = 0;  // for a tile, how its picture is aligned; 97 marks an exit
+  int type = 0;  // a tile's kind, which determines how its picture is aligned; 97 is an exit
   std::string name;
   double scaleX = 1, scaleY = 1, rotation = 0;  // rotation in degrees
   std::string light, properties;

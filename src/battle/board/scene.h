@@ -72,7 +72,8 @@ class Scene : public runtime::Container {
   runtime::Point cornerOf(int team) const;
   void StageResized();
 
-  Entity* lastClickedEntity = nullptr;  // the entity under the last press or release, or the selected card
+  // The entity under the pointer at the last press or release, if any. Selecting a card sets it to that card.
+  Entity* lastClickedEntity = nullptr;
 
   // Shared pulses for blinking objects
   double tick = 0;                 // rises from 0 to 1 in a second, then falls back

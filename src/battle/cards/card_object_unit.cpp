@@ -51,7 +51,7 @@ void CardObjectUnit::CreateParams() {
   face->showValues(params);
 }
 
-// Corners
+// The values in the card's corners
 
 void CardObjectUnit::CacheParams(const Corners& corners) { cachedParams_ = corners; }
 

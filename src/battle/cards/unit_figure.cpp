@@ -16,7 +16,7 @@ namespace battle {
 namespace {
 
 constexpr double shaking = 5;    // pixels to each side
-constexpr double turnSpeed = 5;  // card widths per second
+constexpr double turnSpeed = 5;  // change of a card's scaleX per second while it is turned over
 
 }  // namespace
 

@@ -57,7 +57,7 @@ class ModeDungeon : public ModeBase {
 
   // Values that the hero keeps when he enters the next room
   std::optional<int> hpStatsCached_;  // health; not set: full health
-  int cachedDamageEnchant_ = 0;       // number of weapons that the hero has picked up
+  int cachedDamageEnchant_ = 0;       // weapons picked up so far, each of which increases the damage
 
   int weaponDroppedCount_ = 0;  // weapons that enemies have dropped in this room
   int fragCount_ = 0;           // enemies killed, without the boss

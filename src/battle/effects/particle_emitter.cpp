@@ -133,8 +133,8 @@ void ParticleEmitter::Update(double seconds) {
   // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
   if (!preset->autoDestroy && !game.application.draws()) return;
   if (!preset->isBlown) return Advance(seconds);
-  // Haze covers most of the view. To save redraws, it is only moved about 20 times a second, by several steps
-  // at once.
+  // Haze consists of pictures that are enlarged more than `wide` times, and covers most of the view. To save
+  // redraws, it is only moved every `pace` seconds, by several steps at once.
   constexpr double pace = 0.045, wide = 3;
   waited_ += seconds;
   blown_ += seconds * game.scene.wind;

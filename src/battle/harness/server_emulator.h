@@ -12,8 +12,8 @@ class Game;
 
 class ServerEmulator : public bridge::LobbyConnection {
  public:
-  // `host` is the lobby that is replaced. It still receives the other commands, such as the end of the
-  // battle.
+  // Commands that don't concern the opponent, such as the end of the battle or the sound setting, are passed
+  // on to `host`.
   ServerEmulator(Game& game, bridge::LobbyConnection& host);
 
   void Send(const std::vector<std::string>& fields);  // passes a move of the opponent's game to this one

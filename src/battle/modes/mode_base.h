@@ -105,8 +105,8 @@ class ModeBase : public Mode {
   // Ends the battle by comparing health or units. The player only wins with more than the opponent.
   void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
-  // Returns `complete`, which the caller attaches to the result box. It is also called if the game goes to
-  // the background, because the player may never return to the game.
+  // Makes sure that `complete` is also called if the game goes to the background, because the player may
+  // never return. Returns it, so that callers can pass it straight to the result box.
   std::function<void()> AlsoOnLeaving(std::function<void()> complete);
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;

@@ -114,8 +114,8 @@ void ModePVE::EmoteSent(int emote) {
 
 // The end of the battle
 
-// Ends the battle if its result is certain. If both sides have the same number of units on a full board, or
-// the same health, the player loses. Only the record for the lobby calls this a draw.
+// Ends the battle if its result is certain. A tie, with equal health or with equal numbers of units on a full
+// board, is a defeat for the player. Only the record for the lobby contains "draw" as its result.
 bool ModePVE::EndIfDecided() {
   const Field field = CountField();
   const bool isFull = field.free == 0;

@@ -1,4 +1,4 @@
-// Units that move to another cell, or move a foe to one, once.
+// Skills that move the unit or a foe to another cell. Each works only once.
 #include <utility>
 
 #include "battle/board/scene.h"

@@ -61,8 +61,8 @@ class Skill {
   bool CountPhase();
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
-  // Returns the corner that the unit in this direction turns towards the owner, as it was when the step
-  // began.
+  // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
+  // was when the step began.
   int FacingCorner(int direction) const;
   bool PassesOver(const CardObjectUnit& unit) const;  // true if the skill ignores this kind of unit
   // Returns the opponent's units on the board, except those that the skill ignores.

@@ -93,7 +93,8 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   });
 
   const auto fill = [&client, &screen, &card, recipe, price, fused] {
-    if (client.session->user.inventoryCard(card.id)) *fused = true;  // also set after a lost answer
+    // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
+    if (client.session->user.inventoryCard(card.id)) *fused = true;
     InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
     base.setLevel(recipe.base_level);
     InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));

@@ -166,7 +166,7 @@ class User {
   void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
 
   // Raids
-  std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left; never renews them
+  std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left, without a renewal that is due
   bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
   std::uint32_t raidTrialsCap();
   // Renews the attempts if that is due. Returns when the next renewal is due, or 0 if none is pending.

@@ -59,12 +59,12 @@ class Lesson {
 
   void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
-  // The first overload returns how many steps analytics counts when this step's moment is announced, the
-  // second one how many it counts in the whole lesson.
+  // Returns how many steps analytics counts each time `step.moment` is announced with Frame::announce.
   static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
   }
+  // Returns how many steps analytics counts in the whole lesson.
   static constexpr unsigned callsOf(std::span<const Step> steps) {
     unsigned calls = 0;
     for (const Step& step : steps) calls += callsOf(step, steps);

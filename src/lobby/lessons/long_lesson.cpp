@@ -16,7 +16,7 @@ namespace lobby {
 using Step = Lesson::Step;
 using runtime::DisplayObject;
 
-// Controls that aren't announced with a moment
+// Controls that Frame::announce doesn't pass to the lesson, so its steps look them up
 
 static DisplayObject* battles(Client& client) { return &client.screens.get<Screen_Lobby>().btn_quick_match; }
 static DisplayObject* deck(Client& client) { return &client.screens.get<Screen_Lobby>().btn_deck_builder; }

@@ -138,9 +138,10 @@ class Tutorial::Overlay : public runtime::Container {
     const auto [wide, high] = lit_for_;
     dark_.clear();
     hole_.visible = spot.has_value();
-    // The background is darkest around a spot with a text. It is lighter without a spot, because something
-    // may be happening behind the text. It is also lighter without a text, because the player may still be
-    // looking at the result of the previous step. An open dialog darkens the rest itself.
+    // The background is darkest while a control is highlighted and explained. Without an explanation it is
+    // lighter, because the player may still be looking at the result of the previous step. It is also lighter
+    // if no control is highlighted, because something may be happening behind the text. An open dialog
+    // already darkens the rest of the screen.
     const double spotted = wg_tip_.visible ? 0.62 : 0.35;
     veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
     if (!spot) {

@@ -19,10 +19,11 @@ struct ClanFactionType {
   static_assert(!names.back().en.empty());
 };
 
-// The ids of the clan's buildings. Each comment explains the first value that is configured for the building.
+// The ids of the clan's buildings. Each comment says what the first value in the building's configuration
+// determines.
 struct ClanBuildingType {
-  static constexpr char CITADEL[] = "bld_clancitadel",  // highest number of members
-      FOUNTAIN[] = "bld_clanfountain",                  // highest number of revival points
+  static constexpr char CITADEL[] = "bld_clancitadel",  // how many members the clan can have
+      FOUNTAIN[] = "bld_clanfountain",                  // how many revival points members can have
       ALTAR[] = "bld_clanaltar",                        // discount on sacrifices, in percent
       WALL1[] = "bld_clanwall1", WALL2[] = "bld_clanwall2", WALL3[] = "bld_clanwall3",
                         GATES[] = "bld_clangates",  // no value; required for clan wars

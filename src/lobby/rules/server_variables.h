@@ -115,7 +115,7 @@ struct ServerVariables {
   ById<ShopPricelistEntry> shop_pricelist, clanshop_pricelist;  // by item
   std::array<std::uint32_t, 3> honor_pricelist{};  // sizes of donations to the treasury, in coins
   runtime::RecordPtr inapp_pricelist;              // for the bank, as the server sent it
-  Numbers inapp_price_tiers;                       // factors for the bank's prices, by purchase power
+  Numbers inapp_price_tiers;                       // price factors in the bank, by User::purchasePowerTier
   VipParams vip_params;
 
   // Players

@@ -43,11 +43,11 @@ class Screen_Lobby : public Screen {
   DisplayObject& wg_clanhall_exclamation = child("wg_map.wg_clanhall.wg_clanhall_exclamation");
   Symbol& wg_slot_refprog = child("wg_appfriends.wg_slot_refprog");
 
-  // The place of each building
+  // The place of each building. The names in these comments are those of the smith.
   struct Site {
     std::string building;  // "bld_smith"
     Symbol& cell;          // wg_smith
-    Button* build;         // btn_selector_smith; null for the castle, which every player has
+    Button* build;         // btn_selector_smith, to build it; null for the castle, which every player has
     Symbol& speedup;       // wg_speedup_smith, visible during an upgrade
     Button& btn_speedup = speedup.child("btn_speedup");
     TextField& lbl_timer = speedup.child("lbl_timer");

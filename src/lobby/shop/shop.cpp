@@ -325,7 +325,7 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
       client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
         if (!yes) return;
         // Passes the shop's `waiting` callbacks on to the deck editor, so that the shop's caller continues
-        // after that.
+        // when the deck editor is closed.
         Screen_Shop& shop = client_.screens.get<Screen_Shop>();
         client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeWaiting(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);

@@ -7,7 +7,7 @@ namespace lobby {
 namespace {
 
 constexpr Tile sand[] = {
-    // picture, roll power, passable, chances
+    // picture, roll_power, passable, chances in percent: nothing, a resource, a boss, a chest
     {"map_border.png", 0, false, {100, 0, 0, 0}}, {"sand_00.png", 200, true, {40, 10, 25, 25}},
     {"sand_01.png", 200, true, {40, 10, 25, 25}}, {"sand_02.png", 100, false, {40, 0, 25, 35}},
     {"sand_03.png", 100, false, {40, 0, 25, 35}}, {"sand_04.png", 100, false, {40, 0, 25, 35}},
@@ -17,7 +17,7 @@ constexpr Tile sand[] = {
 };
 
 constexpr Tile grass[] = {
-    // picture, roll power, passable, chances
+    // picture, roll_power, passable, chances in percent: nothing, a resource, a boss, a chest
     {"grass_00.png", 200, true, {40, 10, 25, 25}},   {"grass_01.png", 200, true, {40, 10, 25, 25}},
     {"grass_02.png", 100, false, {50, 0, 25, 25}},   {"grass_03.png", 100, false, {40, 0, 25, 35}},
     {"grass_04.png", 100, false, {40, 0, 25, 35}},   {"grass_05.png", 50, false, {40, 0, 25, 35}},
@@ -29,7 +29,7 @@ constexpr Tile grass[] = {
 };
 
 constexpr Tile lava[] = {
-    // picture, roll power, passable, chances
+    // picture, roll_power, passable, chances in percent: nothing, a resource, a boss, a chest
     {"lava_00.png", 200, true, {40, 10, 25, 25}},        {"lava_01.png", 200, true, {40, 10, 25, 25}},
     {"lava_02.png", 100, false, {40, 0, 25, 35}},        {"lava_03.png", 50, false, {40, 0, 25, 35}},
     {"lava_04.png", 25, false, {25, 0, 25, 50}},         {"lava_05.png", 50, false, {40, 0, 25, 35}},
@@ -41,7 +41,7 @@ constexpr Tile lava[] = {
 };
 
 constexpr Tile snow[] = {
-    // picture, roll power, passable, chances
+    // picture, roll_power, passable, chances in percent: nothing, a resource, a boss, a chest
     {"snow_00.png", 200, true, {40, 10, 25, 25}}, {"snow_01.png", 200, true, {40, 10, 25, 25}},
     {"snow_02.png", 100, false, {40, 0, 25, 35}}, {"snow_03.png", 100, false, {40, 0, 25, 35}},
     {"snow_04.png", 50, false, {40, 0, 25, 35}},  {"snow_05.png", 50, false, {40, 0, 25, 35}},

@@ -27,7 +27,7 @@ inline constexpr std::uint32_t endOfMapTile = 0;  // tile of SETTING_SAND that f
 // the order of `finds`, so new rows must be added at the end.
 struct Find {
   std::uint32_t encounter, value;
-  const char* name;  // in requests; empty for shards, which have the names of their cards
+  const char* name;  // identifies it in requests; "" for shards, which are identified by their card
   std::uint32_t weight;
   std::uint32_t in_lair = weight;  // weight on sand_08.png, the tile with the most bosses
 };

@@ -237,8 +237,8 @@ void DeviceOwner::settle() {
 
 // Leaving
 
-// Waits for the results of requests that seemed to fail. The server may have carried them out, and a player
-// who continues would get their results.
+// Lets the server answer again, and waits until the lobby knows the results of all requests. Some that seemed
+// to have failed may have been carried out.
 void DeviceOwner::catchUp() {
   note("--- the server answers again");
   serverIsSilentUntil = 0;

@@ -1,5 +1,6 @@
-// A simulated player who taps all responding controls of the lobby in random order. It plays with a game
-// server, as players of all kinds, changes accounts, and loses the connection.
+// A simulated player who taps all responding controls of the lobby in random order. It plays on a game
+// server, switches between accounts, such as those of new players and of clan members, and loses the
+// connection.
 #pragma once
 
 #include "device_owner.h"

@@ -3,8 +3,8 @@
 
 using namespace runtime;
 
-// By default g++ marks a static variable of a template as unique in the process, which would prevent
-// unloading the library.
+// Without the compiler option -fno-gnu-unique, g++ marks this static variable of a template as unique in the
+// process, which prevents unloading the library. So the module's test fails if the option is missing.
 template <class Owner>
 struct Count {
   static inline int value = 0;
