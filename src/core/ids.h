@@ -22,7 +22,7 @@ class ObjectIds {
   std::uint32_t next_ = 1;
 };
 
-// Ids that are unique across all devices. They can be guessed; for secrets use runtime::randomDigits.
+// Ids that are unique across all devices. They can be guessed; for secrets use runtime::randomHexDigits.
 class Guids {
  public:
   Guids(runtime::Random& random, const runtime::Clock& clock);
