@@ -135,8 +135,8 @@ Placement strongestAttack(const Situation& now, FindAttack find) {
   return best.move;
 }
 
-// Only attacks if the unit can beat every opponent, if necessary after a spell. The first opponent decides
-// what is played now: the unit, or the spell that it needs to beat this opponent.
+// Only attacks if the unit can beat every opponent, if necessary after spells. Returns the first card to
+// play: the spell that the unit needs to beat the first opponent, or the unit itself if it needs none.
 Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);

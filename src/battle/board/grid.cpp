@@ -79,8 +79,8 @@ RoomObject MapCells::object(const pugi::xml_node& cell) const {
 
 }  // namespace
 
-// Returns the name of the map that the session or the replay specifies. If a session specifies none, battles
-// that aren't duels use the map of their mode.
+// Returns the name of the map that the session or the replay specifies. If the session specifies none, duels
+// return "", and other battles the map of their mode.
 std::string Grid::mapOfBattle() const {
   if (game_.traits().has(REPLAYED)) return game_.replay.map;
   const std::string& map = game_.session.map_filename;

@@ -78,7 +78,7 @@ class Scene : public runtime::Container {
   // Shared pulses for blinking objects
   double tick = 0;                 // rises from 0 to 1 in a second, then falls back
   double cardMarkerGlowAlpha = 1;  // falls from 1 to 0, then stays at 0 for 300 frames
-  double wind = 1;                 // speed of the drifting haze; drops to 0 while nobody plays
+  double wind = 1;                 // speed of the drifting haze; drops to 0 while the player is idle
   bool isPaused = false;
 
  private:

@@ -6,7 +6,7 @@
 namespace battle {
 
 struct BossSkill {
-  const char* boss;  // the boss's name as in the id of his card, such as "cobra" in "c_green_cobra"
+  const char* boss;  // the last word of the boss's card id, such as "cobra" in "c_green_cobra"
   int exempt;        // the class of heroes that is immune to the skill
   // Called before the boss attacks. May be null.
   void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);
