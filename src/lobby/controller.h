@@ -53,8 +53,8 @@ class Controller {
  public:
   explicit Controller(Client& client);
 
-  // Begins a session. `relog`: the player has switched to another account, so the startup checks are left
-  // out. Throws if the record can't be used; then nothing has changed.
+  // Begins a session. If the player has switched to another account (`relog`), the startup checks are begun
+  // later, by `account_`. Throws if the record can't be used; then nothing has changed.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
   void renew(const runtime::Record& data);  // updates the current session from the server's data
   void tick();

@@ -140,7 +140,7 @@ void StartupChecklist::checkKeysReceived() {
 }
 
 // Returns the senders' names, joined by commas; long lists end with "and others". `known` is set to the
-// number of names.
+// number of names; "and others" counts as one more.
 std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
   constexpr std::size_t longestName = 20, longestList = 50;
   const GameSession& session = *client_.session;

@@ -17,7 +17,8 @@ class Arena {
  public:
   explicit Arena(Client& client);
   void showArena();
-  // Notifies the player of each new offer. Called at each login of a player in the top league.
+  // Notifies the player of new offers, at most every 30 seconds. Called at each login of a player in the top
+  // league.
   void subscribeToArenaOffers();
 
  private:

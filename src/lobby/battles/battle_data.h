@@ -38,7 +38,7 @@ struct BattleData {
   std::uint32_t turn_timeout = 0;    // seconds; 0 for the default of the battle's kind or of the login data
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
-  std::string session_uuid, salt;  // only set for duels that the server referees
+  std::string session_uuid, salt;  // `salt` is only set for duels that the server referees
   runtime::RecordPtr replay_content, dungeon_config;
 
   const char* mode() const;  // the battle module's name for this kind of battle

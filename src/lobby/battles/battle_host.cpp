@@ -40,7 +40,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
                    client_.frame.tutorialRuns());
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    // These battles are started from a dialog or a map. A transition would briefly show the screen below it.
+    // Most of these battles are started from a dialog or a map. A transition would briefly show the screen
+    // below it.
     const bool instantly = isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
     client_.frame.showModalDialog(dialog_, {}, instantly);
     client_.track.GameplayModeChosen(data_.mode());

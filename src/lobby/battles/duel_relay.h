@@ -69,7 +69,7 @@ class DuelRelay {
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
   unsigned received_moves_ = 0;  // number of moves received from the opponent
-  unsigned skips_ = 0;  // number of the last skipped turn; prevents the server from counting it twice
+  unsigned skips_ = 0;  // how many turns the player has skipped; prevents the server from counting one twice
   struct PendingCommand {
     runtime::Record command;
     AnswerCallback heard;

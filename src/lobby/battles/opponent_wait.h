@@ -22,7 +22,7 @@ class OpponentWait {
     Dialog_LFGProgress& dialog;
     core::Text must_stay;                  // shown if the wait ends because the player has left the game
     std::function<void()> give_up;         // tells the server that the player is no longer waiting
-    std::function<void()> on_reconnected;  // has to tell the server again that the player is waiting
+    std::function<void()> on_reconnected;  // called when the server may have forgotten the waiting player
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
     std::function<void()> on_end = {};  // called after the wait, however it has ended

@@ -114,8 +114,8 @@ class ClanWar : public ClanWarRecord {
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);
   ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player in this cell, or null
-  // Returns the milliseconds until the next turn; not set if this is the last one. `unixTime` is the server's
-  // time.
+  // Returns the milliseconds until the current turn ends; not set before the war or after its last turn.
+  // `unixTime` is the server's time.
   std::optional<double> nextTurnIsMs(double unixTime) const;
 };
 

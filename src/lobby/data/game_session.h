@@ -69,7 +69,7 @@ class GameSession {
 
   std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // yield of one load, including bonuses
 
-  // Shown once after the login
+  // Shown after the login
   struct Ban {
     std::string reason;
     double endtime = 0;  // Unix time in milliseconds; 0 if the ban is permanent

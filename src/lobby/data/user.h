@@ -49,7 +49,8 @@ class User {
   void init(std::string qvuid, const runtime::Record& data, Faults& faults);
   void initPersonalData(const runtime::Record& personal_data);
   // Replaces this player's values by newer ones from the server. Items stay at their addresses, since views
-  // point to them. Unsaved decks and the achievements mask aren't replaced.
+  // point to them. Unsaved decks aren't replaced. Neither is the achievements mask: comparing it with the
+  // server's shows which achievements are new.
   void renew(User&& now);
 
   // Identity

@@ -90,7 +90,7 @@ void Warlock::bet() {
       });
 }
 
-// Shuffles the cups. Called again if the player leaves the screen before choosing one.
+// Shuffles the cups. Called again if the player opens another view before choosing one.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
   screen.fillup({}, client_.items.find<InventoryUnitCardSKU>(target_), price());

@@ -14,7 +14,7 @@ class Home {
 
   void showLobbyScreen();      // called once; shows the home screen, which stays below all others
   void updateLobby();          // called after buildings have changed
-  void refillNotifications();  // called after a login
+  void refillNotifications();  // called after a login or an update of the session
   void onLobbyNotificationClick(const LobbyNotification& item);
 
  private:

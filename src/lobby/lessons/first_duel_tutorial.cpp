@@ -15,7 +15,7 @@ namespace {
 struct IngameStep {
   bridge::FirstDuelStep name;
   core::Text text;
-  bool waits = false;  // the step has no arrow, but lasts until the battle reports the player's action
+  bool waits = false;  // the step has no arrow, but lasts until the battle reports that the step is over
   bool press_and_hold = false;
 };
 

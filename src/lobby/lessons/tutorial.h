@@ -52,8 +52,8 @@ class Tutorial : public TutorialStages {
   void HilightDisplayObjectTask(unsigned step, const std::string& id, runtime::DisplayObject& object, Tip tip,
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
-  // WaitTask and ClickGameplayAreaTask last until the player has done in the battle what the tip asks for.
-  // Then `completeAction` has to be called.
+  // WaitTask and ClickGameplayAreaTask last until the battle reports that the step is over. Then
+  // `completeAction` has to be called.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);

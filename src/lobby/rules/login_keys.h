@@ -15,7 +15,7 @@ struct LoginKey {
   static constexpr char HP_TAB[] = "hp_tab";                      // health in duels, by league
   static constexpr char TURN_TIMEOUT[] = "turn_timeout";          // seconds for a turn in duels
   static constexpr char LAST_DUEL_UUID[] = "last_duel_uuid";    // a duel whose results haven't been shown yet
-  static constexpr char DUNGEON_IS_PAID[] = "dungeon_is_paid";  // the player paid for a run that never began
+  static constexpr char DUNGEON_IS_PAID[] = "dungeon_is_paid";  // the last run was cut off; the next is free
   static constexpr char SEASONS[] = "seasons";                  // by score table
   static constexpr char WEEKLYEVENT[] = "weeklyevent";          // {type, finish_time_ms}
   static constexpr char SPECIALACT[] = "specialact";            // {type, remains}

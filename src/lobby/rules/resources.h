@@ -33,7 +33,7 @@ struct Resource {
   core::Text help = {};     // what it is for
 
   // Notifications
-  bool notifies_client = true;  // the client is notified at once if a superuser changes the amount
+  bool notifies_client = true;  // the client is notified at once if a friend or superuser changes the amount
   bool in_analytics = true;     // gains are reported to analytics
 
   bool isInInventory() const { return !caption.en.empty(); }

@@ -1,5 +1,5 @@
-// The server's tunable values: prices, timings, rewards and tables. Each login replaces all of them; in
-// between, they don't change.
+// The server's tunable values: prices, timings, rewards and tables. They only change when a login or an
+// update of the session replaces all of them.
 #pragma once
 
 #include <array>

@@ -15,7 +15,7 @@ class LobbyNotification {
     shown,
     urgent,   // has priority if the bar is full: a reward, or an event of a few days
     hidden,   // not shown, but may be shown later
-    finished  // removed until the next login
+    finished  // removed until the next login or update of the session
   };
 
   virtual ~LobbyNotification() = default;

@@ -18,7 +18,7 @@ class Screen_Booster : public Screen {
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
-  void showAll();  // without animation, for screenshots
+  void showAll();  // skips the animation; called when the player returns from a card's description
   void cleanup();  // call this when the player leaves the screen
   std::optional<std::string_view> title() const override;
 

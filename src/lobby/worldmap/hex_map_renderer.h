@@ -44,8 +44,8 @@ class HexMapRenderer {
   virtual runtime::Rectangle fillOverlay() { return {}; }
   virtual void drawOverlay() {}
   // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
-  // drawn. Cells nearer to the viewer come last, so that they cover the others. For places beyond the map's
-  // edge, `cell` is null.
+  // drawn. Cells nearer to the viewer come last, so that they cover the others. For places outside the
+  // largest possible map, `cell` is null.
   template <class Call>
   void forEachCell(Call&& call) const;
   Color tintOfOpenCells() const;  // pulsates, to show the player where to tap

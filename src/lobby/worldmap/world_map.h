@@ -69,7 +69,7 @@ class WorldMap {
   std::string storageQueueText() const;
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
-  void flushStorageQueue();  // call this after the server has stored all changes
+  void flushStorageQueue();  // call this once a request contains all changes, without waiting for the answer
   std::uint32_t knownCellsNumber() const { return known_cells_num_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
   // Returns how many different cells the words describe. The first word of each cell is added to `cells`.
