@@ -26,8 +26,9 @@ class Callback {
   std::shared_ptr<Given> given_;
 };
 
-// Creates callbacks, and revokes them when it is destroyed. Their code is compiled here and not in the module
-// that uses this class. Others may still hold the callbacks after that module has been closed.
+// Creates callbacks, and revokes them when it is destroyed. Others may still hold revoked callbacks after the
+// module that uses this class has been closed. So the code that calls and destroys them is compiled here and
+// not in that module.
 class Callbacks {
  public:
   explicit Callbacks(runtime::Errors& errors) : errors_(errors) {}

@@ -61,7 +61,7 @@ class FrameBasedPlayback : public EndlessPlaybackState {
 
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
 
-  int currentFrame();  // the frame to show now, or the last one while the animation isn't playing
+  int currentFrame();  // the frame to show now; while the animation isn't playing, the one shown or set last
   void setCurrentFrame(int frame) { curr_frame_ = frame; }
   SampleLocationInfo findSampleLocation(double now) const {
     return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type_);

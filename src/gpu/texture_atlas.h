@@ -46,7 +46,7 @@ class TextureAtlas {
   BakedAtlasElement element(int frame, const runtime::Rectangle& rectangle) const {
     return {layout_.place(frame, rectangle), layout_.texture(frame), frame};
   }
-  // Draws the picture as a square around the origin.
+  // For a picture that is drawn as a square around the origin
   BakedAtlasElement element(const std::string& filename, double size) const {
     return element(element(filename), {-size / 2, -size / 2, size, size});
   }

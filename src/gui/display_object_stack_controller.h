@@ -26,7 +26,8 @@ enum class InterstitialEffect {
 // Only the top element of the stack is shown. Every change is a transition on the game clock. With a duration
 // of 0, `show` and `hide` complete the transition and call all its callbacks before they return.
 // The caller owns the elements. Each call of `show` adds a showing with its own callbacks to the stack. So an
-// element may be on the stack more than once. The callbacks of a covered showing aren't called.
+// element may be on the stack more than once. The callbacks of a covered showing are only called if
+// `endCovered` ends it.
 class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
@@ -45,10 +46,10 @@ class DisplayObjectStackController {
     Clicks clicks = {};                       // click handlers of the element's controls
   };
 
-  // Elements are displayed at the z-order `layer`; during a transition, the upper one is at `layer` + 1. If
-  // there is a tint layer, a darkened background in that layer covers everything below and blocks the pointer
-  // while the stack isn't empty. Taps are then ignored for a moment after a sudden change. On a large stage,
-  // a picture of the stage replaces the object at the content layer while the background is fading.
+  // Elements are displayed at the z-order `layer`; one that is appearing is at `layer` + 1. If there is a
+  // tint layer, a darkened background in that layer covers everything below and blocks the pointer while the
+  // stack isn't empty. Taps are then ignored for a moment after a sudden change. On a large stage, a picture
+  // of the stage replaces the object at the content layer while the background is fading.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
   ~DisplayObjectStackController();

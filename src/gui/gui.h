@@ -56,7 +56,7 @@ class Gui {
   // enabled buttons with the sound "gui_click_hard".
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
 
-  // Pictures from assets/gui/ and assets/cards/, and layouts from assets/layouts/
+  // Pictures from assets/gui/, assets/cards/ and assets/ui/, and layouts from assets/layouts/
   runtime::TexturePtr picture(const std::string& name);  // null for an unknown name
   // All pictures whose names begin with the prefix, sorted by name
   std::vector<runtime::TexturePtr> pictures(const std::string& prefix);

@@ -22,10 +22,11 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
   // Creates the marks for a list of `items` in a view, beside its "wg_navigation_bar". If the view already
-  // has marks, they are replaced and the current page stays; otherwise the first page is shown.
+  // has marks, they are replaced. The current page stays if they were on the stage; otherwise the first page
+  // is shown.
   static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
                         const std::function<void(std::size_t page)>& show);
-  // Shows the page that `former` showed, or the first page if it is null.
+  // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
   void showSamePageAs(const PageNavigationWidget* former);
 
   // These highlight a mark without calling `activated`.

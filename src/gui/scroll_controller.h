@@ -58,7 +58,7 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touching_; }
   bool scrollingWithinContentArea() const;
-  bool held() const { return touching_ || pendingTouch_; }  // whether a finger or the mouse drags the content
+  bool held() const { return touching_ || pendingTouch_; }  // whether the player is pressing the content
   bool inFreeScrollingState() const { return !animationTarget_ && !held(); }
 
   // Settings. A change takes effect immediately.

@@ -24,8 +24,8 @@ class TapHandler {
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  // The pressed button, or null if something other than a button is pressed. Not set while nothing is
-  // pressed.
+  // The button that was pressed last, or null if something other than a button was pressed. Not set before
+  // the first press or after a tap.
   std::optional<const Button*> pressed_;
   runtime::Listener pointer_;
 };

@@ -286,7 +286,8 @@ void Sessions::dungeon(bridge::Session& session) {
                                           {"heroes", {"fire", "water", "earth", "air"}}});
 }
 
-// Three or four units; the rest are spells and weapons. No card occurs twice.
+// Three or four units; the rest are spells and weapons. A card only occurs twice if its list contains it
+// twice.
 Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
   const std::size_t numUnits = between(3, 4);

@@ -99,8 +99,9 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   close();
 }
 
-// The tutorial. If a step shows an arrow, it ends when the battle reports the player's action; so does
-// `pirateFalls`. The other steps end after some seconds.
+// The tutorial. If a step has shown an arrow, the next step lasts until the battle reports the player's
+// action. `pirateFalls` lasts until the battle reports the pirate's fall. The other steps end after some
+// seconds.
 
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;

@@ -90,7 +90,8 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
 
   double blend_start_time = 0, blend_end_time = 0;  // if the interval is empty, only channel 1 is used
   bool blend_reverse = false;
-  // Whether a bound ROTATION_OFFSET also rotates the node's position. A POSITION_OFFSET is added after that.
+  // Whether a bound ROTATION_OFFSET also rotates the node's position. It only does so together with a
+  // POSITION_OFFSET, which is added after that.
   bool allow_COM_rotation = true;
 
   bool canBeLinearInterpolated() const override { return !external_.any(); }

@@ -142,7 +142,7 @@ void BayeuxClient::disconnect(Callback replied, const RecordPtr& props, bool syn
   scheduled_.cancel();
   Record goodbye = message("/meta/disconnect", copy(props), std::move(replied));
   if (!clientId_.empty()) return send(Record::array({std::move(goodbye)}), "disconnect", sync);
-  // The login is still pending: the server has no session to end, and held messages are discarded.
+  // The login is still pending: the server has no session to end, and `end` reports held messages as failed.
   transport_.abort();
   const RecordPtr reply =
       runtime::share({{"id", goodbye["id"]}, {"channel", "/meta/disconnect"}, {"successful", true}});

@@ -26,7 +26,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url);
 
   // `replied` parameters are called with the server's reply to the message, and `props` are added to its
-  // fields. Messages that are cancelled when the session ends get no reply.
+  // fields. Messages that are being sent when the session ends may get no reply.
   using Callback = std::function<void(const runtime::RecordPtr& message)>;
 
   // May be called again after a rejection. A successful reply has "reestablish" false for the first login,
@@ -55,8 +55,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
-  // Calls `say`, and sends all that it publishes or subscribes in one request. If it throws, the error is
-  // logged and the messages are still sent.
+  // Calls `say`, and sends all that it publishes or subscribes in one request, or in several if there are
+  // more than 20 messages. If it throws, the error is logged and the messages are still sent.
   void sendTogether(const std::function<void()>& say);
 
   // Channels may end in "/*" (one more segment) or "/**" (any number). "/meta/disconnect" reports every end
@@ -142,7 +142,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   int messageId_ = 0;
   Advice advice_;
   int backoff_ = 0, backoffIncrement_ = 1000;
-  std::optional<double> failingSince_;  // when polls began to fail, on the device's clock
+  std::optional<double> failingSince_;  // when polls began to fail, in `Clock::milliseconds`
   runtime::DelayedCall scheduled_;      // the next login or poll
   runtime::RecordPtr handshakeProps_;
   Callback handshakeReplied_;

@@ -32,9 +32,10 @@ class LongPollingTransport {
   void send(Envelope envelope);
   // Sends a poll, whose timeout is `patience` milliseconds longer than that of other requests.
   void poll(Envelope envelope, double patience);
-  void sendLast(const Envelope& envelope);  // sends a request without callbacks, which `abort` doesn't cancel
-  void abort();                             // cancels everything, without callbacks
-  void failAll();                           // fails the running requests, as if they were lost
+  // Sends a request without callbacks. Neither `abort` nor the destructor cancels it.
+  void sendLast(const Envelope& envelope);
+  void abort();    // cancels everything, without callbacks
+  void failAll();  // fails the running requests, as if they were lost
 
   bool autoBatch = false;  // sends all waiting envelopes for the same URL in one request
 

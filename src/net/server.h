@@ -32,7 +32,7 @@ class Server {
   // Command("clan", "leave", {}) sends the request "clan.commands" with "command": "leave".
   SentRequest Command(const std::string& category, const std::string& cmd, runtime::Record params,
                       AnswerCallback callback = {});
-  void Suspend() { suspended_ = true; }  // rejects all further requests until the program ends
+  void Suspend() { suspended_ = true; }  // further requests aren't sent, and their callbacks aren't called
 
   // The current login's connection. Add listeners for pushes and reconnections again at each login.
   std::shared_ptr<BayeuxServerBackend> transport;

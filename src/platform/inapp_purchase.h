@@ -17,7 +17,9 @@ struct InappSKU {
   double price = 0;                // in units of the currency
   std::string currency_code = {};  // "" if the price comes from the server
   std::string display_price = {};
-  runtime::RecordPtr raw_data = {};  // the product's entry in the price list; null if it isn't listed
+  // The product's entry in the store's price list; null if it isn't listed there. If the store has no price
+  // list, this is the server's entry.
+  runtime::RecordPtr raw_data = {};
 
   std::uint32_t total_amount() const { return base_amount + bonus_amount; }
   std::uint32_t price_x100() const { return static_cast<std::uint32_t>(std::lround(price * 100)); }

@@ -24,7 +24,7 @@ struct SocialNetworkCapabilities {
     PUBLISH_USER_REQUEST = 2,
     PUBLISH_USER_STATUS = 4,
     FRIENDS_INVITATION = 8,
-    API_BASED_INVITATION = 16,       // invites one chosen friend at a time, without a dialog
+    API_BASED_INVITATION = 16,       // invites one friend, chosen in the lobby, not in the network's dialog
     CAN_RETRIEVE_REQUEST_DATA = 32,  // the data of the request that started the game
     STORY_SUPPORT_ACTIONS = 64,
     PUBLISH_LINK = 128,
@@ -78,7 +78,7 @@ struct FeedPostAttachment {
 };
 
 // Every callback is called once: immediately or later. Functions that a network doesn't support report a
-// failure.
+// failure, except `requestAppFriendList`, which returns an empty list.
 class ISocialNetworkAPI {
  public:
   using User = SocialNetworkUser;

@@ -152,8 +152,8 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
   }
 }
 
-// Sends the receipt until the server confirms it. `tried` is called after the first attempt, even if that has
-// failed.
+// Sends the receipt until the server confirms or rejects it. `tried` is called after the first attempt, even
+// if that has failed.
 void TestStore::book(const std::filesystem::path& receipt, std::function<void()> tried) {
   std::string payment;
   const auto setAside = [this, receipt](const std::string& fault) {

@@ -10,7 +10,7 @@ namespace runtime {
 struct KeyEvent;
 struct PointerEvent;
 
-// One line that scrolls with the caret, or several lines if the style wraps. A tap, the tab key or
+// One line that scrolls with the caret, or several lines if the style wraps. A pointer press, the tab key or
 // `takeFocus` moves the focus to the field, which then receives typed text.
 class InputField : public TextField {
  public:
@@ -32,7 +32,7 @@ class InputField : public TextField {
   void takeFocus();
   void dropFocus();
   bool hasFocus() const;
-  // Selects the characters from `first` up to, but not including, `last`.
+  // Selects the characters from `first` up to, but not including, `last`, and places the caret before `last`.
   void select(std::size_t first, std::size_t last);
   std::string selectedText() const;
 

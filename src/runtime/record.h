@@ -59,8 +59,8 @@ std::string toJson(const Record& record);   // same result as `record.dump()`, i
 
 const Record& member(const Record& record, std::string_view key);  // null if there is no such key
 
-// Conversions to numbers. Strings are parsed, and everything else that isn't a number gives 0. `toInteger`
-// and `toUnsigned` truncate real numbers toward zero.
+// Conversions to numbers. Strings are parsed, `true` gives 1, and everything else that isn't a number gives
+// 0. `toInteger` and `toUnsigned` truncate real numbers toward zero.
 double toNumber(const Record& value);
 std::int32_t toInteger(const Record& value);
 std::uint32_t toUnsigned(const Record& value);
