@@ -27,8 +27,8 @@ constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОД
 class Requests {
  public:
   using Callback = std::function<void()>;
-  // `answer` is null if the server didn't answer or has rejected the request. The player has then already
-  // been notified, except by `report`. If the command has failed, `answer` contains the reason.
+  // `answer` is null if the server didn't answer or has rejected the request. The caller then doesn't have to
+  // notify the player, except after `report`. If the command has failed, `answer` contains the reason.
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
   // Amounts by resource: {{ResourceType::COINS, 150}}
