@@ -55,13 +55,13 @@ EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at
 EffectUse EffectCompareHit(Game& game, Point at);
 struct Blow {
   Point start = {}, end = {};
-  std::string element = {};  // the element of a spell; empty for other attacks
+  std::string element = {};  // the element of a spell; ignored for other attacks
   bool isCrit = false;
   double speedMult = 1;
   runtime::Rgb glow = 0;  // the colour of an arrow's glow; 0 for no glow
   // Only one of these two callbacks is set. It is called at the impact. For a melee hit, `callback` is called
   // later, when the blade has been drawn back.
-  Done saveCallback{};  // for a blocked hit, which is shown without a burst
+  Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   Done callback{};
 };
 EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow);

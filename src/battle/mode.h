@@ -76,7 +76,7 @@ class Mode {
   virtual void StartCalcs() = 0;
   virtual void UpdateCells() = 0;
   virtual void RebuildHubs() = 0;
-  // Called when a unit that was hit has been destroyed or has survived.
+  // Called when a unit that was hit has been destroyed, or has survived a forced `Defeat`.
   virtual void CheckComparingResults(CardObjectUnit* card) = 0;
   virtual void UnitRemoved() = 0;                 // called when a unit has been removed from the scene
   std::vector<CardObjectUnit*> CARDS_TO_DESTROY;  // units that were hit and will be defeated

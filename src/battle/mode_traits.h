@@ -17,7 +17,7 @@ enum ModeTrait : unsigned {
   NEW_CARDS = 1 << 5,              // played cards are replaced from the deck
   ASSISTS = 1 << 6,                // neighbouring units of one side strengthen each other
   RESOLVES_AFTER_DEFEAT = 1 << 7,  // after a defeat, the remaining units fight again
-  ENEMY_WINS_TIES = 1 << 8,  // side 1 wins ties; the winning corner is reduced by the value of the beaten one
+  ENEMY_WINS_TIES = 1 << 8,  // side 1 wins ties; its winning corner is reduced by the value of the beaten one
   UNITS_ONLY = 1 << 9,       // hands are drawn from units only
   COVERED_UNITS = 1 << 10,   // the opponent's units are placed face down
   REDIRECTABLE_CARDS = 1 << 11,  // moving cards accept a new destination

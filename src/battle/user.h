@@ -26,7 +26,7 @@ class User {
   std::array<std::vector<const CardInfo*>, 4> DECK;  // cards that aren't in the hand, one entry per copy
   bridge::Grinds GRINDS;
   std::vector<std::string> skills;               // units whose skill is active
-  std::optional<std::vector<std::string>> hand;  // card ids; not set before FillHand
+  std::optional<std::vector<std::string>> hand;  // card ids; set by Main or FillHand
 
   int startHealth() const;
   void ResetHealth();

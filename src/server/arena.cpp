@@ -30,7 +30,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
   return game_.duels.isShunned(player) ? "shunned" : "";
 }
 
-// Returns the reason as the answer's result. Lobbies have a message for each reason.
+// Returns the reason as the answer's result. Lobbies show one message for all reasons but "won_enough".
 Record Arena::refuse(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
   return {{"result", fault}, {"won_a_day", game_.rules.of("rules.arena.won_a_day")}};

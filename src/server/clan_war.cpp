@@ -196,7 +196,8 @@ void ClanWar::plan(std::size_t who) {
   approach(who, fighters_[*enemy]);
 }
 
-// Moves the fighter towards the enemy, but not to a cell that a friend is on or moves to.
+// Moves the fighter towards the enemy, but not to a cell that a friend is on or moves to. Only the enemy's
+// own cell can be the goal of several friends, who then all strike.
 void ClanWar::approach(std::size_t who, const Fighter& enemy) {
   const Fighter& fighter = fighters_[who];
   const std::vector<int> ways = field_.stepsFrom(enemy.cell());

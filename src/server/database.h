@@ -25,8 +25,8 @@ namespace server {
 class Database {
  public:
   // The file ":memory:" stands for a database in memory, which lasts as long as this object. Throws
-  // std::runtime_error with the file's name if it is damaged. `say` is called with a message before each step
-  // that takes long.
+  // std::runtime_error with the file's name if it is damaged. `say` is called with a message before a large
+  // file is checked or a new one is created.
   explicit Database(
       const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
 
@@ -55,7 +55,7 @@ class Database {
   // Returns the indexes of those ids in the list that exist in the table.
   std::vector<std::string> placesOfKnown(Table table, const std::vector<std::string>& ids);
   bool isEmpty(Table table);
-  // Size of a record's text in bytes. If `id` is "", it is the sum of all records, which is slow to compute.
+  // Size of a record's text in characters, or of all records if `id` is "", which is slow to compute
   std::uint64_t size(Table table, const std::string& id = "");
   // Returns the oldest duels against bots. If there are none, returns the oldest duels between players.
   std::vector<std::string> oldestDuels(std::size_t amount);

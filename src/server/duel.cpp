@@ -325,8 +325,8 @@ void Duel::checkEnd(int side, const Record& request) {
   if (values.mine < values.theirs) {
     endBy(1 - side, "VICTORY");
   } else if (theirs ? *theirs != Values{values.theirs, values.mine} : values.theirs > 1) {
-    // The clients' reports differ, or this one claims that both sides have health left, which means that the
-    // client couldn't play the last move.
+    // The clients' reports differ, or this one claims that both sides have more than 1 health left, which
+    // means that the client couldn't play the last move.
     letRefereeDecide();
   } else if (theirs) {
     values.mine > values.theirs ? endBy(side, "VICTORY") : end("DRAW");
@@ -386,8 +386,8 @@ void Duel::restartDeadline() {
 
 // Called if only one client has reported that its board has ended, and the other hasn't confirmed it in time.
 // Connected clients always report either this or that their board goes on. So if neither has reported that
-// the board goes on, the silent client is gone, and its player loses. Otherwise the reports contradict each
-// other, and the referee decides.
+// the board goes on, the silent client is gone, and its player loses. Otherwise the referee decides, since a
+// report that the board goes on proves nothing: clients also send it when they reconnect.
 void Duel::settleUnconfirmedEnd() {
   const int claimant = boards_[0].end ? 0 : 1;
   if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");

@@ -1,5 +1,5 @@
-// Pictures that clients have uploaded for other players to see. They aren't saved, since each client uploads
-// its player's picture again when it starts.
+// Pictures that clients on Steam have uploaded for other players to see. They aren't saved, since each of
+// these clients uploads its player's picture again when it starts.
 #pragma once
 
 #include <deque>

@@ -114,7 +114,7 @@ static void givePrize(Game& game, Player& player, const std::string& prize, cons
     game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
     return;
   }
-  // A prize begins with the name of its resource, such as "coins_big" or "rune".
+  // A prize begins with the name of its resource, which may be singular: "coins_big" or "rune".
   for (const lobby::Resource& resource : lobby::resources) {
     if (resource.name.starts_with(prize.substr(0, prize.find('_')))) {
       player.gain(resource.name, toUnsigned(value));

@@ -17,7 +17,7 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Saves the player's decks. The client has a message for each of the errors.
+// Saves the player's decks. The client shows the same message for all errors.
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;

@@ -1,4 +1,5 @@
-// Requests of clan members. Most rejections are error codes, for which clients have messages of their own.
+// Requests of clan members. Most rejections are error codes. Clients have a message for each request, and for
+// a few of the codes.
 #include "lobby/rules/user_keys.h"
 #include "server/operations.h"
 

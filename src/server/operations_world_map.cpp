@@ -113,8 +113,8 @@ class World {
 // The client begins to explore now, and reports the result with its next commit.
 static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
 
-// Bosses that the player has revived and not fought yet. Each is saved as the word of its cell from when it
-// was dead, since the client's map still shows it as dead.
+// Bosses that the player has revived, until one side has won the fight; an interrupted fight can be repeated.
+// Each is saved as the word of its cell from when it was dead, since the client's map still shows it as dead.
 static Record& revivedBosses(Player& player) {
   Record& words = player.record["revived"];
   if (!words.is_array()) words = Record::array();

@@ -44,8 +44,8 @@ inline void demand(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
 
-// A refusal for which clients have a message of their own. It is sent as the answer's "error"; other refusals
-// only show a general message.
+// A refusal that is sent as the answer's "error", so that clients can show a message for this request or
+// error. For other refusals they only show a general message.
 struct Rejection : Refusal {
   using Refusal::Refusal;
 };

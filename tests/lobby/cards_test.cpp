@@ -190,7 +190,7 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
         if (name == "VK_share") post = arguments;
       };
 
-  // The recipe of this card needs no black card.
+  // The recipe needs the golden card "clone". The player has a black one, which isn't used up.
   anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
   wait(100);
   press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);

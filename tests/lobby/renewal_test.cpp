@@ -356,7 +356,7 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
 
 // The parameter tells what is lost: true for the server's answer, false for the client's request.
 struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
-  bool goesHome = false;  // returns to the home screen when an answer is lost
+  bool goesHome = false;  // returns to the home screen when a request or an answer is lost
   bool breaks = false;    // the connection breaks at the beginning of the lesson
 
   void doNextStep() {
@@ -370,7 +370,8 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     wait(100);
   }
-  // Loses the answer to the next step. If possible, taps once more before the server answers again.
+  // Loses the request of the next step, or the answer to it. If possible, taps once more before the server
+  // answers again.
   void lose() {
     const auto spot = client->tutorial.spot();
     if (GetParam()) serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -395,7 +396,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     }
     return all;
   }
-  // Plays a lesson, and loses the answers to the given steps.
+  // Plays a lesson, and loses the requests of the given steps, or the answers to them.
   void play(const std::string& lesson, std::multiset<unsigned> steps) {
     leave();
     server.reset();

@@ -168,7 +168,7 @@ TEST_F(DeviceTest, deviceIdentityIsPrivateAndNeverReplaced) {
   EXPECT_EQ(uid(), first);
   EXPECT_EQ(std::filesystem::status(folder / "identity").permissions() & std::filesystem::perms(077),
             std::filesystem::perms::none);
-  std::ofstream(folder / "identity").close();  // the file is empty
+  std::ofstream(folder / "identity").close();  // empties the file
   EXPECT_THROW(uid(), std::runtime_error);
   std::ofstream(folder / "device.json") << R"({"GetUIDSourc": "typo"})";
   try {

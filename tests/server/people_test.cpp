@@ -269,7 +269,7 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   };
   server::Game& game = server->game();
   EXPECT_THAT(table(anna, "RATING", 1), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"));
-  // Removes the bots from these tables, since they would be first.
+  // Empties these tables, since the bots would be first.
   for (const char* list : {"RATING", "DUELMMR"}) server->database.forgetScores(list);
   ask(ben, "time.sync");
   ask(anna, "time.sync");

@@ -39,8 +39,8 @@ struct Checker {
     }
   }
 
-  // Letters must be at least 19 units high on a display of 1280x720, after all scaling. Only text that
-  // shrinks to stay on one line may be smaller.
+  // The font size must be at least 19 on a display of 1280x720, after all scaling. Only text that shrinks to
+  // stay on one line may be smaller.
   bool isTooSmall(const runtime::TextField& text) const {
     constexpr double smallest = 18.99;
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();

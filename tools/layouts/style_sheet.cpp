@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int width = 1800, rowHeight = 96;
-// The colours behind texts. Wood has several shades, of which this is the lightest.
+// The colours behind texts. The wood is a medium shade: that of dialogs goes from 0x241612 to 0x54382A.
 constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;
 
 double luminance(std::uint32_t color) {

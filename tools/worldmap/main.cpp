@@ -1,7 +1,7 @@
 // worldmap [--seed 7] [--storage FILE] [--explored 400] [--goblin red]: a world to explore without a server.
 // A tap discovers a cell, takes a chest or a mine, defeats a boss, or revives it. The file stores what was
 // discovered.
-// worldmap --war FILE.json: a clan war. A tap on a marked cell moves the next player there.
+// worldmap --war FILE.json: a clan war. A tap on a marked cell plans the next player's move to it.
 // Keys: C goes to the castle, T replays the war, L loses the graphics device, which must not change the
 // picture.
 #include <algorithm>

@@ -14,7 +14,9 @@ struct CellData {
   int x = 0, y = 0;
   int type = 0;  // 0 for a unit cell, 1 for a support cell
   int team = 0;
-  std::string element;     // if set, only units of this element can be placed here
+  // Empty for most cells. In a dungeon, the cell's element in a riddle, such as "ele_fire"; in other modes,
+  // the only element whose units can be placed here
+  std::string element;
   std::string encounters;  // in a dungeon: one character for each enemy class that can appear here
 };
 

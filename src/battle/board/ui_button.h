@@ -13,7 +13,7 @@ class UIButton : public UIComponent {
  public:
   explicit UIButton(Game& game, double x = 0, double y = 0, runtime::TexturePtr texture = nullptr);
 
-  std::function<void()> callback;         // called when the button is released
+  std::function<void()> callback;         // called when the button is released with the finger still over it
   std::function<void()> delayedCallback;  // called when the button has been held for a second
   runtime::Image* image = nullptr;
   bool isPressed = false;

@@ -69,7 +69,7 @@ class CardObject : public UIButton {
   bool isShowing = false;           // the card is face up, even if it is the opponent's
   bool isReplacing = false;         // the card is only changing layers, so Added and Removed don't reset it
   bool isPreparedToRemove = false;  // about to leave the board
-  bool isTargeted = false;          // a skill has chosen it, so other skills ignore it
+  bool isTargeted = false;          // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   bool canShowDescription = true, canShowHint = true;
   // Whether only units can be played in the phase after this spell.
   bool callSupportPhase = true;

@@ -23,7 +23,7 @@ class CardObjectSpecial : public CardObject {
   void ActivateEffect();
 
   CardObject* targetCard_ = nullptr;
-  runtime::Container* flightLayer_ = nullptr;  // the layer above all windows; null after the flight starts
+  runtime::Container* flightLayer_ = nullptr;  // the layer above all windows; null unless the card is in it
   runtime::DelayedCall delay_;
   runtime::Container* shimmer_ = nullptr;  // only for cards that aren't upgraded
   bool shimmerRises_ = true;

@@ -228,8 +228,8 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
-    // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if they
-    // are all 0.
+    // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all
+    // corners were equal, because they are all 0 then.
     const bool rises = specialName == Action::TOXIN;
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();

@@ -21,7 +21,7 @@ class UnitFigure : public CardObject {
   // Removes a defeated unit. It bursts, and a ball of `element` flies to the screen corner of its side.
   // Destroy is called when the ball arrives.
   void Fall(const std::string& element);
-  bool isFalling() const { return !visible && !parentCell; }  // defeated, but its health isn't deducted yet
+  bool isFalling() const { return !visible && !parentCell; }  // defeated, before its side's health changes
 
   // Looks
   virtual void CreateEnemyGlow();

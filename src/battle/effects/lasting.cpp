@@ -187,7 +187,7 @@ class EnergyShield : public Counter {
   runtime::Container* edges_ = nullptr;
 };
 
-// Shows the element that a healer has to beat.
+// Shows the element of the foes that a unit's skill is waiting for.
 class SoughtElement : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -44,7 +44,7 @@ class GatheringSparks : public EffectBase {
   EffectUse sparks_;
 };
 
-// A sign that grows out of its card: for the ogre's rage, or for antimagic that blocks a card.
+// A sign that grows out of its card: for the ogre's rage, or for a unit that ignores the spells around it.
 class GrowingFlash : public EffectBase {
  public:
   using EffectBase::EffectBase;

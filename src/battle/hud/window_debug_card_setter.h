@@ -10,7 +10,7 @@ namespace battle {
 
 class UICardsHub;
 
-// Replaces a card in the hand. The new card's corners are raised by `level`.
+// Replaces a card in the hand. If the new card is a unit, its corners are raised by `level`.
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled);
 
 class WindowDebugCardSetter : public Window {

@@ -79,7 +79,7 @@ class ModeBase : public Mode {
 
  protected:
   void Place(CardObject& card, CardCell& cell, const CardPlay& play);
-  // Adds a unit of the cell's side before the battle starts.
+  // Adds a unit of the cell's side before the first turn.
   CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);
   // Returns a random unit of the side's deck without removing it, or null if the deck contains no units.
   const CardInfo* RandomUnit(int team) const;

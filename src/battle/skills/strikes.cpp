@@ -101,8 +101,8 @@ class Wreck : public Shooter {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    // Linked neighbours only become weaker the next time that the board is resolved. This isn't started here,
-    // because the wreck stays on the board.
+    // This weakens the linked neighbours, which matters the next time that the board is resolved. That isn't
+    // started here, because the wreck stays on the board.
     wreck.RemoveAllAssists();
     KeepOnBoard(wreck);
     wreck.isImmune = true;

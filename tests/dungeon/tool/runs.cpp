@@ -19,8 +19,8 @@ constexpr const char* treasure = "treasure";
 
 }  // namespace
 
-// Plays one run of the dungeon. In every third run, the goal is a treasure. In the others it is a boss, and
-// the bosses take turns.
+// Plays one run of the dungeon. In a third of the runs, the goal is a treasure. In the others it is a boss,
+// and the bosses take turns.
 PlayedRun playRun(const duel::Library& library, std::uint64_t seed, Style style, const Terms& terms) {
   std::mt19937_64 random(seed);
   PlayedRun run;

@@ -242,7 +242,7 @@ void DeviceOwner::settle() {
 void DeviceOwner::catchUp() {
   note("--- the server answers again");
   serverIsSilentUntil = 0;
-  for (int i = 0; i < 300; ++i) turn(50);  // the lobby asks for missing purchases for 15 s
+  for (int i = 0; i < 300; ++i) turn(50);  // 15 s; the lobby asks for missing purchases for 10 s
   client().requests.giveUp();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = until([&] {

@@ -18,7 +18,7 @@ struct Habits {
   // The chances of events. Unless noted otherwise, each is the chance for one tap.
   double cuts = 0.003;      // the server is stopped for a while
   double stalls = 0;        // the server stops answering, and later answers everything
-  double silence = 9;       // after a stall, the seconds until the server answers again
+  double silence = 9;       // the duration of a stall, in seconds
   double hurry = 0.1;       // the player taps twice, or doesn't wait for an answer
   double locks = 0.001;     // another program locks the database
   double closings = 0.003;  // the game is closed at any moment; 20 times as often in battles and lessons

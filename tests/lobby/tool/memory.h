@@ -13,8 +13,8 @@ namespace lobby {
 
 class Memory {
  public:
-  // Remembers what the player owns when the game ends. `all` is false if answers were pending: then something
-  // may be added until the next login, but nothing may be missing.
+  // Remembers what the player owns when the game ends. `all` is false if something may still be added until
+  // the next login, such as a reward. Even then, nothing may be missing.
   void rememberHoldings(GameSession& session, bool all);
   // Called when a battle's last box shows the result.
   void sawResult(GameSession& session, bool was_duel, bool was_won);

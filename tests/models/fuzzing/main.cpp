@@ -1,6 +1,6 @@
 // fuzz_models [--seconds 600 | --runs 1000] [--seed 1] [--samples FOLDER]: cuts and changes the models,
 // animations and archives of show_model at random, loads them and animates those that load. It stops at a
-// failure and prints the seed; --runs 1 repeats it. To look for more than crashes:
+// failure and prints the seed; --seed SEED --runs 1 repeats it. To look for more than crashes:
 //   cmake --preset sanitize && cmake --build build-sanitize --target fuzz_models
 //   export ASAN_OPTIONS=max_allocation_size_mb=128:hard_rss_limit_mb=1024 UBSAN_OPTIONS=halt_on_error=1
 //   build-sanitize/fuzz_models --seconds 600 --samples build/models

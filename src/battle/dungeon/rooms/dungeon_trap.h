@@ -21,7 +21,7 @@ class DungeonTrap : public Entity {
   const bool isMelee;                    // true for all traps except arrow launchers
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
   void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
-  void UpdateState(Done done);  // acts in the dungeon phase, then calls `done`
+  void UpdateState(Done done);  // acts in the dungeon phase and calls `done`
   void Hit(runtime::Point at, int turn);  // hurts the hero if he is within reach, at most once a turn
 
   void Added() override;
@@ -39,7 +39,7 @@ class DungeonTrap : public Entity {
   std::vector<CardCell*> path_;  // the path of a saw, or the target of a launcher
   bool isActived_, isOpened_ = true, activeOnce_ = false;
   bool isOut_;            // true while the trap can hurt the hero
-  int changedTurn_ = -1;  // the turn in which the trap last moved or shot
+  int changedTurn_ = -1;  // the last turn in which the trap moved, shot or was inactive
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t place_ = 0;
   Done moved_;

@@ -39,7 +39,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   bool isHidden = false;                // true while the hero is hidden, so that his enemies can't act
   std::function<void()> deathCallback;  // called once, when the unit's health reaches 0
   EffectUse negativeEffect;             // the effect that shows that a boss's skill is active
-  int skillSince = -1;                  // the turn in which a boss last used his skill; -1 if he hasn't yet
+  // The turn in which a boss last used his skill, or in which the ifrit first attacked; -1 before that
+  int skillSince = -1;
   // True if the unit can't act, because of a status effect or because the hero is hidden from it.
   bool isDisabled() const;
   int stride() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
