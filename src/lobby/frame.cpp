@@ -190,7 +190,7 @@ void Frame::runChanges() {
   }
 }
 
-void Frame::showModalDialog(Symbol& dialog, Showing showing, bool instantly) {
+void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
   showing.clicks.merge(takeClicks(dialog));
   showing.fill = [this, fill = std::move(showing.fill)] {
     if (!fill) return;
@@ -198,9 +198,9 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, bool instantly) {
     const std::shared_ptr<void> after(nullptr, [this](void*) { fills_dialog_ = false; });
     fill();
   };
-  enqueueChange([this, &dialog, showing = std::move(showing), instantly] {
+  enqueueChange([this, &dialog, showing = std::move(showing), transition] {
     if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, showing, instantly ? 0 : 1);
+      dialogs_stack_->show(dialog, showing, transition == instantly ? 0 : 1);
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
       dialogs_stack_->replace(showing);
     }
@@ -218,13 +218,13 @@ void Frame::showInTurn(Symbol& dialog, Callback show) {
   }
 }
 
-void Frame::closeModalDialog(Symbol& dialog, Callback on_close, bool instantly) {
-  enqueueChange([this, close = Close{&dialog, std::move(on_close), instantly}] { hide(close); });
+void Frame::closeModalDialog(Symbol& dialog, Callback on_close, Transition transition) {
+  enqueueChange([this, close = Close{&dialog, std::move(on_close), transition}] { hide(close); });
 }
 
 void Frame::hide(Close close) {
   if (dialogs_stack_->objectOnTop() == close.dialog) {
-    dialogs_stack_->hide(std::move(close.on_close), close.instantly ? 0 : 1);
+    dialogs_stack_->hide(std::move(close.on_close), close.transition == instantly ? 0 : 1);
   } else if (dialogs_stack_->hasObject(*close.dialog)) {
     const auto earlier = std::ranges::find(covered_, close.dialog, &Close::dialog);
     if (earlier == covered_.end()) {

@@ -47,8 +47,9 @@ class Frame {
 
   // Dialogs. Opening and closing is queued, so that each transition ends before the next one begins. A dialog
   // that is closed while another one covers it disappears when it comes to the top again.
-  void showModalDialog(gui::Symbol& dialog, Showing showing = {}, bool instantly = false);
-  void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, bool instantly = false);
+  enum Transition { animated, instantly };
+  void showModalDialog(gui::Symbol& dialog, Showing showing = {}, Transition transition = animated);
+  void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, Transition transition = animated);
   void waitModalDialogInterstateFinish(Callback on_ready);
   // Calls `show`, which has to fill and show the dialog. If the dialog is already in use, waits until it has
   // been closed, so that messages don't replace each other.
@@ -110,7 +111,7 @@ class Frame {
   struct Close {
     gui::Symbol* dialog;
     Callback on_close;
-    bool instantly;
+    Transition transition;
   };
   void enqueueChange(Callback change);
   void runChanges();

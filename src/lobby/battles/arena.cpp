@@ -142,7 +142,7 @@ void Arena::wait() {
                                 client_.gui.sounds.Play("gong");
                               },
                           .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
-                          .instantly = true});
+                          .transition = Frame::instantly});
 }
 
 // New offers

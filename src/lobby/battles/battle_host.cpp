@@ -42,8 +42,9 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     // Most of these battles are started from a dialog or a map. A transition would briefly show the screen
     // below it.
-    const bool instantly = isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
-    client_.frame.showModalDialog(dialog_, {}, instantly);
+    const bool isAboveOthers =
+        isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
+    client_.frame.showModalDialog(dialog_, {}, isAboveOthers ? Frame::instantly : Frame::animated);
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
     if (data_.kind == BattleKind::TUTORIAL) {
@@ -110,7 +111,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         [on_close = std::move(on_close_), result] {
           if (on_close) on_close(result);
         },
-        true);
+        Frame::instantly);
   }
   void dropCallback() { on_close_ = {}; }
 

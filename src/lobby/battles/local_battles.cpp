@@ -62,7 +62,7 @@ void LocalBattles::showPracticeVictory(const Record& answer) {
     dialog.fillup(coins);
     const auto leave = [this, &dialog](runtime::DisplayObject& button, std::function<void()> next) {
       client_.frame.onClick(button, [this, &dialog, next = std::move(next)] {
-        client_.frame.closeModalDialog(dialog, next, next != nullptr);
+        client_.frame.closeModalDialog(dialog, next, next ? Frame::instantly : Frame::animated);
       });
     };
     leave(dialog.btn_close, {});

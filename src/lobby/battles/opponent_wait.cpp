@@ -32,7 +32,7 @@ void OpponentWait::begin(Kind kind) {
     const auto kept = kind_;  // null while the dialog closes after the wait
     if (kept && kept->on_tick) kept->on_tick();
   };
-  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->instantly);
+  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->transition);
 }
 
 void OpponentWait::leaveIfPutAway() {
@@ -63,7 +63,7 @@ void OpponentWait::cancel() {
   if (!running()) return;
   const auto kind = end();
   kind->give_up();
-  client_.frame.closeModalDialog(kind->dialog, {}, kind->instantly);
+  client_.frame.closeModalDialog(kind->dialog, {}, kind->transition);
 }
 
 void OpponentWait::handlePush(const Record& push) {
@@ -115,7 +115,7 @@ void OpponentWait::play(BattleData data) {
       client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
     });
   };
-  client_.frame.closeModalDialog(kind->dialog, launch, true);
+  client_.frame.closeModalDialog(kind->dialog, launch, Frame::instantly);
 }
 
 std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {

@@ -7,6 +7,7 @@
 
 #include "core/language.h"
 #include "lobby/battles/battle_data.h"
+#include "lobby/frame.h"
 #include "net/bayeux_server_backend.h"
 #include "runtime/signal.h"
 #include "runtime/timer.h"
@@ -25,8 +26,8 @@ class OpponentWait {
     std::function<void()> on_reconnected;  // called when the server may have forgotten the waiting player
     std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
-    std::function<void()> on_end = {};  // called after the wait, however it has ended
-    bool instantly = false;             // shows and hides the dialog without a transition
+    std::function<void()> on_end = {};               // called after the wait, however it has ended
+    Frame::Transition transition = Frame::animated;  // of the dialog
   };
 
   explicit OpponentWait(Client& client) : client_(client) {}

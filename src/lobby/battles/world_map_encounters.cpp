@@ -305,7 +305,7 @@ void WorldMapEncounters::showResults(const Dialog_BossResults::Result& result, c
           [this, victory] {
             if (victory) tryProposeToRateApp(client_, {});
           },
-          victory);
+          victory ? Frame::instantly : Frame::animated);
     });
     if (!client_.videos || !result.victory) return client_.frame.showModalDialog(dialog);
 

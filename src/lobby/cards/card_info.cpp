@@ -99,7 +99,8 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   Frame& frame = client_.frame;
   frame.onClick(dialog.btn_close, [this, &dialog, instantly = card.close_instantly] {
-    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}), instantly);
+    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}),
+                                   instantly ? Frame::instantly : Frame::animated);
   });
   frame.onClick(dialog.btn_obtain_info, [this, &sku] {
     client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),

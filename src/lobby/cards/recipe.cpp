@@ -18,7 +18,7 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
     client.frame.closeModalDialog(
         dialog,
         [&client, fused, recipe, on_card_fused] { showFusing(client, *fused, *recipe, on_card_fused); },
-        true);
+        Frame::instantly);
   });
   client.frame.onClick(dialog.btn_result_card, [&client, fused] {
     client.navigator.showCardInfo({.sku = fused, .disable_dissipation = true, .disable_upgrade = true});

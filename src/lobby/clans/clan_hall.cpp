@@ -124,7 +124,7 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
       });
     };
     client_.frame.closeModalDialog(
-        dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, true);
+        dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, Frame::instantly);
   });
   const auto fill = [this, &dialog, sku, price, on_close] {
     const Clan* clan = client_.session->user_clan();
@@ -166,7 +166,7 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
   Dialog_BuildingInfo& dialog = client_.dialogs.get<Dialog_BuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
-    client_.frame.closeModalDialog(dialog, on_enter, true);
+    client_.frame.closeModalDialog(dialog, on_enter, Frame::instantly);
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, sku = building.sku().id] {
     const std::uint32_t price = dialog.upgrade->price;
@@ -177,7 +177,7 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
             if (may) upgrade(sku, price);
           });
         },
-        true);
+        Frame::instantly);
   });
   const auto fill = [this, &dialog, sku = building.sku().id] {
     const Clan* clan = client_.session->user_clan();

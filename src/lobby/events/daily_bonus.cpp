@@ -26,7 +26,7 @@ static void take(Client& client, const runtime::Done& on_end) {
         if (card.empty()) return client.frame.closeModalDialog(dialog, on_end);
         client.session->user.appendConquestCardShards(card, toUnsigned(member(*answer, "shards_gain")));
         client.frame.closeModalDialog(
-            dialog, [&client, card, on_end] { showShards(client, card, on_end); }, true);
+            dialog, [&client, card, on_end] { showShards(client, card, on_end); }, Frame::instantly);
       });
 }
 

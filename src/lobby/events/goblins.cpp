@@ -120,7 +120,7 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
 void Goblins::showVerdict(bool correct, std::function<void()> next) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   dialog.onAnswer(correct, [this, &dialog, next = std::move(next)] {
-    client_.frame.closeModalDialog(dialog, next, true);
+    client_.frame.closeModalDialog(dialog, next, Frame::instantly);
   });
 }
 

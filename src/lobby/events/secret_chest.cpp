@@ -47,7 +47,7 @@ void SecretChest::open() {
                                                      "The crystal chest held a pile of sparkling coins!"),
                                  ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
         };
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), show, true);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), show, Frame::instantly);
       });
 }
 

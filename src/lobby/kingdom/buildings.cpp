@@ -53,7 +53,7 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
           },
           {Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS, Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED});
     };
-    client_.frame.closeModalDialog(dialog, ask, true);
+    client_.frame.closeModalDialog(dialog, ask, Frame::instantly);
   });
   client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = [this, &dialog] {
                                            client_.frame.announce("a site is open", dialog.btn_buy);
@@ -92,7 +92,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   };
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_enter, [this, &dialog, on_enter] {
-    client_.frame.closeModalDialog(dialog, on_enter, true);
+    client_.frame.closeModalDialog(dialog, on_enter, Frame::instantly);
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, type] {
     ASSERT(dialog.upgrade, "there is no upgrade");
@@ -104,7 +104,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
           },
           {Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS, Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED});
     };
-    client_.frame.closeModalDialog(dialog, ask, true);
+    client_.frame.closeModalDialog(dialog, ask, Frame::instantly);
   });
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }

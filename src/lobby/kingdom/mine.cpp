@@ -79,7 +79,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_assign, [this, &dialog, type, slot_idx] {
     client_.frame.closeModalDialog(
-        dialog, [this, type, slot_idx] { assign(type, slot_idx, ""); }, true);
+        dialog, [this, type, slot_idx] { assign(type, slot_idx, ""); }, Frame::instantly);
   });
 
   const platform::SocialNetworkUser* candidate = nullptr;  // the first friend who isn't working yet
@@ -121,7 +121,7 @@ void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,
         if (!yes) return;
         client_.frame.closeModalDialog(
             client_.dialogs.get<Dialog_AssignMiner>(),
-            [this, type, slot_idx, uid] { assign(type, slot_idx, uid); }, true);
+            [this, type, slot_idx, uid] { assign(type, slot_idx, uid); }, Frame::instantly);
       });
 }
 

@@ -136,10 +136,10 @@ void Account::switch_account(std::size_t idx) {
     Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
     processing.fillup(client_.language.tr("Происходит переключение на новый аккаунт...",
                                           "Switching to the new account..."));
-    client_.frame.showModalDialog(processing, {}, true);
+    client_.frame.showModalDialog(processing, {}, Frame::instantly);
     const UserAccountBundle& account = client_.launcher.accounts().at(idx);
     client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
-      client_.frame.closeModalDialog(processing, {}, true);
+      client_.frame.closeModalDialog(processing, {}, Frame::instantly);
       if (!done) {
         return client_.requests.showNoticeBox(
             client_.language.tr(captions::failure),

@@ -286,14 +286,15 @@ void Chat::unban(const std::string& qvuid) {
 }
 
 void Chat::watch(const ChatMessage& message) {
-  client_.requests.modalCommand(
-      "misc", "fetch_duel", {{"uuid", message.arena_uuid}},
-      [this, uuid = message.arena_uuid](const RecordPtr& answer) {
-        if (!answer || member(*answer, "duel").is_null()) return;
-        const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
-        client_.frame.closeModalDialog(
-            client_.dialogs.get<Dialog_Chat>(), [this, duel] { launchReplay(client_, duel); }, true);
-      });
+  client_.requests.modalCommand("misc", "fetch_duel", {{"uuid", message.arena_uuid}},
+                                [this, uuid = message.arena_uuid](const RecordPtr& answer) {
+                                  if (!answer || member(*answer, "duel").is_null()) return;
+                                  const RecordPtr duel = parseAndPrepareDuelForReplay(
+                                      client_.items, uuid, toText((*answer)["duel"]));
+                                  client_.frame.closeModalDialog(
+                                      client_.dialogs.get<Dialog_Chat>(),
+                                      [this, duel] { launchReplay(client_, duel); }, Frame::instantly);
+                                });
 }
 
 }  // namespace lobby

@@ -159,7 +159,7 @@ void Friends::takePrize() {
                                           .disable_dissipation = true,
                                           .disable_upgrade = true});
         };
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show, true);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show, Frame::instantly);
       });
 }
 

@@ -360,7 +360,7 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
       [this, openBooster] {
         gui::Symbol* offer = client_.frame.modalDialog();
         if (!offer || offer->name != "asset_dlg_starterpack") return openBooster();
-        client_.frame.closeModalDialog(*offer, openBooster, true);
+        client_.frame.closeModalDialog(*offer, openBooster, Frame::instantly);
       });
 }
 
