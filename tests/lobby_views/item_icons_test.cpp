@@ -30,7 +30,7 @@ class Icons : private LayoutFolder, public GuiFixture {
 
 TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
   const auto get = [&](const InventoryItem* item, bool copy = false, double size = 170) {
-    return icons.getIcon(unit, size, size, item, copy);
+    return copy ? icons.createIcon(unit, size, size, item) : icons.getIcon(unit, size, size, item);
   };
   const InventoryUnitCard owned(unit);
   const auto first = get(nullptr);

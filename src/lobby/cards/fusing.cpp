@@ -25,7 +25,7 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
   poster->textField("lbl_text").setText(card.description);
   const runtime::Rectangle place = poster->displayObject("wg_frame").getBounds(poster.get());
   const InventoryCard* item = client.session->user.inventoryCard(card.id);
-  poster->addChild(client.icons.getIcon(card, place.width, place.height, item, true), "wg_icon",
+  poster->addChild(client.icons.createIcon(card, place.width, place.height, item), "wg_icon",
                    place.center().x, place.center().y);
   const runtime::Rectangle& size = poster->bounds();
   network->showFeedPublishDialog(

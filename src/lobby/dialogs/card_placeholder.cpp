@@ -20,7 +20,7 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
   wg_slot.textField("lbl_cardlevel")
       .setText(gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level)));
   constexpr double size = 180;
-  wg_slot.replaceChildUnder(icons.getIcon(*kind, size, size, &card, true), "wg_icon", lbl_cardname, 122, 102);
+  wg_slot.replaceChildUnder(icons.createIcon(*kind, size, size, &card), "wg_icon", lbl_cardname, 122, 102);
 }
 
 void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists) {
@@ -30,7 +30,7 @@ void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card,
   if (!card) return;
   constexpr double size = 184;
   const double middle = frame.bounds().width / 2;
-  frame.replaceChild(icons.getIcon(card->sku(), size, size, card, true), "card_icon", middle, middle);
+  frame.replaceChild(icons.createIcon(card->sku(), size, size, card), "card_icon", middle, middle);
 }
 
 }  // namespace lobby

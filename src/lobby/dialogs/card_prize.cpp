@@ -16,7 +16,7 @@ void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& 
     frame.replaceChild(picture, "card_icon", 0, 0);
     frame.onClick({});
   } else {
-    frame.replaceChild(icons.getIcon(card, size, size, nullptr, true), "card_icon", size / 2, size / 2);
+    frame.replaceChild(icons.createIcon(card, size, size), "card_icon", size / 2, size / 2);
     frame.onClick(std::move(on_card_click_fn));
   }
   frame.setButtonMode(!shards);

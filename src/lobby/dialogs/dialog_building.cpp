@@ -16,7 +16,7 @@ namespace {
 // pictures are twice as large.
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
   const runtime::DisplayObject& frame = dialog.displayObject("wg_pad_frame");
-  const ItemIcons::Icon picture = icons.getIcon(kind, 0, 0, nullptr, true);
+  const ItemIcons::Icon picture = icons.createIcon(kind, 0, 0);
   picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad = dialog.displayObject("wg_pad").getBounds(&dialog).center();
   // The picture isn't in the dialog yet, so getBounds can't measure it there.

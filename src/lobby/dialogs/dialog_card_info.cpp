@@ -47,7 +47,7 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   const bool hasOthers = btn_upgrade.visible || btn_altar.visible || btn_obtain_info.visible;
   btn_close.x = hasOthers ? close_left_ : (bounds().width - btn_close.bounds().width) / 2;
   const runtime::Rectangle place = wg_card.getBounds(this);
-  replaceChildUnder(icons.getIcon(shown.sku, place.width, place.height, shown.item, true), "wg_icon",
+  replaceChildUnder(icons.createIcon(shown.sku, place.width, place.height, shown.item), "wg_icon",
                     wg_level_pad_, place.center().x, place.center().y);
 }
 

@@ -8,7 +8,7 @@
 namespace lobby {
 
 static ItemIcons::Icon freshIcon(ItemIcons& icons, const InventorySKU& sku, double size) {
-  return icons.getIcon(sku, size, size, nullptr, true);
+  return icons.createIcon(sku, size, size);
 }
 
 void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,

@@ -13,21 +13,20 @@ using gui::CardIcon, gui::Symbol;
 using runtime::DisplayObject;
 
 ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, double height,
-                                   const InventoryItem* real_item, bool copy) {
-  if (copy) return make(kind, width, height, real_item);
+                                   const InventoryItem* real_item) {
   const auto known = cached_.find(kind.id);
   if (!real_item && known != cached_.end()) {
     const Cached& cached = known->second;
     if (!cached.is_of_owned && cached.width == width && cached.height == height) return cached.icon;
   }
-  const Icon icon = make(kind, width, height, real_item);
+  const Icon icon = createIcon(kind, width, height, real_item);
   cached_.insert_or_assign(kind.id,
                            Cached{icon, real_item != nullptr, std::trunc(width), std::trunc(height)});
   return icon;
 }
 
-ItemIcons::Icon ItemIcons::make(const InventorySKU& kind, double width, double height,
-                                const InventoryItem* real_item) {
+ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, double height,
+                                      const InventoryItem* real_item) {
   const auto fill = [&](Icon icon) {
     icon->setWidth(width);
     icon->setHeight(height);

@@ -15,15 +15,17 @@ class ItemIcons {
   explicit ItemIcons(gui::Gui& gui) : gui_(gui) {}
 
   using Icon = std::shared_ptr<runtime::DisplayObject>;
-  // Returns an icon. The last icon of each kind is cached, and returned again for the same size in whole
-  // numbers. Icons that were created for a `real_item` are never reused. If `copy` is set, always creates a
-  // new icon, which isn't cached. Throws for kinds without a picture.
+  // Creates a new icon. `real_item` is the player's own item, null to show the kind in general. Throws for
+  // kinds without a picture.
+  Icon createIcon(const InventorySKU& kind, double width, double height,
+                  const InventoryItem* real_item = nullptr);
+  // The same, but the last icon of each kind is cached, and returned again for the same size in whole
+  // numbers. Icons that were created for a `real_item` are never reused.
   Icon getIcon(const InventorySKU& kind, double width, double height,
-               const InventoryItem* real_item = nullptr, bool copy = false);
+               const InventoryItem* real_item = nullptr);
   void purgeIcon(const InventorySKU& kind) { cached_.erase(kind.id); }
 
  private:
-  Icon make(const InventorySKU& kind, double width, double height, const InventoryItem* real_item);
   Icon makeCard(const InventoryCardSKU& kind, const InventoryItem* real_item);
 
   struct Cached {

@@ -71,7 +71,7 @@ void Dialog_Lottery::show(Slot& slot, const LotterySlot& prize, const AllItemsDa
   if (!slot.card) return;
   constexpr double size = 184;
   slot.wg_unit_slot.visible = true;
-  slot.wg_unit_slot.replaceChild(icons.getIcon(slot.card->sku(), size, size, slot.card.get(), true), "icon",
+  slot.wg_unit_slot.replaceChild(icons.createIcon(slot.card->sku(), size, size, slot.card.get()), "icon",
                                  size / 2, size / 2);
 }
 

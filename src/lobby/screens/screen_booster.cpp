@@ -45,7 +45,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
     }
     const runtime::Rectangle place = slot.wg_face_place.getBounds(&slot.slot);
     const InventorySpecialCard card(*cards[i]);
-    slot.face = icons.getIcon(*cards[i], place.width, place.height, &card, true);
+    slot.face = icons.createIcon(*cards[i], place.width, place.height, &card);
     slot.face->visible = false;
     slot.slot.addChild(slot.face, "frontside", place.center().x, place.center().y, 0);
     slot.lbl_name.setText(cards[i]->name);

@@ -68,8 +68,7 @@ void Screen_Clanshop::refreshActivePage() {
     slot.price = &price->second;
     slot.lbl_iteminfo.setText(slot.sku->name);
     slot.lbl_price.setText(core::FormatPrice(slot.price->price * (100 - discount_perc_) / 100));
-    slot.slot.replaceChildUnder(icons_->getIcon(*slot.sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy,
-                                29, 32);
+    slot.slot.replaceChildUnder(icons_->createIcon(*slot.sku, 170, 170), "wg_icon", slot.btn_buy, 29, 32);
   }
 }
 

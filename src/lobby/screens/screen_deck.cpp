@@ -364,7 +364,7 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
 
   const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
   const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
-  const auto icon = look.read ? icons_->getIcon(card, place.width, place.height, item, true)
+  const auto icon = look.read ? icons_->createIcon(card, place.width, place.height, item)
                               : std::make_shared<runtime::Container>();
   if (look.out_of_league) icon->filters.push_back(filter_desat_);
   holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);

@@ -20,9 +20,9 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
                            const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price,
                            bool already_have) {
   constexpr double size = 194;
-  put("base_icon", wg_base_place_, icons.getIcon(base_card.sku(), size, size, &base_card, true));
-  put("special_icon", wg_special_place_, icons.getIcon(special_card.sku(), size, size, &special_card, true));
-  put("fused_icon", wg_fused_place_, icons.getIcon(fused_card_sku, size, size, nullptr, true));
+  put("base_icon", wg_base_place_, icons.createIcon(base_card.sku(), size, size, &base_card));
+  put("special_icon", wg_special_place_, icons.createIcon(special_card.sku(), size, size, &special_card));
+  put("fused_icon", wg_fused_place_, icons.createIcon(fused_card_sku, size, size));
   displayObject("fused_icon").visible = false;
   wg_fused_placeholder_.visible = true;
   lbl_base_name_.setText(base_card.sku().name + ", " +

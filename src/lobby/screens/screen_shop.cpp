@@ -101,7 +101,7 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
 void Screen_Shop::show(Slot& slot, const InventorySKU& sku) {
   slot.sku = &sku;
   slot.lbl_iteminfo.setText(sku.name);
-  slot.slot.replaceChildUnder(icons_->getIcon(sku, 170, 170, nullptr, true), "wg_icon", slot.btn_buy, 29, 32);
+  slot.slot.replaceChildUnder(icons_->createIcon(sku, 170, 170), "wg_icon", slot.btn_buy, 29, 32);
 }
 
 void Screen_Shop::showVip(double ends) {
