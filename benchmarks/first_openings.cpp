@@ -98,7 +98,7 @@ constexpr std::pair<const char*, Open> views[] = {
     {"lottery", [](lobby::Client& client) { client.navigator.showLottery(); }},
     {"game modes", [](lobby::Client& client) { client.navigator.showGameModeSelection(); }},
     {"battle", battle},
-    {"world map", [](lobby::Client& client) { client.navigator.showWorldMap(false); }},
+    {"world map", [](lobby::Client& client) { client.navigator.showWorldMap(); }},
 };
 
 // Measures the memory after opening every view that has a button, and three battles.
@@ -127,7 +127,7 @@ void walk(benchmark::State& state) {
     look([&] { go.showBank({}, {}); });
     look([&] { go.showPlayerInfoScreen(game.client.session->user); });
     look([&] { go.showAchievements(game.client.session->user); });
-    look([&] { go.showWorldMap(false); });
+    look([&] { go.showWorldMap(); });
     look([&] { go.showTrophies({}); });
     for (auto* open : {&go.showLibrary, &go.showLottery, &go.showClanHall, &go.showClanManagement,
                        &go.showClanWarsList, &go.showSettings, &go.showMailbox, &go.showChat, &go.showRanking,

@@ -126,7 +126,7 @@ void homeAgain(Game& game) {
   game.play(3);
   game.client.frame.leaveScreen();
 }
-void worldMap(Game& game) { game.client.navigator.showWorldMap(false); }
+void worldMap(Game& game) { game.client.navigator.showWorldMap(); }
 
 // Drags back and forth across most of the stage, each way within a second.
 void drag(Game& game) {

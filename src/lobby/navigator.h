@@ -26,6 +26,12 @@ struct BankEvents {
   std::optional<platform::Metric::Id> purchased = {}, skipped = {};
 };
 
+// The friends among whom the player can choose
+enum class FriendFilter { players, nonPlayers, all };
+
+// Whether the view that describes a clan war has a button for entering it
+enum class EnterButton : bool { hidden, shown };
+
 // Each operation is set by the class that implements it:
 //   client.navigator.showSettings = [this] { showSettings(); };
 struct Navigator {
@@ -70,7 +76,7 @@ struct Navigator {
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> kickClanMember;
   Operation<> showClanWarsList;
   Operation<const std::string& /*war_id*/> showClanWar;
-  Operation<const std::string& /*war_id*/, bool /*enable_enter*/> fetchAndShowClanWarInfo;
+  Operation<const std::string& /*war_id*/, EnterButton> fetchAndShowClanWarInfo;
 
   // The player and others
   Operation<User&> showPlayerInfoScreen, showAchievements;
@@ -78,7 +84,7 @@ struct Navigator {
   Operation<const std::string& /*qvuid*/, Done /*on_close*/> fetchAndShowPlayerLookup;
   Operation<> showReferralProgram, onInviteFriendsClick;
   using ChoiceCallback = Operation<const platform::SocialNetworkUser* /*null: nobody*/>;
-  Operation<bool /*appfriends*/, bool /*appfoes*/, ChoiceCallback> showUserSelector;
+  Operation<FriendFilter, ChoiceCallback> showUserSelector;
 
   // Daily and weekly events
   Operation<const std::string& /*quest*/> showQuestTracker;
@@ -90,7 +96,7 @@ struct Navigator {
 
   // Battles
   Operation<> launchTutorialDuel, showGameModeSelection, showPortal;
-  Operation<bool /*reenter*/> showWorldMap;
+  Operation<> showWorldMap, reenterWorldMap;
   Operation<> showArena, searchRaid, enterDungeon;
   // NOLINTEND(readability-identifier-naming)
 };

@@ -41,7 +41,7 @@ struct LeavingTest : BadConnectionFixture {
     press(*device, screen.wg_slots[0].btn_select.getBounds(nullptr).center());
   }
   void showMap() {
-    client->navigator.showWorldMap(false);
+    client->navigator.showWorldMap();
     ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
     turn();
   }

@@ -389,7 +389,7 @@ TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
       {"the lottery", [](Navigator& go) { go.showLottery(); }},
       {"achievements", [&](Navigator& go) { go.showAchievements(user()); }},
       {"the bank", [](Navigator& go) { go.showBank({}, {}); }},
-      {"the world", [](Navigator& go) { go.showWorldMap(false); }}};
+      {"the world", [](Navigator& go) { go.showWorldMap(); }}};
   for (const auto& [name, open] : views) {
     open(client->navigator);
     wait(300);

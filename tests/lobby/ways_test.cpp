@@ -242,7 +242,7 @@ TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
 
 TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ScreensAndPanels& screens = client->screens;
-  client->navigator.showWorldMap(false);
+  client->navigator.showWorldMap();
   const auto mapIsShown = [&] { return screen() == &screens.get<Screen_WorldMap>(); };
   ASSERT_TRUE(until(mapIsShown));
   click(screens.get<Screen_WorldMap>().btn_add_expts);

@@ -58,7 +58,7 @@ struct WorldMapTest : WithAdverts {
   }
   bool mapIsShown() { return client.frame.screen() == &screen; }
   void enter() {
-    client.navigator.showWorldMap(false);
+    client.navigator.showWorldMap();
     ASSERT_TRUE(until([&] { return mapIsShown(); }));
     turn();
   }
@@ -164,16 +164,16 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
   };
   for (const auto& [reenter, stay, pause] :
        std::initializer_list<Visit>{{true, 0.02, 0.51}, {false, 0.73, 0.38}, {true, 0, 0.69}}) {
-    client.navigator.showWorldMap(reenter);
+    reenter ? client.navigator.reenterWorldMap() : client.navigator.showWorldMap();
     pass(stay);
     if (client.frame.isIdle()) client.frame.leaveScreen();
     pass(pause);
   }
-  client.navigator.showWorldMap(false);
+  client.navigator.showWorldMap();
   pass(1);
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
-  client.navigator.showWorldMap(false);
+  client.navigator.showWorldMap();
   EXPECT_TRUE(mapIsShown()) << "the open map is shown again";
   EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
   click(screen.btn_back);

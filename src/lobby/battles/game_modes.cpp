@@ -63,7 +63,7 @@ void GameModes::wire() {
   Navigator& go = client_.navigator;
   frame.onClick(screen.btn_duel, [this] { client_.matchmaking.search(); });
   frame.onClick(screen.btn_arena, [&go] { go.showArena(); });
-  frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(false); });
+  frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(); });
   frame.onClick(screen.btn_raid, [&go] { go.searchRaid(); });
   frame.onClick(screen.btn_dungeon, [&go] { go.enterDungeon(); });
   frame.onClick(screen.btn_practice, [&battles = client_.local_battles] {

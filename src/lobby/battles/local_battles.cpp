@@ -67,7 +67,7 @@ void LocalBattles::showPracticeVictory(const Record& answer) {
     };
     leave(dialog.btn_close, {});
     leave(dialog.btn_raid, [this] { client_.navigator.searchRaid(); });
-    leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(false); });
+    leave(dialog.btn_worldmap, [this] { client_.navigator.showWorldMap(); });
     client_.frame.showModalDialog(dialog);
   });
 }

@@ -22,7 +22,8 @@ WorldMapVisit::WorldMapVisit(Client& client)
       })),
       resumed_(client.loop.resumed.add([this] { may_be_old_ = true; })),
       renewed_(client.renewed.add([this] { is_old_ |= worldmap_ && may_be_old_; })) {
-  client.navigator.showWorldMap = [this](bool reenter) { showWorldMap(reenter); };
+  client.navigator.showWorldMap = [this] { showWorldMap(); };
+  client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
 }
 
 // Removing the map from the stage makes it save its settings.
@@ -32,10 +33,9 @@ WorldMapVisit::~WorldMapVisit() {
 
 // Entering
 
-void WorldMapVisit::showWorldMap(bool reenter) {
+void WorldMapVisit::showWorldMap() {
   Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
   if (client_.frame.isOpen(map)) return client_.frame.backTo(map);
-  if (reenter) return load(true);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
   // The callback loads the map now, and again each time the player returns from another view. It waits until
@@ -44,6 +44,11 @@ void WorldMapVisit::showWorldMap(bool reenter) {
     const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
     if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
   });
+}
+
+void WorldMapVisit::reenterWorldMap() {
+  Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
+  client_.frame.isOpen(map) ? client_.frame.backTo(map) : load(/*reenter=*/true);
 }
 
 void WorldMapVisit::load(bool reenter) {

@@ -21,8 +21,10 @@ class WorldMapVisit {
   explicit WorldMapVisit(Client& client);
   ~WorldMapVisit();
 
-  void showWorldMap(bool reenter = false);  // if the map is already open, only closes the views above it
-  void enableMouseEvents(bool enable);      // does nothing while the map isn't shown
+  // If the map is already open, these only close the views above it.
+  void showWorldMap();
+  void reenterWorldMap();               // when the player returns from another view
+  void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
   // Closes the map and calls `on_exited`. The map opens again when the player returns.
   void exit_worldmap(Callback on_exited);
   // Sends all changes since the last time to the server. `done` is false if there is no answer; then they are

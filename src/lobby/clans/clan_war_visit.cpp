@@ -367,7 +367,8 @@ void ClanWarVisit::showRejection(const std::string& error) {
                     "The clan war is over! Do you want to see the results?"),
         [this, id = clanwar_->id](bool yes) {
           if (!yes) return;
-          client_.frame.leaveScreen([this, id] { client_.navigator.fetchAndShowClanWarInfo(id, false); });
+          client_.frame.leaveScreen(
+              [this, id] { client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden); });
         });
   }
   client_.requests.showNoticeBox(

@@ -17,8 +17,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.showClanWarsList = [this] { showClanWarsList(); };
-  client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, bool enable_enter) {
-    fetchAndShowClanWarInfo(war_id, enable_enter);
+  client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, EnterButton enter_button) {
+    fetchAndShowClanWarInfo(war_id, enter_button);
   };
   changes_ = news.wars_change.add([this] {
     if (dynamic_cast<Screen_ClanWarList*>(client_.frame.screen())) fillList();
@@ -104,7 +104,7 @@ void ClanWars::registerForWar(const Record& powers) {
 }
 
 void ClanWars::explain(const Slot& slot) {
-  if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, false);
+  if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, EnterButton::hidden);
   const core::Language& language = client_.language;
   const std::uint32_t team = client_.session->server_vars.CLANWAR_TEAM_SIZE;
   const bool full = slot && runtime::toUnsigned(Record(*slot)) >= team;
@@ -123,21 +123,22 @@ void ClanWars::explain(const Slot& slot) {
                                        "Not enough players of your clan have registered yet.")));
 }
 
-void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter) {
-  modalFetchFullClanWar(client_, war_id, [this, enable_enter](const std::shared_ptr<ClanWar>& clanwar) {
-    showClanWarInfo(clanwar, enable_enter);
+void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button) {
+  modalFetchFullClanWar(client_, war_id, [this, enter_button](const std::shared_ptr<ClanWar>& clanwar) {
+    showClanWarInfo(clanwar, enter_button);
   });
 }
 
-void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool enable_enter) {
+void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterButton enter_button) {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_INFO);
   client_.track.ScreenView("clanwar_info");
   Screen_ClanWarInfo& screen = client_.screens.get<Screen_ClanWarInfo>();
   client_.frame.onClick(screen.btn_action, [this, &screen, id = clanwar->id] {
     client_.frame.closeScreen(screen, [this, id] { client_.navigator.showClanWar(id); });
   });
-  const auto fill = [this, &screen, clanwar, enable_enter] {
-    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()), enable_enter);
+  const auto fill = [this, &screen, clanwar, enter_button] {
+    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()),
+                  enter_button == EnterButton::shown);
   };
   const auto tick = [this, &screen, clanwar] {
     screen.update(clanwar->nextTurnIsMs(client_.session->serverTime()));

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "lobby/clans/clan_war_visit.h"
+#include "lobby/navigator.h"
 
 namespace lobby {
 
@@ -25,8 +26,8 @@ class ClanWars {
   void act(const Slot& slot);
   void explain(const Slot& slot);
   void registerForWar(const runtime::Record& powers);
-  void fetchAndShowClanWarInfo(const std::string& war_id, bool enable_enter);
-  void showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, bool enable_enter);
+  void fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button);
+  void showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterButton enter_button);
 
   Client& client_;
   News& news_;

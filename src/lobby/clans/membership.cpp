@@ -372,7 +372,7 @@ void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
   Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
   const auto fill = [this, &screen, entries] {
     screen.fillup(*client_.session, entries, [this](const Record& entry) {
-      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), true);
+      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), EnterButton::shown);
     });
   };
   client_.frame.showScreen(screen, {.fill = fill, .waiting = {on_close}});

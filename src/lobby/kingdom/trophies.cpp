@@ -165,9 +165,10 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
 
 void Trophies::askFriendsForChestkey() {
   if (network(client_) & SocialNetworkCapabilities::USER_REQUEST_UI) return actuallyAsk({});
-  client_.navigator.showUserSelector(true, false, [this](const platform::SocialNetworkUser* chosen) {
-    if (chosen) actuallyAsk(chosen->uid);
-  });
+  client_.navigator.showUserSelector(FriendFilter::players,
+                                     [this](const platform::SocialNetworkUser* chosen) {
+                                       if (chosen) actuallyAsk(chosen->uid);
+                                     });
 }
 
 void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {

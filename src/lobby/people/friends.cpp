@@ -15,8 +15,8 @@ Friends::Friends(Client& client) : client_(client) {
   Navigator& navigator = client.navigator;
   navigator.onInviteFriendsClick = [this] { onInviteFriendsClick(); };
   navigator.showReferralProgram = [this] { showReferralProgram(); };
-  navigator.showUserSelector = [this](bool appfriends, bool appfoes, Navigator::ChoiceCallback callback) {
-    showUserSelector(appfriends, appfoes, std::move(callback));
+  navigator.showUserSelector = [this](FriendFilter filter, Navigator::ChoiceCallback callback) {
+    showUserSelector(filter, std::move(callback));
   };
 }
 
@@ -29,7 +29,7 @@ bool Friends::invitesViaDialog() const {
 
 void Friends::onInviteFriendsClick() {
   if (invitesViaDialog()) return showInviteDialog({});
-  showUserSelector(false, true, [this](const Profile* chosen) {
+  showUserSelector(FriendFilter::nonPlayers, [this](const Profile* chosen) {
     if (!chosen) return;
     showInviteDialog({chosen->uid}, [this](const auto& invited) {
       if (!invited) return;
@@ -56,15 +56,14 @@ void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, In
 
 // Choosing a friend
 
-void Friends::showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile*)> callback) {
-  ASSERT(appfriends || appfoes, "whom?");
+void Friends::showUserSelector(FriendFilter filter, std::function<void(const Profile*)> callback) {
   const GameSession& session = *client_.session;
   std::vector<Profile> profiles;
   const auto add = [&](const std::vector<std::string>& uids) {
     for (const std::string& uid : uids) profiles.push_back(session.socialuser_map.at(uid));
   };
-  if (appfriends) add(session.appfriends);
-  if (appfoes) add(session.appfoes);
+  if (filter != FriendFilter::nonPlayers) add(session.appfriends);
+  if (filter != FriendFilter::players) add(session.appfoes);
 
   Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
   const auto select_and_close = [this, &dialog,
@@ -120,7 +119,7 @@ void Friends::fillQuest() {
 }
 
 void Friends::nameReferrer() {
-  showUserSelector(true, false, [this](const Profile* chosen) {
+  showUserSelector(FriendFilter::players, [this](const Profile* chosen) {
     if (!chosen) return;
     client_.requests.modalCommand("misc", "commit_referrer", {{"uid", chosen->uid}},
                                   [this, uid = chosen->uid](const RecordPtr& answer) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "lobby/navigator.h"
 #include "platform/social_network_user.h"
 
 namespace lobby {
@@ -18,9 +19,8 @@ class Friends {
   explicit Friends(Client& client);
 
   void onInviteFriendsClick();
-  // Lets the player choose a friend: one who plays (`appfriends`), one who doesn't yet (`appfoes`), or any.
-  // `chosen` is null if the player has closed the list.
-  void showUserSelector(bool appfriends, bool appfoes, std::function<void(const Profile* chosen)> callback);
+  // Lets the player choose a friend. `chosen` is null if the player has closed the list.
+  void showUserSelector(FriendFilter filter, std::function<void(const Profile* chosen)> callback);
   void showReferralProgram();
 
  private:

@@ -164,7 +164,8 @@ void Mail::accepted(const ReceivedMail& email, const Record& answer) {
           if (!yes) return;
           client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), [this, email] {
             client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
-            client_.navigator.fetchAndShowClanWarInfo(toText(member(*email.attachment, "id")), true);
+            client_.navigator.fetchAndShowClanWarInfo(toText(member(*email.attachment, "id")),
+                                                      EnterButton::shown);
           });
         });
   }

@@ -257,7 +257,8 @@ void RandomPlayer::openAnything() {
       {"a war", [&] {
          const Clan* clan = client.session->user_clan();
          const std::string wars = clan ? clan->active_wars.value_or("") : "";
-         if (!wars.empty()) go.fetchAndShowClanWarInfo(wars.substr(0, wars.find(';')), true);
+         if (!wars.empty())
+           go.fetchAndShowClanWarInfo(wars.substr(0, wars.find(';')), lobby::EnterButton::shown);
        }}};
   const auto& [name, open] = views[below(std::size(views))];
   note(placeOf(client) + ": opens " + name);
@@ -283,7 +284,7 @@ void RandomPlayer::seekBattle() {
     until([this] { return client().battles.running(); });
   }
   if (way == 1) client().navigator.searchRaid();
-  if (way == 2) client().navigator.showWorldMap(false);
+  if (way == 2) client().navigator.showWorldMap();
   if (way == 3) client().local_battles.launchPractice();
 }
 
