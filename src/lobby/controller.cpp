@@ -64,7 +64,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   // Sends both subscriptions in one request, because the player's first request has to wait for them.
   client_.server.transport->sendTogether([&] {
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
-    chat_.subscribeAndAhowChat(true);
+    chat_.subscribeAndAhowChat(Chat::only_subscribe);
   });
   had_vip_at_.reset();
   tick();

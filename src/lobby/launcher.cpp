@@ -112,7 +112,7 @@ void Launcher::nextLoginAttempt() {
           platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user->uid));
       client_.options.setAccountId(user->uid);  // selects this account's options and unanswered requests
       push_id_ = {client_.application.timers, untilPushId, [this] { sendPushId(); }};
-      fetchOwnData(*user, false, {});
+      fetchOwnData(*user, /*relog=*/false, {});
     });
   });
 }
@@ -123,7 +123,7 @@ void Launcher::switchAccount(const UserAccountBundle& account, std::function<voi
       account.login_api->logout();  // otherwise the next start might try this account first
       return answer(false);
     }
-    fetchOwnData(*user, true, [answer] { answer(true); });
+    fetchOwnData(*user, /*relog=*/true, [answer] { answer(true); });
   });
 }
 
@@ -234,7 +234,7 @@ void Launcher::handleRejection(const std::string& error, const Login& former, co
     if (!former.account) return answer({});
     connect(former, [=, this](const std::optional<User>& user) {
       if (!user) return answer({});
-      fetchOwnData(*user, true, [answer] { answer({}); });
+      fetchOwnData(*user, /*relog=*/true, [answer] { answer({}); });
     });
   });
 }

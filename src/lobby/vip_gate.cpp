@@ -5,18 +5,19 @@
 
 namespace lobby {
 
-void checkVipStatusForClanManagement(Client& client, std::function<void(bool)> answer) {
-  if (client.session->user.vipAccountActive()) return answer(true);
+void checkVipStatusForClanManagement(Client& client, std::function<void()> on_allowed,
+                                     std::function<void()> on_refused) {
+  if (client.session->user.vipAccountActive()) return on_allowed();
   const core::Language& language = client.language;
   client.requests.showConfirmationBox(
       language.tr("VIP-АККАУНТ", "VIP ACCOUNT"),
       language.tr(
           "Для создания клана и управления им необходим действующий VIP-аккаунт. Открыть магазин?",
           "To create and manage a clan you need an active VIP account. Do you want to open the Magic Shop?"),
-      [&client, answer = std::move(answer)](bool yes) {
-        if (!yes) return answer(false);
-        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, answer] {
-          answer(client.session->user.vipAccountActive());
+      [&client, on_allowed = std::move(on_allowed), on_refused = std::move(on_refused)](bool yes) {
+        if (!yes) return on_refused();
+        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, on_allowed, on_refused] {
+          client.session->user.vipAccountActive() ? on_allowed() : on_refused();
         }));
       });
 }

@@ -7,7 +7,9 @@ namespace lobby {
 
 class Client;
 
-// Calls `answer(true)` if the player has a VIP account. Otherwise offers one first.
-void checkVipStatusForClanManagement(Client& client, std::function<void(bool may)> answer);
+// Calls `on_allowed` if the player has a VIP account. Otherwise offers one first, and calls `on_refused` if
+// the player doesn't buy it.
+void checkVipStatusForClanManagement(
+    Client& client, std::function<void()> on_allowed, std::function<void()> on_refused = [] {});
 
 }  // namespace lobby

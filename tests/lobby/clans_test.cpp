@@ -44,7 +44,7 @@ struct ClansTest : LobbyFixture {
     otto->client->navigator.showClanSearch();
     wait(200);
     Screen_ClanSearch& search = otto->client->screens.get<Screen_ClanSearch>();
-    search.searchOptionAnyClan(false);
+    search.searchOptionByTag();
     search.lbl_tag.setText("night owls");
     go(otto, "SEARCH...");
     go(otto, "JOIN");

@@ -117,14 +117,14 @@ void ClanHall::showMissingClanBuilding(const std::string& sku, Callback on_close
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, sku, price, on_close] {
-    const auto buy = [this, sku, price, on_close](bool may) {
-      if (!may) return on_close();
+    const auto buy = [this, sku, price, on_close] {
       showClanPurchaseConfirmation(price, [this, sku, on_close](bool can, const Requests::Price& agreed) {
         can ? purchase(sku, agreed, on_close) : on_close();
       });
     };
     client_.frame.closeModalDialog(
-        dialog, [this, buy] { checkVipStatusForClanManagement(client_, buy); }, Frame::instantly);
+        dialog, [this, buy, on_close] { checkVipStatusForClanManagement(client_, buy, on_close); },
+        Frame::instantly);
   });
   const auto fill = [this, &dialog, sku, price, on_close] {
     const Clan* clan = client_.session->user_clan();
@@ -173,9 +173,7 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
     client_.frame.closeModalDialog(
         dialog,
         [this, sku, price] {
-          checkVipStatusForClanManagement(client_, [this, sku, price](bool may) {
-            if (may) upgrade(sku, price);
-          });
+          checkVipStatusForClanManagement(client_, [this, sku, price] { upgrade(sku, price); });
         },
         Frame::instantly);
   });

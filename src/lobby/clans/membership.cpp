@@ -47,10 +47,10 @@ void ClanMembership::showClanSearch() {
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
   for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
-    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(true); });
+    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(); });
   }
   for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {
-    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(false); });
+    frame.onClick(*button, [&screen] { screen.searchOptionByTag(); });
   }
   frame.onClick(screen.btn_search, [this] { search(); });
   screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
@@ -181,11 +181,8 @@ void ClanMembership::showClanCreate() {
   Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
-  client_.frame.onClick(screen.btn_create, [this] {
-    checkVipStatusForClanManagement(client_, [this](bool may) {
-      if (may) create();
-    });
-  });
+  client_.frame.onClick(screen.btn_create,
+                        [this] { checkVipStatusForClanManagement(client_, [this] { create(); }); });
   screen.fillup();
   client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
@@ -259,11 +256,7 @@ void ClanMembership::showClanManagement() {
     confirm({"ЛИДЕРСТВО", "LEADERSHIP"},
             {"Лидер отсутствует уже долгое время, хотите занять его место?",
              "The leader has been away for a long time, do you want to take the clan leadership?"},
-            [this] {
-              checkVipStatusForClanManagement(client_, [this](bool may) {
-                if (may) takeLeadership();
-              });
-            });
+            [this] { checkVipStatusForClanManagement(client_, [this] { takeLeadership(); }); });
   });
   client_.frame.showScreen(screen, {.fill = [this] { fillupManagement(); }});
 }

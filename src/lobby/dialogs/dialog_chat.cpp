@@ -57,7 +57,7 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   Channel& channel = *channels_.at(tab);
   lists_->addChild(channel.wg_list);
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
-  bringUpToDate(channel, false);
+  bringUpToDate(channel);
   showReply();
   if (channel.wg_exclamation->alpha == 1) {
     gui.loop.task.process(
@@ -109,14 +109,14 @@ void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
   channel.blocks.clear();
   channel.wg_list->removeChildren();
   for (const ChatMessage& message : history) insert(channel, message);
-  if (chan_idx == active_) bringUpToDate(channel, false);
+  if (chan_idx == active_) bringUpToDate(channel);
 }
 
 void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
   Channel& channel = *channels_.at(chan_idx);
   insert(channel, message);
   if (chan_idx == active_) {
-    bringUpToDate(channel, true);
+    bringUpToDate(channel, /*animated=*/true);
   } else {
     channel.wg_exclamation->alpha = 1;
   }
@@ -273,7 +273,7 @@ void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::strin
     block.place->y = top;
     top += block.height + gap;
   }
-  if (chan_idx == active_) bringUpToDate(channel, false);
+  if (chan_idx == active_) bringUpToDate(channel);
 }
 
 }  // namespace lobby

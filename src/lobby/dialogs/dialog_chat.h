@@ -75,7 +75,7 @@ class Dialog_Chat : public Symbol {
   void wire(Channel& channel, Block& block);
   void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);
-  void bringUpToDate(Channel& channel, bool animated);
+  void bringUpToDate(Channel& channel, bool animated = false);
   void showReply();
 
   TextField& lbl_empty_ = child("lbl_empty");

@@ -113,7 +113,7 @@ void Library::buyBlackCard() {
     const std::string id = runtime::toText(runtime::member(answer, "card_id"));
     const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
     ASSERT(kind, id.c_str());
-    client_.session->user.putInventorySpecialCard(*kind, true);
+    client_.session->user.putInventorySpecialCard(*kind, /*is_black=*/true);
     client_.track.CustomEvent(Metric::LIBRARYPURCHASE_BLACKCARD);
     client_.requests.showNoticeBox(
         client_.language.tr(captions::attention),

@@ -25,12 +25,12 @@ struct Chat::Line {
 
 Chat::Chat(Client& client, PersonalData& people)
     : client_(client), people_(people), numbers_(client.application.random, *client.application.clock) {
-  client.navigator.showChat = [this] { subscribeAndAhowChat(false); };
+  client.navigator.showChat = [this] { subscribeAndAhowChat(show_chat); };
 }
 Chat::~Chat() = default;
 
-void Chat::subscribeAndAhowChat(bool only_subscribe) {
-  if (!only_subscribe) {
+void Chat::subscribeAndAhowChat(Purpose purpose) {
+  if (purpose == show_chat) {
     client_.track.CustomEvent(Metric::VISIT_CHAT);
     bringUpToDate();
     return show();

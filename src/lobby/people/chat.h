@@ -25,9 +25,10 @@ class Chat {
   Chat(Client& client, PersonalData& people);
   ~Chat();
 
-  // `only_subscribe` is set after each login, to replace the previous player's subscriptions. If it isn't
-  // set, the chat is shown.
-  void subscribeAndAhowChat(bool only_subscribe);
+  // `only_subscribe` replaces the previous player's subscriptions, after each login. Otherwise the chat is
+  // shown.
+  enum Purpose { only_subscribe, show_chat };
+  void subscribeAndAhowChat(Purpose purpose);
 
  private:
   enum Tab : std::size_t { CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST };

@@ -72,8 +72,7 @@ void PlayerLookup::show(User& player, const Done& on_close) {
 }
 
 void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
-  checkVipStatusForClanManagement(client_, [this, qvuid, on_close](bool may) {
-    if (!may) return on_close();
+  const auto askAndKick = [this, qvuid, on_close] {
     const core::Language& language = client_.language;
     client_.requests.showConfirmationBox(
         language.tr(captions::confirm),
@@ -82,7 +81,8 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
         [this, qvuid, on_close](bool yes) {
           yes ? client_.navigator.kickClanMember(qvuid, on_close) : on_close();
         });
-  });
+  };
+  checkVipStatusForClanManagement(client_, askAndKick, on_close);
 }
 
 }  // namespace lobby

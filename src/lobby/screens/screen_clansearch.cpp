@@ -26,11 +26,15 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
   for (const char* running : {"wg_gears_anim", "lbl_searching"}) displayObject(running).visible = false;
   lbl_tag.setText("");
   for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
-  searchOptionAnyClan(true);
+  searchOptionAnyClan();
   setVariants({});
 }
 
-void Screen_ClanSearch::searchOptionAnyClan(bool any) {
+void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any=*/true); }
+
+void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any=*/false); }
+
+void Screen_ClanSearch::selectSearchOption(bool any) {
   btn_anyclan_yes.visible = btn_tagclan_no.visible = any;
   btn_anyclan_no.visible = btn_tagclan_yes.visible = !any;
   lbl_tag.alpha = wg_tag_.alpha = any ? 0.35 : 1;

@@ -19,7 +19,8 @@ class Screen_ClanSearch : public Screen {
 
   explicit Screen_ClanSearch(Gui& gui);
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
-  void searchOptionAnyClan(bool any);  // true to search for any clan, false to search by tag
+  void searchOptionAnyClan();
+  void searchOptionByTag();
   // Offers the first three clans. If `clan_variants` isn't set, offers to create a clan instead.
   void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;
@@ -31,6 +32,8 @@ class Screen_ClanSearch : public Screen {
   runtime::InputField& lbl_tag = child("lbl_tag");
 
  private:
+  void selectSearchOption(bool any);
+
   std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
   std::array<Button*, 3> btn_slots_ = children("btn_choose");
   // `wg_tag_` is the background of the input field.

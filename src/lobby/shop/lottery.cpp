@@ -180,7 +180,7 @@ void Lottery::take(const Record& answer) {
   client_.requests.applyTotals(answer);
   const std::string type = toText(member(answer, "prize_type")), id = cardIn(answer);
   if (const auto* special = client_.items.find<InventorySpecialCardSKU>(id)) {
-    user.putInventorySpecialCard(*special, true);
+    user.putInventorySpecialCard(*special, /*is_black=*/true);
   } else if (const auto* unit = client_.items.find<InventoryUnitCardSKU>(id);
              unit && !user.inventoryCard(id)) {
     user.putInventoryConquestUnitCard(*unit);
