@@ -95,7 +95,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   Navigator navigator;
   // Wraps `call` so that it runs at most once, and never after this login has ended. The result must be
   // called, or dropped with `drop()`. If it is destroyed without either, an error is reported.
-  runtime::Done done(std::function<void()> call) { return {completions_, std::move(call)}; }
+  runtime::Done completion(std::function<void()> call) { return {completions_, std::move(call)}; }
 
   // Logins. Each one replaces the session, so code that waits for something holds only a weak_ptr to it.
   AllItemsDatabase items;
@@ -117,7 +117,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Battles
   BattleHost& battles;
   LocalBattles& local_battles;
-  OpponentWait& opponent;
+  OpponentWait& opponent_wait;
   Matchmaking& matchmaking;
   Duels& duels;
 
@@ -127,9 +127,9 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   // Updates the session from the server's data, for instance after a lost answer or when a new day begins.
   void renew(const runtime::Record& data);
-  runtime::Signal<> renewed;    // dispatched after `renew` has updated the session
-  void stopPlaying();           // ends the current lesson and battle
-  bool isInForeground() const;  // false in the background, and while the game is closing
+  runtime::Signal<> session_renewed;  // dispatched after `renew` has updated the session
+  void stopPlaying();                 // ends the current lesson and battle
+  bool isInForeground() const;        // false in the background, and while the game is closing
 
   void setSoundOn(bool on);  // turns effects and music on or off, and changes the settings accordingly
   // Quits the program if the system allows that.

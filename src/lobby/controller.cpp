@@ -82,7 +82,7 @@ void Controller::renew(const Record& data) {
   client_.session->mailbox.needs_fetch = true;
   top_panel_.refill();
   home_.refillNotifications();
-  client_.renewed.dispatch(client_.application.errors);
+  client_.session_renewed.dispatch(client_.application.errors);
   client_.frame.refill();
   // A bonus whose answer got lost is offered again, unless the server has credited it.
   const bool has_missed_bonus = std::exchange(client_.session->dailybonus_unanswered, false);
@@ -119,7 +119,8 @@ void Controller::tick() {
   if (!client_.session) return;
   if (client_.loop.clock.now() >= client_.session->login->next_day_time) {
     client_.session->beginNewDay();
-    client_.requests.renewWhenFree(60);  // after a random delay, since the day ends for all players at once
+    client_.requests.renewSessionWhenFree(
+        60);  // after a random delay, since the day ends for all players at once
   }
   renewAfterVip();
   achievements_.checkAndPopupLatestAchievements();
@@ -135,7 +136,7 @@ void Controller::renewAfterVip() {
     had_vip_at_ = now;
   } else if (had_vip_at_ && now > *had_vip_at_ + 1) {
     had_vip_at_.reset();
-    client_.requests.renewWhenFree(1);
+    client_.requests.renewSessionWhenFree(1);
   }
 }
 
@@ -146,10 +147,10 @@ void Controller::quit() {
   for (int left = 100; left > 0; --left) {
     if (!isAsked && !frame.locked) {
       isAsked = true;
-      client_.frame.backTo(client_.screens.get<Screen_Lobby>());
+      client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>());
     }
     // Doesn't wait until the lobby screen is on top, because a screen that can't be saved stays open.
-    if (isAsked && !frame.locked && client_.requests.trySettle()) break;
+    if (isAsked && !frame.locked && client_.requests.trySync()) break;
     client_.application.network.wait(10);
     client_.application.turn();
   }

@@ -276,39 +276,41 @@ void Frame::showScreen(Screen& screen, Showing showing) {
   showSurroundings();
 }
 
-void Frame::leaveScreen(Callback then) {
-  const auto go = [this, &leaving = *screen(), then = std::move(then)] { closeScreen(leaving, then); };
+void Frame::leaveScreen(Callback on_closed) {
+  const auto go = [this, &leaving = *screen(), on_closed = std::move(on_closed)] {
+    closeScreen(leaving, on_closed);
+  };
   const auto leave = screen_stack_->top().leave;
   leave ? leave(go) : go();
 }
 
-void Frame::closeScreen(Screen& screen, Callback then) {
+void Frame::closeScreen(Screen& screen, Callback on_closed) {
   ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
   if (this->screen() == &screen) {
     client_.gui.pauseRepeatedTaps();
-    screen_stack_->hide(std::move(then));
+    screen_stack_->hide(std::move(on_closed));
   } else {
     screen_stack_->endCovered(screen);
-    if (then) then();
+    if (on_closed) on_closed();
   }
   showSurroundings();
 }
 
-void Frame::backTo(Screen& screen, Callback then) {
+void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
   ASSERT(isOpen(screen), "there is no way back to it");
-  if (this->screen() == &screen) return then ? then() : void();
-  takeWaiting(*this->screen()).drop();
-  leaveScreen([this, &screen, then = std::move(then)] { backTo(screen, then); });
+  if (this->screen() == &screen) return on_closed ? on_closed() : void();
+  takeCloseCallback(*this->screen()).drop();
+  leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
 }
 
-void Frame::endScreens() {
+void Frame::forceCloseScreens() {
   while (screen_stack_->objectsStack().size() > 1) {
-    takeWaiting(*this->screen()).drop();
+    takeCloseCallback(*this->screen()).drop();
     closeScreen(*screen());
   }
 }
 
-runtime::Done Frame::takeWaiting(const Screen& screen) {
+runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   struct Waiting {
     std::vector<runtime::Done> all;
     ~Waiting() {  // drops the completions that haven't been called
@@ -319,7 +321,7 @@ runtime::Done Frame::takeWaiting(const Screen& screen) {
   const auto waiting = std::make_shared<Waiting>();
   waiting->all = std::exchange(screen_stack_->top().waiting, {});
   if (std::ranges::none_of(waiting->all, [](const runtime::Done& done) { return bool(done); })) return {};
-  return client_.done([waiting] {
+  return client_.completion([waiting] {
     for (const runtime::Done& done : waiting->all) done();
   });
 }

@@ -65,15 +65,16 @@ class Frame {
   // calls leaveScreen. Opening the screen that is already on top replaces its callbacks, except for those
   // that wait until it closes. The lowest screen, the kingdom, is never closed.
   void showScreen(Screen& screen, Showing showing);
-  void leaveScreen(Callback then = {});  // closes the top screen after its `leave` step, such as saving
-  void closeScreen(Screen& screen, Callback then = {});  // closes it at once, even if other screens cover it
+  void leaveScreen(Callback on_closed = {});  // closes the top screen after its `leave` step, such as saving
+  void closeScreen(Screen& screen, Callback on_closed = {});  // at once, even if other screens cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Their `waiting` callbacks
   // are dropped. A screen that can't be saved stays open, and so do those below it.
-  void backTo(Screen& screen, Callback then = {});
-  void endScreens();  // closes all but the lowest screen, without their `leave` steps, when the session ends
+  void closeScreensAbove(Screen& screen, Callback on_closed = {});
+  // Closes all but the lowest screen, without their `leave` steps, when the session ends.
+  void forceCloseScreens();
   // Returns one callback that calls all `waiting` callbacks of this screen. It is for a screen that replaces
   // this one; closing this one no longer calls them.
-  runtime::Done takeWaiting(const Screen& screen);
+  runtime::Done takeCloseCallback(const Screen& screen);
   Screen* screen() const;  // the top screen, or null
 
   // Sets what a click on this control does until its view is hidden. Must be called again before each

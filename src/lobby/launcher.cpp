@@ -285,7 +285,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
       if (isTold) client_.exit();
     });
   }
-  client_.frame.endScreens();
+  client_.frame.forceCloseScreens();
   std::function<void()> leave;
   if (!isFault && client_.canExit()) leave = [this] { client_.exit(); };
   client_.requests.showFatalNotice(title, text, leave);

@@ -98,7 +98,7 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
                                       : Metric::COINS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
         const auto buy = [this, price, callback] { callback(client_.session->user.softCurrency() >= price); };
-        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.done(inTurn(client_, buy)));
+        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.completion(inTurn(client_, buy)));
       });
 }
 
@@ -119,7 +119,7 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
                                       : Metric::EMERALDS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
         const auto buy = [this, price, callback] { callback(client_.session->user.hardCurrency() >= price); };
-        client_.navigator.showBank(client_.done(inTurn(client_, buy)), events);
+        client_.navigator.showBank(client_.completion(inTurn(client_, buy)), events);
       });
 }
 

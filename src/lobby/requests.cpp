@@ -80,7 +80,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
       const bool refused = request_.refused();
       if (answer && runtime::member(*answer, "error") == "other_price") {
-        unanswered_.markFound();
+        unanswered_.markAnswered();
         unanswered_.markStale();
         client_.gui.sounds.Play("gui_cancel");
         return end(nullptr);
@@ -89,12 +89,12 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         request_ = {};  // resets sent(), so that `watch` sends the request again
         return;
       }
-      unanswered_.markFound();
+      unanswered_.markAnswered();
       if (refused) unanswered_.markStale();
       hear(answer, refused);
     });
     if (request_.sent()) {
-      unanswered_.markMissed(*press_);  // already now, since the game may be closed before the answer
+      unanswered_.markSent(*press_);  // already now, since the game may be closed before the answer
     } else {
       request_.withdraw();  // the next frame sends it again
       client_.server.transport->retryNow();
@@ -273,24 +273,24 @@ void Requests::report(const std::string& cmd, runtime::Record params, AnswerCall
                       });
 }
 
-void Requests::giveUp() { unanswered_->giveUp(); }
-void Requests::renew() { unanswered_->markStale(); }
+void Requests::cancelUnanswered() { unanswered_->giveUp(); }
+void Requests::renewSession() { unanswered_->markStale(); }
 void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
 void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
-void Requests::renewWhenFree(double within) { unanswered_->renewWhenFree(within * 1000); }
+void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds * 1000); }
 
 runtime::Record Requests::storedReports(const std::string& cmd) const {
   return unanswered_->storedReports(cmd);
 }
 
-bool Requests::trySettle() {
+bool Requests::trySync() {
   unanswered_->sendPending();
   return unanswered_->isSettled();
 }
 
 bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
 
-bool Requests::catchUp(Callback next, bool anyway) {
+bool Requests::waitForSync(Callback next, bool anyway) {
   if (!anyway && unanswered_->isSettled()) return false;
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
     if (answer && next) next();

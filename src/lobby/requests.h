@@ -63,14 +63,14 @@ class Requests {
   // Makes the player wait until all reports have been answered and the session is up to date, and then calls
   // `next`. Without `next`, the player has to click again. Returns false, without calling `next`, if there is
   // nothing to wait for. `anyway` sends a request even then, which also renews an expired session.
-  bool catchUp(Callback next = {}, bool anyway = false);
-  bool trySettle();  // sends what is pending; true if all is answered and the session up to date
-  bool isRenewalScheduled() const;  // whether `renewWhenFree` has scheduled one
-  void giveUp();  // drops the unanswered decision; if the player repeats it, it is a new request
-  void renew();   // fetches the player's data again, because the session is outdated
+  bool waitForSync(Callback next = {}, bool anyway = false);
+  bool trySync();  // sends what is pending; true if all is answered and the session up to date
+  bool isRenewalScheduled() const;  // whether `renewSessionWhenFree` has scheduled one
+  void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request
+  void renewSession();      // fetches the player's data again, because the session is outdated
   // Fetches the player's data after changes that come with time, such as a new day. This happens at a random
   // moment within this number of seconds, but not during a request, a battle or a lesson.
-  void renewWhenFree(double within = 0);
+  void renewSessionWhenFree(double seconds = 0);
   // To be called in the callback of a request that has paid for a battle. If the game is closed before
   // `markBattleEnded`, the server returns what the player paid.
   void markBattleStarted();

@@ -145,7 +145,7 @@ static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) 
   client.navigator.showCardInfo(
       {.sku = &card.sku(),
        .item = &card,
-       .on_close = client.done([&client, cards, on_close] { showOneByOne(client, cards, on_close); }),
+       .on_close = client.completion([&client, cards, on_close] { showOneByOne(client, cards, on_close); }),
        .close_instantly = true,
        .disable_dissipation = true});
 }
@@ -192,7 +192,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
   client.frame.showScreen(screen, {.fill = fill,
                                    .on_tick = tick,
                                    .on_end = [&screen] { screen.cleanup(); },
-                                   .waiting = {client.done([on_close = std::move(on_close)] {
+                                   .waiting = {client.completion([on_close = std::move(on_close)] {
                                      if (on_close) on_close();
                                    })}});
   client.frame.announce("a booster is opened", screen.wg_cloth);
@@ -290,7 +290,7 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
   if (answer.contains("rating_gain")) {
     Record results = answer;
     if (!hasChest) results.erase("trophy_chest");
-    return client.duels.showUnseen(toText(member(report, "uuid")), runtime::share(std::move(results)));
+    return client.duels.showUnseenResults(toText(member(report, "uuid")), runtime::share(std::move(results)));
   }
   Boxes boxes;
   addUnseenResources(client, report, answer, boxes);

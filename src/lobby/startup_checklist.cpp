@@ -167,7 +167,7 @@ std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
 
 void StartupChecklist::checkDailyBonus() {
   if (!client_.session->dailybonus_stage) return next();
-  showDailyBonus(client_, client_.done([this] { next(); }));
+  showDailyBonus(client_, client_.completion([this] { next(); }));
 }
 
 void StartupChecklist::greetNewDay() {
@@ -177,7 +177,7 @@ void StartupChecklist::greetNewDay() {
     const bool is_home = frame.screen() == &client_.screens.get<Screen_Lobby>();
     const bool is_touched = !client_.application.stage.touches().empty();
     if (!is_home || !frame.isIdle() || frame.tutorialRuns() || is_touched) return true;
-    showDailyBonus(client_, client_.done([] {}));
+    showDailyBonus(client_, client_.completion([] {}));
     return false;
   });
 }
@@ -197,11 +197,11 @@ void StartupChecklist::checkTutorial() {
   };
   const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
                                client_.options.lesson.get().empty();
-  if (is_past_lessons || client_.requests.trySettle()) return launch();
+  if (is_past_lessons || client_.requests.trySync()) return launch();
   client_.loop.task.thread([this, launch, session = std::weak_ptr(client_.session)] {
     if (session.lock() != client_.session) return false;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
-    if (!client_.requests.trySettle() || !client_.frame.isIdle() || !is_home) return true;
+    if (!client_.requests.trySync() || !client_.frame.isIdle() || !is_home) return true;
     launch();
     return false;
   });

@@ -121,7 +121,7 @@ Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record para
   return press;
 }
 
-void Unanswered::markMissed(Request press) {
+void Unanswered::markSent(Request press) {
   if (missed_ && missed_->number == press.number) return;
   missed_ = std::move(press);
   missed_at_ = client_.application.clock->unixTime();
@@ -129,7 +129,7 @@ void Unanswered::markMissed(Request press) {
   save();
 }
 
-void Unanswered::markFound() {
+void Unanswered::markAnswered() {
   if (!missed_) return;
   found_ = missed_->number;
   missed_.reset();
@@ -162,7 +162,7 @@ bool Unanswered::isWaking() const {
 
 bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!is_stale_ || missed_); }
 
-void Unanswered::renewWhenFree(double within) {
+void Unanswered::renewSessionWhenFree(double within) {
   const double now = client_.application.clock->milliseconds();
   renew_at_ = std::min(renew_at_, now + within * (0.05 + 0.95 * random_.next()));
 }

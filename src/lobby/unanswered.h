@@ -37,8 +37,8 @@ class Unanswered {
   // the player decides anything else or closes the game, the request is given up: the server is told not to
   // execute it any more.
   Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markMissed(Request press);  // called when the request is sent, and `markFound` when it is answered
-  void markFound();
+  void markSent(Request press);  // called when the request is sent, and `markAnswered` when it is answered
+  void markAnswered();
   // To be called if the last answered request has paid for a battle. This request is also given up if the
   // game is closed before the battle ends.
   void markBattleStarted();
@@ -60,7 +60,7 @@ class Unanswered {
   void markStale() { is_stale_ = true; }  // to be called if the session is out of date
   // For changes that come with time, such as a new day: updates the session after a random part of `within`
   // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
-  void renewWhenFree(double within);
+  void renewSessionWhenFree(double within);
   bool isRenewalScheduled() const { return renew_at_ < never; }
   void sendPending();  // called in every frame, and while the player waits
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the

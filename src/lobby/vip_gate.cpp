@@ -16,9 +16,10 @@ void checkVipStatusForClanManagement(Client& client, std::function<void()> on_al
           "To create and manage a clan you need an active VIP account. Do you want to open the Magic Shop?"),
       [&client, on_allowed = std::move(on_allowed), on_refused = std::move(on_refused)](bool yes) {
         if (!yes) return on_refused();
-        client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.done([&client, on_allowed, on_refused] {
-          client.session->user.vipAccountActive() ? on_allowed() : on_refused();
-        }));
+        client.navigator.showShop(ShopItemType::CATEGORY_VIP,
+                                  client.completion([&client, on_allowed, on_refused] {
+                                    client.session->user.vipAccountActive() ? on_allowed() : on_refused();
+                                  }));
       });
 }
 

@@ -73,7 +73,7 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-  showDailyBonus(*client, client->done([] {}));
+  showDailyBonus(*client, client->completion([] {}));
   wait(100);
   server.reset();
   press(*device, bonus.btn_take.getBounds(nullptr).center());
@@ -82,13 +82,13 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   wait(200);
   EXPECT_FALSE(bonus.stage());
   startServer();
-  client->requests.renew();
+  client->requests.renewSession();
   ASSERT_TRUE(until([&] { return client->frame.isOpen(bonus); }));
   wait(100);
   press(*device, bonus.btn_take.getBounds(nullptr).center());
   ASSERT_TRUE(until([&] { return !client->session->dailybonus_stage; }));
   wait(300);
-  client->requests.renew();
+  client->requests.renewSession();
   wait(300);
   EXPECT_FALSE(bonus.stage()) << "the bonus was already received";
 }
@@ -365,7 +365,7 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   startServer();
   enter("nina");
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
-  client->requests.renew();
+  client->requests.renewSession();
   wait(10);
   client->tutorial.finalizeTutorial("tut_goldmine", -1);
   serverIsSilentUntil = 0;
@@ -547,7 +547,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();
-  client->duels.showUnseen("first", runtime::share(answer));
+  client->duels.showUnseenResults("first", runtime::share(answer));
   ASSERT_TRUE(until([&] { return client->frame.isOpen(results); }));
   wait(100);
   press(*device, results.btn_close.getBounds(nullptr).center());

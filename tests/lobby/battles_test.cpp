@@ -58,9 +58,9 @@ struct BattlesTest : DelayedAnswers {
     EXPECT_TRUE(until([&] { return device.isIn(); }));
   }
   void play(BattleKind kind) {
-    BattleData data = battleOf(kind, *client.session);
+    BattleData data = battleAgainstComputer(kind, *client.session);
     runtime::PRNG chance(7);
-    bringOwnDeck(data, *client.session, chance);
+    addOwnDeck(data, *client.session, chance);
     auto& [me, computer] = data.players;
     me.hp = computer.hp = 3;
     computer.deck = me.deck;
@@ -210,7 +210,7 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
   wait(200);
   press(next, results.btn_close.getBounds(nullptr).center());
-  EXPECT_TRUE(until([&] { return next.client->requests.trySettle(); }));
+  EXPECT_TRUE(until([&] { return next.client->requests.trySync(); }));
   wait(200);
   EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
@@ -220,7 +220,7 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
   Device& phone = start("boris", "Android");
   ASSERT_TRUE(until([&] { return phone.isIn(); }));
   for (Device* player : {&device, &phone}) {
-    OpponentWait& search = player->client->opponent;
+    OpponentWait& search = player->client->opponent_wait;
     player->client->matchmaking.search();
     ASSERT_TRUE(until([&] { return search.running(); }));
     player->application->stage.setActive(false);
@@ -280,7 +280,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   };
   EXPECT_EQ(decks(referees), decks(players));
 
-  BattleData practice = battleOf(BattleKind::PRACTICE, *client.session);
+  BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, *client.session);
   EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u)
       << "a practice turn lasts half an hour";
 }
@@ -437,7 +437,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   auto& results = client.dialogs.get<Dialog_DuelResults>();
   const auto isOpen = [&] { return client.frame.isOpen(results); };
   ASSERT_TRUE(until(isOpen));
-  client.duels.showUnseen("another", runtime::share(duel["answer"]));
+  client.duels.showUnseenResults("another", runtime::share(duel["answer"]));
   client.tutorial.skip();
   for (int i = 0; i < 2; ++i) {
     LobbyFixture::wait(200);
@@ -631,9 +631,9 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
     EXPECT_FALSE(anna->client->battles.running());
   };
   push({{"__cmd", "matchmaker.able_to_bootstrap"}});
-  EXPECT_TRUE(anna->client->opponent.running());
+  EXPECT_TRUE(anna->client->opponent_wait.running());
   push({{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
-  EXPECT_FALSE(anna->client->opponent.running());
+  EXPECT_FALSE(anna->client->opponent_wait.running());
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 
@@ -645,7 +645,7 @@ TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
   server = std::move(silent);
   press(*anna, "GOT IT");
   wait(100);
-  EXPECT_FALSE(anna->client->opponent.running());
+  EXPECT_FALSE(anna->client->opponent_wait.running());
   EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
   EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
@@ -655,11 +655,11 @@ TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
 TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
   press(*anna, "CREATE");
   wait(100);
-  EXPECT_TRUE(anna->client->opponent.running());
+  EXPECT_TRUE(anna->client->opponent_wait.running());
   server.reset();
   wait(200);
   startServer();
-  EXPECT_TRUE(until([&] { return !anna->client->opponent.running(); }));
+  EXPECT_TRUE(until([&] { return !anna->client->opponent_wait.running(); }));
   wait(100);
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
   press(*boris, "CREATE");
@@ -678,11 +678,11 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
   const auto& screen = boris->client->screens.get<Screen_Arena>();
   press(*boris, screen.button("wg_slot1.btn_accept").getBounds(nullptr).center());
   wait(1200);
-  EXPECT_TRUE(anna->client->opponent.running());
+  EXPECT_TRUE(anna->client->opponent_wait.running());
   releaseAnswers();
-  EXPECT_TRUE(until([&] { return !anna->client->opponent.running(); }));
+  EXPECT_TRUE(until([&] { return !anna->client->opponent_wait.running(); }));
   wait(100);
-  EXPECT_TRUE(boris->client->opponent.running());
+  EXPECT_TRUE(boris->client->opponent_wait.running());
   EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 

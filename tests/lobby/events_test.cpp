@@ -234,7 +234,7 @@ TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   EXPECT_TRUE(won);
   click(screen.btn_gamble);
   pass(0.2);
-  client().frame.endScreens();  // leaves the screen without BACK
+  client().frame.forceCloseScreens();  // leaves the screen without BACK
   client().navigator.showWarlock();
   pass(1);
   EXPECT_TRUE(screen.btn_back.enabled());

@@ -72,7 +72,7 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
         ASSERT_EQ(client->frame.screen(), screen);
         ASSERT_FALSE(client->frame.modalDialog() || client->battles.running()) << screen->name;
       }
-      client->frame.endScreens();
+      client->frame.forceCloseScreens();
     }
   }
   EXPECT_EQ(has(), before);

@@ -353,7 +353,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   enter("Android");
   int closed = 0;
   const auto look = [&](const std::string& qvuid) {
-    client->navigator.fetchAndShowPlayerLookup(qvuid, client->done([&] { ++closed; }));
+    client->navigator.fetchAndShowPlayerLookup(qvuid, client->completion([&] { ++closed; }));
   };
   look("se@nobody");
   EXPECT_TRUE(until([&] { return closed == 1; }));

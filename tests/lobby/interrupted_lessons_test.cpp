@@ -78,7 +78,7 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
       wait(50);
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
-    EXPECT_TRUE(until([&] { return client->requests.trySettle(); }));
+    EXPECT_TRUE(until([&] { return client->requests.trySync(); }));
     return user().softCurrency();
   }
   void disturbEachStep(const std::string& lesson, Disturb disturb) {
@@ -119,7 +119,7 @@ struct EndedLessonsTest : LessonFixture {
     devices.clear();
     serverIsSilentUntil = 0;
     enter(name);
-    EXPECT_TRUE(until([&] { return client->requests.trySettle(); }));
+    EXPECT_TRUE(until([&] { return client->requests.trySync(); }));
     wait(50);
   }
   void silence() { serverIsSilentUntil = std::numeric_limits<double>::infinity(); }

@@ -28,7 +28,7 @@ struct LeavingTest : BadConnectionFixture {
     ASSERT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     wait(100);
-    ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
+    ASSERT_TRUE(until([&] { return client->requests.trySync(); }));
   }
   const runtime::TextField* result() const {
     const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
@@ -170,7 +170,7 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     wait(100);
     while (client->frame.modalDialog())
       client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
-    client->frame.backTo(client->screens.get<Screen_Lobby>());
+    client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsOnServer(); }))
         << "including the daily bonus";
   }
@@ -256,11 +256,11 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
 TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   enterOn("Android");
   server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
-  client->requests.renew();
+  client->requests.renewSession();
   EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
   user().switchCurrentDeck(2);  // this choice isn't saved yet
-  client->requests.renew();
-  ASSERT_TRUE(until([&] { return client->requests.trySettle(); }));
+  client->requests.renewSession();
+  ASSERT_TRUE(until([&] { return client->requests.trySync(); }));
   EXPECT_EQ(user().currentDeckIndex(), 2u);
   user().switchCurrentDeck(1);
 }
@@ -311,7 +311,7 @@ TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   enterOn("Linux");
   const std::string seeker = user().qvuid();
   client->matchmaking.search();
-  ASSERT_TRUE(until([&] { return client->opponent.running(); }));
+  ASSERT_TRUE(until([&] { return client->opponent_wait.running(); }));
   device->client.reset();
   device->application->network.finish(50);  // the program also sends its last requests when it ends
   leave();

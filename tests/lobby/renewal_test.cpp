@@ -89,7 +89,7 @@ const Offer offers[] = {
     {"mail", [](Client& client) { client.navigator.showMailbox(); }, "btn_read", "btn_accept"},
     {"a quest", [](Client& client) { client.navigator.showQuestTracker("daily_duel_victories"); }, ""},
     {"the secret chest", [](Client& client) { client.navigator.showSecretChest(); }, "btn_open"},
-    {"the daily bonus", [](Client& client) { showDailyBonus(client, client.done([] {})); }, "btn_take"},
+    {"the daily bonus", [](Client& client) { showDailyBonus(client, client.completion([] {})); }, "btn_take"},
 };
 
 struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
@@ -281,11 +281,11 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   int renewals = 0;
   const auto renewSession = [&] {
     const int before = renewals;
-    client->requests.renew();
+    client->requests.renewSession();
     ASSERT_TRUE(until([&] { return renewals > before; }));
     wait(100);
   };
-  const runtime::Listener renewed = client->renewed.add([&] { ++renewals; });
+  const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
   server->game().change([&] {
     server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
   });
@@ -294,7 +294,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
 
   const std::uint32_t emeralds = user().hardCurrency();
   actWithLateAnswer([&] { press("btn_accept"); });
-  client->requests.giveUp();
+  client->requests.cancelUnanswered();
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   EXPECT_EQ(&top(), &list);
@@ -320,12 +320,12 @@ TEST_F(RenewalTest, RenewalKeepsTheRewardForTheFirstVictory) {
   leave();
   enter("nora");
   int renewals = 0;
-  const runtime::Listener renewed = client->renewed.add([&] {
+  const runtime::Listener renewed = client->session_renewed.add([&] {
     ++renewals;
     EXPECT_TRUE(user().firstDuelVictoryRewardAvailable());
   });
   client->loop.clock.advance(-0.9);
-  client->requests.renew();
+  client->requests.renewSession();
   EXPECT_TRUE(until([&] { return renewals > 0; }));
 }
 
@@ -460,7 +460,7 @@ struct PaymentTest : RenewalTest {
     server->game().change([&] {
       server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
     });
-    client->requests.renew();
+    client->requests.renewSession();
     wait(300);
   }
 };

@@ -41,7 +41,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   Device& device = enter();
   Client& client = *device.client;
   bool isLeft = false;
-  client.navigator.showBank(client.done([&] { isLeft = true; }), {});
+  client.navigator.showBank(client.completion([&] { isLeft = true; }), {});
   wait(100);
   Screen_Bank& bank = client.screens.get<Screen_Bank>();
   const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").getBounds(nullptr);
@@ -191,7 +191,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Client& client = *device.client;
   user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
   int left = 0;
-  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.done([&] { ++left; }));
+  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++left; }));
   wait(100);
   Screen_Shop& shop = client.screens.get<Screen_Shop>();
   press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
@@ -220,7 +220,7 @@ TEST_F(ShopPlay, ClosedStoreIsReported) {
   server.reset();
   startServer();
   Device& device = enter();
-  device.client->navigator.showBank(device.client->done([] {}), {});
+  device.client->navigator.showBank(device.client->completion([] {}), {});
   wait(100);
   press(device, "0.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
@@ -239,7 +239,7 @@ struct VideoPlay : ShopPlay {
     restartServerWith([](Record& settings) { settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0; });
   }
   Screen_Bank& openBank(Device& device) {
-    device.client->navigator.showBank(device.client->done([] {}), {});
+    device.client->navigator.showBank(device.client->completion([] {}), {});
     wait(100);
     return device.client->screens.get<Screen_Bank>();
   }
@@ -312,7 +312,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   Device& device = enter();
   EXPECT_FALSE(user(device).vipAccountActive());
   bool goesOn = false;
-  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->done([&] {
+  device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->completion([&] {
     EXPECT_TRUE(user(device).vipAccountActive());
     goesOn = true;
   }));

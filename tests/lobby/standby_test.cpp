@@ -88,7 +88,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     change([&](server::Player& player) {
       player.user()["inv_items"]["items"]["bld_arsenal"]["U"] = player.now / 1000 + GetParam().seconds / 2;
     });
-    client->requests.renew();
+    client->requests.renewSession();
     wait(200);
     view.open(*client);
     wait(300);
@@ -233,8 +233,8 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
       if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
     });
     int renewals = 0;
-    const runtime::Listener renewed = client->renewed.add([&] { ++renewals; });
-    client->requests.renew();
+    const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
+    client->requests.renewSession();
     ASSERT_TRUE(until([&] { return renewals == 1; }));
     EXPECT_TRUE(user().vipAccountActive());
     wait(1500);
@@ -306,7 +306,7 @@ TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
 TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
-  client->requests.renewWhenFree();
+  client->requests.renewSessionWhenFree();
   EXPECT_TRUE(until([&] { return client->session->login->weeklyevent.has_value(); }));
 }
 
@@ -405,7 +405,7 @@ TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
     EXPECT_EQ(textOf(top()), before) << name;
     while (client->frame.modalDialog())
       client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
-    client->frame.backTo(client->screens.get<Screen_Lobby>());
+    client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     wait(100);
   }
 }

@@ -62,7 +62,7 @@ struct SuspendedDuelsTest : LobbyFixture {
   }
   void playHalf(Device& device) { EXPECT_EQ(play(device, 600), ""); }
   bool awaitLobby(Device& device) {
-    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.trySettle(); });
+    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.trySync(); });
   }
   bool awaitConflict(Device& device) {
     return until([&] {

@@ -43,7 +43,7 @@ struct WaysTest : LobbyFixture {
     wait(20);
   }
   runtime::Done note(const std::string& what) {
-    return client->done([this, what] { told.push_back(what); });
+    return client->completion([this, what] { told.push_back(what); });
   }
   void changeAccount() {
     const std::shared_ptr<GameSession> before = client->session;

@@ -252,7 +252,8 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
   enter();
-  client.requests.renew();  // the next tap first waits for new data, and then works without a second tap
+  client.requests
+      .renewSession();  // the next tap first waits for new data, and then works without a second tap
   touch(north);
   ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
@@ -295,7 +296,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
     game.clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
     game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", 2}});
   });
-  client.requests.renew();
+  client.requests.renewSession();
   pass(1);
   enter();
   const std::uint32_t runes = user().runes();

@@ -79,7 +79,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   constexpr int loser = 0, winner = 1;
   const std::string salt = "salt";
-  const auto battleOf = runtime::share(battle);
+  const auto battleAgainstComputer = runtime::share(battle);
   using Fields = std::vector<std::pair<std::string, Record>>;
   struct Word {
     int side;
@@ -106,7 +106,8 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
   for (const auto& example : cases) {
     std::string code;
     server::Game& game = server->game();
-    server::Duel duel(game, {battleOf, salt, false, 20}, [&](const std::string& given) { code = given; });
+    server::Duel duel(game, {battleAgainstComputer, salt, false, 20},
+                      [&](const std::string& given) { code = given; });
     const auto say = [&](const Word& word) {
       if (!code.empty()) return;
       Record request = {{"command", word.command}};

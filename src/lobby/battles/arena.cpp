@@ -31,7 +31,7 @@ void Arena::showArena() {
   const auto fill = [this, &screen] {
     screen.fillup(
         [this](std::size_t place) {
-          client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.done([] {}));
+          client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.completion([] {}));
         },
         [this](std::size_t place) { acceptOffer(place); });
     screen.setSlots(offers_);
@@ -104,7 +104,7 @@ void Arena::pledge(const Bet& bet) {
                                        {bet.field, bet.value}},
                                       agreed, [this, bet](const RecordPtr& answer) {
                                         if (!answer) {  // the server may still have stored the bet
-                                          client_.requests.giveUp();
+                                          client_.requests.cancelUnanswered();
                                           return withdraw();
                                         }
                                         if (member(*answer, "result") != "success")
@@ -132,17 +132,17 @@ void Arena::tellWhy(const Bet& bet, const Record& refusal) {
 void Arena::withdraw() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
 
 void Arena::wait() {
-  client_.opponent.begin({.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
-                          .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                                        "The search has stopped: keep the game open while it runs."},
-                          .give_up = [this] { withdraw(); },
-                          .on_reconnected =
-                              [this] {
-                                client_.opponent.cancel();
-                                client_.gui.sounds.Play("gong");
-                              },
-                          .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
-                          .transition = Frame::instantly});
+  client_.opponent_wait.begin({.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
+                               .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                                             "The search has stopped: keep the game open while it runs."},
+                               .give_up = [this] { withdraw(); },
+                               .on_reconnected =
+                                   [this] {
+                                     client_.opponent_wait.cancel();
+                                     client_.gui.sounds.Play("gong");
+                                   },
+                               .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
+                               .transition = Frame::instantly});
 }
 
 // New offers

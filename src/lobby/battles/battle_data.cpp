@@ -127,7 +127,7 @@ static BattleData::Player playerForBattle(const GameSession& session) {
   return player;
 }
 
-BattleData battleOf(BattleKind kind, const GameSession& session) {
+BattleData battleAgainstComputer(BattleKind kind, const GameSession& session) {
   const bridge::BattleRow& row = bridge::rowOf(kind);
   BattleData data;
   data.kind = kind;
@@ -182,7 +182,7 @@ std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance
   return hand;
 }
 
-void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
+void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
   const DeckPreset& deck = session.user.currentDeck();
   BattleData::Player& me = data.players[0];
   me.deck = deck.serialize();

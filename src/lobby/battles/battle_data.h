@@ -56,9 +56,9 @@ BattleData readDuel(const runtime::Record& push);
 
 // Returns a battle of the player against the computer, with the default values of this kind, but without
 // cards.
-BattleData battleOf(BattleKind kind, const GameSession& session);
+BattleData battleAgainstComputer(BattleKind kind, const GameSession& session);
 // Adds the player's deck with the levels and skills of its cards, and draws a hand.
-void bringOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
+void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 // Returns the levels of the deck's cards.
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 // Removes a random card from `from` and returns it.

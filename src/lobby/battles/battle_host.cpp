@@ -131,7 +131,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       client_.gui.displayList.remove(*console_);
       client_.application.stage.addChild(console_);
     }
-    if (relay_) relay_->takeEvents(std::move(events));
+    if (relay_) relay_->setEventHandler(std::move(events));
     if (data_.kind == BattleKind::TUTORIAL) client_.tutorial.showAbove(*display_);
   }
 

@@ -112,7 +112,7 @@ class BossDeck {
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));
   runtime::PRNG own(1);
-  BattleData data = battleOf(BattleKind::BOSSDUEL, session);
+  BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
   data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
@@ -126,7 +126,7 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
                                                             DeckPreset::MAX_SUPPORT_CARDS - 6);
   cards.takeSpecials(chance);
 
-  bringOwnDeck(data, session, chance);
+  addOwnDeck(data, session, chance);
   auto& [me, him] = data.players;
   me.hp = healthByLeague.at(session.user.league()) + session.user.hasBonusHP();
 

@@ -18,7 +18,7 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
       [&client, open_editor = std::move(open_editor)](bool yes) {
         if (!yes) return;
         if (open_editor) return open_editor();
-        client.navigator.showDeck(DeckCategory::UNIT, client.done([] {}));
+        client.navigator.showDeck(DeckCategory::UNIT, client.completion([] {}));
       });
   return false;
 }

@@ -87,7 +87,7 @@ void DuelRelay::listen() {
   });
 }
 
-void DuelRelay::takeEvents(bridge::LobbyConnection::EventCallback events) {
+void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
   events_ = std::move(events);
   battle_is_ready_ = true;
   const std::weak_ptr alive = alive_;

@@ -29,7 +29,7 @@ class DuelRelay {
   // Loading
   void listen();  // subscribes to the duel's messages
   // From now on, passes all messages to `events`, beginning with those that have already arrived.
-  void takeEvents(bridge::LobbyConnection::EventCallback events);
+  void setEventHandler(bridge::LobbyConnection::EventCallback events);
   void bootstrapFinished();
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 

@@ -41,7 +41,7 @@ static core::Text whyNobodyHasWon(const Record& answer) {
           "defeat."};
 }
 
-void Duels::showUnseen(const std::string& uuid, const runtime::RecordPtr& answer) {
+void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer) {
   if (std::exchange(shown_, uuid) == uuid) return;  // already shown after the login
   show(answer, DuelResults(*answer), [] {});
 }
@@ -161,7 +161,7 @@ void Duels::showResults(const DuelResults& results, std::function<void()> next,
     });
     client_.frame.onClick(dialog.btn_purchase_vip, [this, &dialog, on_close] {
       client_.frame.closeModalDialog(dialog, [this, on_close] {
-        client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.done(on_close));
+        client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.completion(on_close));
       });
     });
     client_.frame.onClick(dialog.btn_mmr_info, [this] {

@@ -23,7 +23,7 @@ class Duels {
   void showLastDuel(const std::string& uuid, std::function<void()> on_close);
   // Shows results that an earlier run of the program requested. They are passed as `answer`, because the
   // server only repeats those of the last duel, and the player may have fought another one since.
-  void showUnseen(const std::string& uuid, const runtime::RecordPtr& answer);
+  void showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer);
 
  private:
   struct Fetch {

@@ -75,7 +75,7 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   }
   if (entry.boss_encounter_room >= 0) configuration["boss"] = entry.target_recipe;
 
-  BattleData data = battleOf(BattleKind::DUNGEON, session);
+  BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
   BattleData::Player &me = data.players[0], &enemy = data.players[1];
   me.deck = heroes;
@@ -150,16 +150,16 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 }
 
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
-  client_.battles.bootstrapGameplayModule(
-      dungeonRun(*client_.session, entry), [this, entry](const BattleEnd& end) {
-        if (end.retreat) {
-          client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-        } else {
-          report(entry, end);
-        }
-        client_.options.dungeon_run = hasEnded;
-        client_.requests.markBattleEnded();
-      });
+  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry),
+                                          [this, entry](const BattleEnd& end) {
+                                            if (end.retreat) {
+                                              client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+                                            } else {
+                                              report(entry, end);
+                                            }
+                                            client_.options.dungeon_run = hasEnded;
+                                            client_.requests.markBattleEnded();
+                                          });
 }
 
 // Leaving. The battle reports a victory even if the hero has died, so only the run's record is used.
@@ -248,7 +248,7 @@ void DungeonRuns::showCards(SpecialCards cards) {
   cards.pop_back();
   client_.navigator.showCardInfo({.sku = card,
                                   .item = client_.session->user.inventoryCard(card->id),
-                                  .on_close = client_.done([this, cards] { showCards(cards); }),
+                                  .on_close = client_.completion([this, cards] { showCards(cards); }),
                                   .close_instantly = true,
                                   .disable_dissipation = true});
 }

@@ -22,7 +22,7 @@ LocalBattles::LocalBattles(Client& client) : client_(client) {
 }
 
 void LocalBattles::launchTutorialDuel() {
-  BattleData data = battleOf(BattleKind::TUTORIAL, *client_.session);
+  BattleData data = battleAgainstComputer(BattleKind::TUTORIAL, *client_.session);
   data.session_uuid = "tutorial";
   BattleData::Player &me = data.players[0], &girl = data.players[1];
   me.deck = "w_yellow_catpaw:1;c_yellow_imp:2;d_yellow_spark:1";
@@ -37,9 +37,9 @@ void LocalBattles::launchPractice() {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   client_.track.CustomEvent(platform::Metric::VISIT_PRACTICE);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  BattleData data = battleOf(BattleKind::PRACTICE, *client_.session);
+  BattleData data = battleAgainstComputer(BattleKind::PRACTICE, *client_.session);
   data.stupid_move_chance = 0.25;
-  bringOwnDeck(data, *client_.session, chance);
+  addOwnDeck(data, *client_.session, chance);
   auto& [me, computer] = data.players;
   computer.deck = me.deck;
   computer.grinds = me.grinds;

@@ -18,7 +18,8 @@ using runtime::member, runtime::Record, runtime::toText;
 // Before the search
 
 void Matchmaking::search() {
-  if (client_.opponent.running() || !requireAllUnits() || !checkMyDeckCompletenessAndShowWarning(client_))
+  if (client_.opponent_wait.running() || !requireAllUnits() ||
+      !checkMyDeckCompletenessAndShowWarning(client_))
     return;
   if (!offerGoldenCards()) enqueue();
 }
@@ -35,7 +36,7 @@ bool Matchmaking::requireAllUnits() {
                                     {"unit card", "unit cards", "unit cards"}),
                    units}),
       [this](bool yes) {
-        if (yes) client_.navigator.showDeck(DeckCategory::UNIT, client_.done([] {}));
+        if (yes) client_.navigator.showDeck(DeckCategory::UNIT, client_.completion([] {}));
       });
   return false;
 }
@@ -67,8 +68,9 @@ bool Matchmaking::offerGoldenCards() {
   const auto start = close([this] { enqueue(); });
   frame.onClick(dialog.btn_yes, [this, added, start] { saveDeckWith(added, start); });
   frame.onClick(dialog.btn_no, start);
-  frame.onClick(dialog.btn_goto_deck,
-                close([this] { client_.navigator.showDeck(DeckCategory::SPECIAL, client_.done([] {})); }));
+  frame.onClick(dialog.btn_goto_deck, close([this] {
+                  client_.navigator.showDeck(DeckCategory::SPECIAL, client_.completion([] {}));
+                }));
   for (std::size_t i = 0; i < dialog.wg_slots.size() && i < offer.size(); ++i) {
     frame.onClick(*dialog.wg_slots[i], [this, id = offer[i]] {
       client_.navigator.showCardInfo(
@@ -116,7 +118,7 @@ void Matchmaking::enqueue() {
       "matchmaker.enqueue", requestParams(false), [this](const runtime::RecordPtr& answer) {
         if (answer && toText(member(*answer, "result")) == "success") return wait();
         if (!answer) {  // the server may still have queued the player
-          client_.requests.giveUp();
+          client_.requests.cancelUnanswered();
           leave();
         }
         client_.track.CustomEvent(platform::Metric::DUEL_REG_ERROR);
@@ -139,7 +141,7 @@ void Matchmaking::wait() {
   bot_due_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
   accepts_bot_ = false;
   const bool hasBanner = showBanner();
-  client_.opponent.begin(
+  client_.opponent_wait.begin(
       {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
        .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
                      "The search has stopped: keep the game open while it runs."},

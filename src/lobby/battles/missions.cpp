@@ -55,7 +55,7 @@ static_assert(std::size(missions) == NUM_MISSIONS);
 BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
-  BattleData data = battleOf(BattleKind::BOSSDUEL, session);
+  BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.turn_timeout = 1800;
   data.snapshot_id = row.snapshot_id;
   data.setting = row.map_setting;

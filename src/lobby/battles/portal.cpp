@@ -115,7 +115,7 @@ void Portal::completeWhiteSeal() {
 }
 
 void Portal::launch(std::uint32_t trial) {
-  if (client_.requests.catchUp()) return;  // an unanswered report may have used up this seal
+  if (client_.requests.waitForSync()) return;  // an unanswered report may have used up this seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),

@@ -132,7 +132,7 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
 
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
                       runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleKind::RAID, session);
+  BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   BattleData::Player &me = data.players[0], &victim = data.players[1];
   me.grinds = forces.grinds;
   me.hand = extract_best_units(session.items, session.user.league(), forces, chance, true);

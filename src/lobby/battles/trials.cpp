@@ -27,7 +27,7 @@ static std::string deckOf(const GameSession& session, const Ids& cards, std::uin
 
 BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   static constexpr char titan[] = "c_blue_titan";
-  BattleData data = battleOf(BattleKind::TITAN, session);
+  BattleData data = battleAgainstComputer(BattleKind::TITAN, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   me.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
   me.hand.assign(handSize, titan);
@@ -41,7 +41,7 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleKind::MORTAL, session);
+  BattleData data = battleAgainstComputer(BattleKind::MORTAL, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   const Ids& spells = session.items.spell_cards;
   const Ids units = baseUnits(session.items);
@@ -56,7 +56,7 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
 }
 
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
-  BattleData data = battleOf(BattleKind::POWER, session);
+  BattleData data = battleAgainstComputer(BattleKind::POWER, session);
   BattleData::Player &me = data.players[0], &spirit = data.players[1];
   DeckPreset deck = session.user.currentDeck();
   for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);

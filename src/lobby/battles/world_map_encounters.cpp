@@ -68,7 +68,7 @@ void WorldMapEncounters::consume(const Encounter& encounter, Record params,
 }
 
 void WorldMapEncounters::openChest(const Encounter& encounter) {
-  const Record params = {{"encounter_type", "chest"}, {"chest_type", findOf(encounter.cell)->name}};
+  const Record params = {{"encounter_type", "chest"}, {"chest_type", discoveryIn(encounter.cell)->name}};
   consume(encounter, params, [this, encounter](const RecordPtr& answer) {
     if (!answer) return;
     const bool stored = checkAndShowNewTrophyChest(client_, *answer);  // otherwise the chest stays on the map
@@ -94,7 +94,7 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
        Metric::WORLDMAP_EMERALDMINE_CONSUMED},
   };
   const auto& mine = mines[encounter.cell.encounter_value];
-  const char* resource = findOf(encounter.cell)->name;
+  const char* resource = discoveryIn(encounter.cell)->name;
   const Record params = {{"encounter_type", "resource"}, {"resource_type", resource}};
   consume(encounter, params, [this, encounter, &mine, resource](const RecordPtr& answer) {
     if (!answer) return;
@@ -192,7 +192,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
 // If the server denies the reward because the player has fought too often, shows a notice and returns true.
 static bool tellUnpaid(Client& client, const Record& answer) {
   if (!answer.contains("error")) return false;
-  client.requests.renew();  // restores what the fight has cost, since the server hasn't deducted it
+  client.requests.renewSession();  // restores what the fight has cost, since the server hasn't deducted it
   client.requests.showNoticeBox(
       client.language.tr(captions::attention),
       client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",

@@ -21,7 +21,7 @@ WorldMapVisit::WorldMapVisit(Client& client)
         if (worldmap_) report_queue(*worldmap_);
       })),
       resumed_(client.loop.resumed.add([this] { may_be_old_ = true; })),
-      renewed_(client.renewed.add([this] { is_old_ |= worldmap_ && may_be_old_; })) {
+      renewed_(client.session_renewed.add([this] { is_old_ |= worldmap_ && may_be_old_; })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
 }
@@ -35,7 +35,7 @@ WorldMapVisit::~WorldMapVisit() {
 
 void WorldMapVisit::showWorldMap() {
   Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
-  if (client_.frame.isOpen(map)) return client_.frame.backTo(map);
+  if (client_.frame.isOpen(map)) return client_.frame.closeScreensAbove(map);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
   // The callback loads the map now, and again each time the player returns from another view. It waits until
@@ -48,7 +48,7 @@ void WorldMapVisit::showWorldMap() {
 
 void WorldMapVisit::reenterWorldMap() {
   Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
-  client_.frame.isOpen(map) ? client_.frame.backTo(map) : load(/*reenter=*/true);
+  client_.frame.isOpen(map) ? client_.frame.closeScreensAbove(map) : load(/*reenter=*/true);
 }
 
 void WorldMapVisit::load(bool reenter) {
@@ -214,10 +214,10 @@ void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback
     // No renewal is scheduled if the session has survived standby. Then no other device was used, and the map
     // is up to date.
     may_be_old_ &= client_.requests.isRenewalScheduled();
-    if (may_be_old_) client_.requests.renew();
+    if (may_be_old_) client_.requests.renewSession();
     catchUp(map, next);
   };
-  if (!client_.requests.catchUp(again, may_be_old_)) next();
+  if (!client_.requests.waitForSync(again, may_be_old_)) next();
 }
 
 void WorldMapVisit::deductUnsentPoints() {

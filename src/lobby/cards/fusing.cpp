@@ -109,7 +109,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
       screen,
       {.fill = fill,
        .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
-       .waiting = {client.done(left)}});
+       .waiting = {client.completion(left)}});
 }
 
 }  // namespace lobby

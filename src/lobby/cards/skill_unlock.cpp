@@ -44,7 +44,7 @@ static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_
         ++user.stats.unit_skills_unlocked;
         client.track.CustomEvent(Metric::UNIT_SKILL_UPGRADED);
         Screen& screen = client.screens.get<Screen_SkillUnlock>();
-        client.frame.closeScreen(screen, [&client, &sku, on_close = client.frame.takeWaiting(screen)] {
+        client.frame.closeScreen(screen, [&client, &sku, on_close = client.frame.takeCloseCallback(screen)] {
           client.navigator.showCardInfo(
               {.sku = &sku, .item = client.session->user.inventoryCard(sku.id), .on_close = on_close});
         });

@@ -235,7 +235,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, Purchases::Call
 
 void ClanHall::showClanTreasury(const Done& on_close) {
   if (!client_.session->user.clanTag) return on_close();
-  needFullClan(
+  getFullClan(
       client_, *client_.session->user.clanTag,
       [this, on_close](const Clan&) {
         client_.track.CustomEvent(Metric::VISIT_CLAN_TREASURY);

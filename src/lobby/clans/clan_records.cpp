@@ -9,7 +9,7 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::RecordPtr;
 
-Clan* takeClan(Client& client, const Record& answer) {
+Clan* readClan(Client& client, const Record& answer) {
   GameSession& session = *client.session;
   Clan* clan = nullptr;
   client.application.errors.guard(
@@ -27,34 +27,35 @@ Clan* takeClan(Client& client, const Record& answer) {
   return clan;
 }
 
-void fetchFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> then,
-                   std::function<void()> otherwise) {
-  client.requests.modalCommand(
-      "clan", "fetch", {{"tag", tag}, {"full", true}},
-      [&client, then = std::move(then), otherwise = std::move(otherwise)](const RecordPtr& answer) {
-        Clan* clan = nullptr;
-        if (answer && answer->contains("clan")) {
-          clan = takeClan(client, *answer);
-        } else {
-          client.gui.sounds.Play("gui_cancel");
-        }
-        clan ? then(*clan) : otherwise();
-      });
+void fetchFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
+                   std::function<void()> on_failed) {
+  auto on_answer = [&client, on_fetched = std::move(on_fetched),
+                    on_failed = std::move(on_failed)](const RecordPtr& answer) {
+    Clan* clan = nullptr;
+    if (answer && answer->contains("clan")) {
+      clan = readClan(client, *answer);
+    } else {
+      client.gui.sounds.Play("gui_cancel");
+    }
+    clan ? on_fetched(*clan) : on_failed();
+  };
+  client.requests.modalCommand("clan", "fetch", {{"tag", tag}, {"full", true}}, std::move(on_answer));
 }
 
-void needFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> then,
-                  std::function<void()> otherwise) {
+void getFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
+                 std::function<void()> on_failed) {
   Clan* known = client.session->cachedClan(tag);
-  known && known->hasFullData() ? then(*known)
-                                : fetchFullClan(client, tag, std::move(then), std::move(otherwise));
+  known && known->hasFullData() ? on_fetched(*known)
+                                : fetchFullClan(client, tag, std::move(on_fetched), std::move(on_failed));
 }
 
 void modalFetchFullClanWar(Client& client, const std::string& war_id,
-                           std::function<void(std::shared_ptr<ClanWar>)> then,
-                           std::function<void()> otherwise) {
+                           std::function<void(std::shared_ptr<ClanWar>)> on_fetched,
+                           std::function<void()> on_failed) {
   client.requests.modalCommand(
       "clanwar", "fetch", {{"id", war_id}, {"full", true}},
-      [&client, then = std::move(then), otherwise = std::move(otherwise)](const RecordPtr& answer) {
+      [&client, on_fetched = std::move(on_fetched),
+       on_failed = std::move(on_failed)](const RecordPtr& answer) {
         std::shared_ptr<ClanWar> clanwar;
         const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
         if (!error.empty()) {
@@ -64,8 +65,8 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
             clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
           });
         }
-        if (clanwar) return then(std::move(clanwar));
-        otherwise();
+        if (clanwar) return on_fetched(std::move(clanwar));
+        on_failed();
         if (error != "no_war") return showClanWarLoadingError(client);
         showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
                                                  "The replay of this war is no longer kept."));

@@ -16,21 +16,22 @@ class Client;
 // Reads the "clan" of an answer into the session. Returns null if that fails; then the player is notified,
 // and the clan's previous data stay. Removes cached players who have joined or left the clan since, so that
 // they are fetched again.
-Clan* takeClan(Client& client, const runtime::Record& answer);
+Clan* readClan(Client& client, const runtime::Record& answer);
 
-// Fetches the clan with its members and calls `then`, or `otherwise` if that fails.
+// Fetches the clan with its members and calls `on_fetched`, or `on_failed` if that fails.
 void fetchFullClan(
-    Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
-    std::function<void()> otherwise = [] {});
+    Client& client, const std::string& tag, std::function<void(Clan& clan)> on_fetched,
+    std::function<void()> on_failed = [] {});
 // Like fetchFullClan, but sends no request if the members are already cached.
-void needFullClan(
-    Client& client, const std::string& tag, std::function<void(Clan& clan)> then,
-    std::function<void()> otherwise = [] {});
+void getFullClan(
+    Client& client, const std::string& tag, std::function<void(Clan& clan)> on_fetched,
+    std::function<void()> on_failed = [] {});
 
 // Fetches a war with its map, players and history. If that fails, the player is notified.
 void modalFetchFullClanWar(
-    Client& client, const std::string& war_id, std::function<void(std::shared_ptr<ClanWar> clanwar)> then,
-    std::function<void()> otherwise = [] {});
+    Client& client, const std::string& war_id,
+    std::function<void(std::shared_ptr<ClanWar> clanwar)> on_fetched,
+    std::function<void()> on_failed = [] {});
 void showClanWarLoadingError(Client& client);
 
 // A notice that something went wrong

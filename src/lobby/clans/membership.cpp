@@ -31,7 +31,7 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
     kickClanMember(qvuid, on_close);
   };
   client.navigator.fetchAndShowClanInfo = [this](const std::string& tag) {
-    needFullClan(client_, tag, [this](const Clan& clan) { showClanInfo(clan); });
+    getFullClan(client_, tag, [this](const Clan& clan) { showClanInfo(clan); });
   };
 }
 
@@ -158,7 +158,7 @@ void ClanMembership::join(const std::string& tag, bool invite_only) {
       client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
       return client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
     }
-    const Clan* clan = takeClan(client_, *answer);
+    const Clan* clan = readClan(client_, *answer);
     if (!clan) return;
     actuallyJoinClan(clan->tag);
     client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
@@ -220,7 +220,7 @@ void ClanMembership::create() {
                                language.tr("Не удалось создать клан, причина: %1.", "Cannot create clan: %1.",
                                            {language.tr(reasonOf(toText((*answer)["error"])))}));
         }
-        const Clan* clan = takeClan(client_, *answer);
+        const Clan* clan = readClan(client_, *answer);
         if (!clan) return;
         client_.session->user.clanTag = clan->tag;
         client_.requests.showNoticeBox(
@@ -268,7 +268,7 @@ void ClanMembership::fillupManagement() {
   screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) {
     const Clan* clan = client_.session->user_clan();
     const double known = clan ? clan->update_time : 0;
-    client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.done([this, known] {
+    client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([this, known] {
       const Clan* clan = client_.session->user_clan();
       if (clan && clan->update_time != known) fillupManagement();
     }));
@@ -306,7 +306,7 @@ void ClanMembership::takeLeadership() {
       return showClanError(client_, language.tr("Возникла ошибка. Попробуйте позже.",
                                                 "You could not take the lead. Please try again later."));
     }
-    const Clan* clan = takeClan(client_, *answer);
+    const Clan* clan = readClan(client_, *answer);
     if (!clan) return;
     fillupManagement();
     client_.requests.showNoticeBox(
@@ -340,7 +340,7 @@ void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_clo
         const auto known = client_.session->cached_users.find(qvuid);
         const std::string name =
             known == client_.session->cached_users.end() ? "" : known->second->personalData().name;
-        if (!takeClan(client_, *answer)) return on_close();  // also removes the cached player
+        if (!readClan(client_, *answer)) return on_close();  // also removes the cached player
         client_.requests.showNoticeBox(
             language.tr("ВЫПОЛНЕНО", "COMPLETE"),
             language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),

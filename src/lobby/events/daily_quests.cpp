@@ -40,7 +40,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   const auto update = [this, &dialog, asks_at = 0.]() mutable {
     const double now = client_.loop.clock.now(), end = client_.session->login->next_day_time;
     if (std::isinf(end) && now >= asks_at) {  // the next day is due, but the server may begin it later
-      client_.requests.renewWhenFree(1);
+      client_.requests.renewSessionWhenFree(1);
       asks_at = now + 2;
     }
     dialog.update(end - now);

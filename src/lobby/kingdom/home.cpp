@@ -99,7 +99,7 @@ void Home::onBuildingClick(const std::string& type) {
 }
 
 void Home::onMissingBuildingClick(const std::string& type) {
-  client_.navigator.showMissingBuilding(type, client_.done([this, type] {
+  client_.navigator.showMissingBuilding(type, client_.completion([this, type] {
     if (client_.session->user.inventoryBuilding(type)) updateLobby();
   }));
 }

@@ -124,7 +124,7 @@ void Library::buyBlackCard() {
           client_.navigator.showCardInfo(
               {.sku = kind,
                .item = client_.session->user.inventoryCard(kind->id),
-               .on_close = client_.done([this, scrolls] { showScrollsForCopies(client_, scrolls); })});
+               .on_close = client_.completion([this, scrolls] { showScrollsForCopies(client_, scrolls); })});
         });
   });
 }

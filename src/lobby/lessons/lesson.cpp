@@ -11,7 +11,7 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
   listeners_.push_back(client.frame.moments.add(
       [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
   listeners_.push_back(client.loop.enterFrame.add([this] { goOn(); }));
-  listeners_.push_back(client.renewed.add([this] { catchUp(); }));
+  listeners_.push_back(client.session_renewed.add([this] { catchUp(); }));
 }
 
 void Lesson::begin(unsigned passed) {

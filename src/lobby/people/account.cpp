@@ -132,7 +132,7 @@ void Account::showAccounts() {
 }
 
 void Account::switch_account(std::size_t idx) {
-  client_.frame.backTo(client_.screens.get<Screen_Lobby>(), [this, idx] {
+  client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>(), [this, idx] {
     Dialog_Processing& processing = client_.dialogs.get<Dialog_Processing>();
     processing.fillup(client_.language.tr("Происходит переключение на новый аккаунт...",
                                           "Switching to the new account..."));

@@ -149,7 +149,7 @@ void Chat::show() {
                 {.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); },
                  .on_user_click_fn =
                      [this](const std::string& qvuid) {
-                       client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.done([] {}));
+                       client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([] {}));
                      },
                  .on_unban_player_click_fn = [this](const std::string& qvuid) { unban(qvuid); },
                  .on_keydown_fn =

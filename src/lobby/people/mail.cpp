@@ -10,7 +10,8 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-Mail::Mail(Client& client) : client_(client), renewals_(client.renewed.add([this] { syncDeleted(); })) {
+Mail::Mail(Client& client)
+    : client_(client), renewals_(client.session_renewed.add([this] { syncDeleted(); })) {
   client.navigator.showMailbox = [this] { showMailbox(); };
 }
 
@@ -105,7 +106,7 @@ void Mail::showEMail(const ReceivedMail& email) {
   const auto close = [&frame, &dialog] { frame.closeModalDialog(dialog); };
   frame.onClick(dialog.btn_close, close);
   frame.onClick(dialog.btn_lookup_sender, [this, sender = email.sender_qvuid] {
-    client_.navigator.fetchAndShowPlayerLookup(sender, client_.done([] {}));
+    client_.navigator.fetchAndShowPlayerLookup(sender, client_.completion([] {}));
   });
   frame.onClick(dialog.btn_delete,
                 [this, close, id = email.id] { emailDelete(id, [close](bool) { close(); }); });

@@ -72,7 +72,7 @@ void Ranking::followSeason() {
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
   } else if (dates_ && now >= std::max(dates_->second + untilNextIsKnown, asked_at_ + betweenQuestions)) {
     asked_at_ = now;
-    client_.requests.renew();
+    client_.requests.renewSession();
   }
 }
 
@@ -99,7 +99,7 @@ void Ranking::loaded(const RecordPtr& answer) {
   const bool clans = screen.activeCategory() == ScoreTableType::CLAN;
   screen.fillup(table, client_.session->user.qvuid(), [this, clans](const std::string& id) {
     if (clans) return client_.navigator.fetchAndShowClanInfo(id);
-    client_.navigator.fetchAndShowPlayerLookup(id, client_.done([] {}));
+    client_.navigator.fetchAndShowPlayerLookup(id, client_.completion([] {}));
   });
   dates_.reset();
   if (answer) dates_ = {toNumber(member(*answer, "period_start")), toNumber(member(*answer, "period_end"))};

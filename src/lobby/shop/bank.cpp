@@ -76,7 +76,7 @@ void Bank::crackEgg() {
             runtime::toNumber(member(*answer, "next_regen_time_ms")) * 0.001;
         Screen_Bank& screen = client_.screens.get<Screen_Bank>();
         auto block = client_.application.stage.blockInput();  // blocks the top panel, too
-        screen.startDragonEggAnim(client_.done([this, &screen, answer, block]() mutable {
+        screen.startDragonEggAnim(client_.completion([this, &screen, answer, block]() mutable {
           block.reset();
           showCollectedResources(
               client_,

@@ -61,7 +61,7 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  renewed_ = client.renewed.add([this] {  // a spin whose answer got lost may have changed the prizes
+  renewed_ = client.session_renewed.add([this] {  // a spin whose answer got lost may have changed the prizes
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
   });
@@ -129,7 +129,7 @@ void Lottery::showCard(const InventoryItem& card, std::function<void()> on_close
   client_.navigator.showCardInfo(
       {.sku = &card.sku(),
        .item = &card,
-       .on_close = on_close ? client_.done(std::move(on_close)) : Navigator::Done(),
+       .on_close = on_close ? client_.completion(std::move(on_close)) : Navigator::Done(),
        .disable_dissipation = true,
        .disable_upgrade = true});
 }
@@ -167,7 +167,7 @@ void Lottery::spin() {
     screen.showTickets(client_.session->user.lotteryTickets() - price);
     take(*answer);
     screen.launchSelectionAnim(toText((*answer)["prize_type"]),
-                               client_.done([this, answer] { showPrize(answer); }));
+                               client_.completion([this, answer] { showPrize(answer); }));
   };
   client_.requests.modalCommand("misc", "spin_lottery", wishes(*client_.session),
                                 {{ResourceType::LOTTERYTICKETS, price}}, on_answer);

@@ -71,9 +71,9 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     waiting_caller_ = on_close;
     caller_screen_ = client_.frame.screen();
   };
-  client_.frame.showScreen(
-      screen,
-      {.fill = fill, .on_open = opened, .waiting = {on_close ? client_.done(leave) : Navigator::Done()}});
+  client_.frame.showScreen(screen, {.fill = fill,
+                                    .on_open = opened,
+                                    .waiting = {on_close ? client_.completion(leave) : Navigator::Done()}});
 }
 
 // Packages are only offered to players who lack something that they contain.
@@ -128,7 +128,7 @@ void Shop::fillSubscriptions() {
 }
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  const auto answered = client_.done([this] { resumeCaller(); });
+  const auto answered = client_.completion([this] { resumeCaller(); });
   subscribing_.drop();  // the store only answers the last request
   subscribing_ = answered;
   client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
@@ -327,7 +327,7 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
         // Passes the shop's `waiting` callbacks on to the deck editor, so that the shop's caller continues
         // when the deck editor is closed.
         Screen_Shop& shop = client_.screens.get<Screen_Shop>();
-        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeWaiting(shop)] {
+        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeCloseCallback(shop)] {
           client_.navigator.showDeck(DeckCategory::UNIT, on_close);
         });
       });

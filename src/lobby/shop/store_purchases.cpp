@@ -164,7 +164,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     client_.application.release(held);
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
-    if (!txn) client_.requests.renew();  // fetches items that were credited during this purchase
+    if (!txn) client_.requests.renewSession();  // fetches items that were credited during this purchase
     on_result_(txn);
   }
 
@@ -316,7 +316,7 @@ void StorePurchases::goOn(const Callback& on_close) {
 // Confirms that the items have arrived. Only then does the server add them to the player's record.
 void StorePurchases::confirm(const std::string& id) {
   requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
-    client_.requests.renew();  // the server's last data may not contain the items yet
+    client_.requests.renewSession();  // the server's last data may not contain the items yet
     takeNext(*answer);
   });
 }

@@ -80,12 +80,13 @@ constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sa
 
 std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
 
-const Find* findOf(const core::Cell& cell) {
+const Discovery* discoveryIn(const core::Cell& cell) {
   const std::uint32_t value =
       cell.encounter == core::Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
-  const auto* find = std::ranges::find_if(
-      finds, [&](const Find& find) { return find.encounter == cell.encounter && find.value == value; });
-  return find == std::end(finds) ? nullptr : find;
+  const auto* discovery = std::ranges::find_if(discoveries, [&](const Discovery& discovery) {
+    return discovery.encounter == cell.encounter && discovery.value == value;
+  });
+  return discovery == std::end(discoveries) ? nullptr : discovery;
 }
 
 const RollTable& rollTableOf(std::uint32_t setting) { return rollTables.at(setting); }

@@ -24,15 +24,15 @@ inline constexpr std::uint32_t endOfMapTile = 0;  // tile of SETTING_SAND that f
 
 // What players can discover. `weight` determines how likely it is among discoveries of the same kind: the
 // lobby chooses by it, and the game server rejects players who find too much. The server stores its counts in
-// the order of `finds`, so new rows must be added at the end.
-struct Find {
+// the order of `discoveries`, so new rows must be added at the end.
+struct Discovery {
   std::uint32_t encounter, value;
   const char* name;  // identifies it in requests; "" for shards, which are identified by their card
   std::uint32_t weight;
-  std::uint32_t in_lair = weight;  // weight on sand_08.png, the tile with the most bosses
+  std::uint32_t weight_in_lair = weight;  // weight on sand_08.png, the tile with the most bosses
 };
 // clang-format off
-inline constexpr Find finds[] = {
+inline constexpr Discovery discoveries[] = {
     // encounter, value, name, weight
     {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_COINS, ResourceType::COINS, 35},
     {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, ResourceType::CATALYSTS, 15},
@@ -46,7 +46,7 @@ inline constexpr Find finds[] = {
     {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
 };
 // clang-format on
-const Find* findOf(const core::Cell& cell);  // null if the cell contains nothing to find
+const Discovery* discoveryIn(const core::Cell& cell);  // null if the cell contains nothing to find
 
 // A table for choosing one of a setting's tiles at random. Each tile fills a part of the 200 slots, in
 // proportion to its roll_power.

@@ -125,16 +125,16 @@ bool WorldMap::discoverTile(int x, int y) {
   return true;
 }
 
-// Chooses one of the finds of this kind at random, by their weights, and returns its value.
-static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Find::*weight, runtime::PRNG& rng) {
+// Chooses one of the discoveries of this kind at random, by their weights, and returns its value.
+static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Discovery::*weight, runtime::PRNG& rng) {
   std::uint32_t total = 0;
-  for (const Find& find : finds) total += find.encounter == kind ? find.*weight : 0;
+  for (const Discovery& discovery : discoveries) total += discovery.encounter == kind ? discovery.*weight : 0;
   std::uint32_t rest = rng.Exclusive(total), value = 0;
-  for (const Find& find : finds) {
-    if (find.encounter != kind) continue;
-    value = find.value;
-    if (rest < find.*weight) break;
-    rest -= find.*weight;
+  for (const Discovery& discovery : discoveries) {
+    if (discovery.encounter != kind) continue;
+    value = discovery.value;
+    if (rest < discovery.*weight) break;
+    rest -= discovery.*weight;
   }
   return value;
 }
@@ -143,7 +143,7 @@ void WorldMap::rollEncounter(Cell& cell) {
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const auto weight = tile.filename == "sand_08.png" ? &Find::in_lair : &Find::weight;
+  const auto weight = tile.filename == "sand_08.png" ? &Discovery::weight_in_lair : &Discovery::weight;
   const auto find = [&](Cell::Encounter kind) {
     cell.content = Cell::CONTENT_ENCOUNTER;
     cell.encounter = kind;

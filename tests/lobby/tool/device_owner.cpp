@@ -243,14 +243,14 @@ void DeviceOwner::catchUp() {
   note("--- the server answers again");
   serverIsSilentUntil = 0;
   for (int i = 0; i < 300; ++i) turn(50);  // 15 s; the lobby asks for missing purchases for 10 s
-  client().requests.giveUp();
+  client().requests.cancelUnanswered();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = until([&] {
     if (notice.stage() && notice.btn_close.visible) {
       LobbyFixture::press(*device_, notice.btn_close.getBounds(nullptr).center());
-      client().requests.giveUp();
+      client().requests.cancelUnanswered();
     }
-    return !client().frame.locked && !client().requests.catchUp();
+    return !client().frame.locked && !client().requests.waitForSync();
   });
   if (!hears) throw Fault("the server doesn't receive all reports");
 }
@@ -312,7 +312,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
        (isKilled ? ": --- the system ends the game" : ": --- the player closes the game"));
   // The holdings aren't certain while a request is pending, since the server may have done more than the
   // client knows.
-  isKnown &= isLineGood() && !client().frame.locked && client().requests.trySettle();
+  isKnown &= isLineGood() && !client().frame.locked && client().requests.trySync();
   const std::shared_ptr<GameSession> session = client().session;
   const std::string left = deviceFolder();
   isKilled ? kill(*device_) : close(*device_);
@@ -384,14 +384,13 @@ void DeviceOwner::openTwice() {
 
 // Returns false while a reward may be pending, or the price of something that was just started.
 bool DeviceOwner::holdingsAreSettled() {
-  return isLineGood() && !client().frame.locked && !client().battles.running() &&
-         client().requests.trySettle();
+  return isLineGood() && !client().frame.locked && !client().battles.running() && client().requests.trySync();
 }
 
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
-    until([this] { return client().requests.trySettle(); });  // otherwise reports would be sent much later
+    until([this] { return client().requests.trySync(); });  // otherwise reports would be sent much later
   note(placeOf(client()) + ": --- the player puts the device away and takes the other one");
   Device& first = *device_;
   const bool isKnown = holdingsAreSettled();

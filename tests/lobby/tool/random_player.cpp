@@ -184,7 +184,7 @@ void RandomPlayer::moveMouse() {
 void RandomPlayer::swipe() {
   if (system_ != "Android") return;
   settle();
-  if (client().battles.running() || !client().requests.trySettle())
+  if (client().battles.running() || !client().requests.trySync())
     return;  // the results of pending requests could open boxes
   if (chance(0.2)) {
     note(hands_.restThumb() ? "a thumb is put on the edge" : "the thumb is lifted");
@@ -196,7 +196,7 @@ void RandomPlayer::swipe() {
   const std::string place = placeOf(client());
   const bool rested = client().frame.isIdle();
   // False if the view may change by itself, because a battle's result may appear, or an outdated view close.
-  const bool isSettled = client().requests.trySettle() && isLineGood();
+  const bool isSettled = client().requests.trySync() && isLineGood();
   note(place + ": swipes from " + from.name);
   hands_.swipe(from.middle);
   settle();
