@@ -19,17 +19,22 @@ pugi::xml_document read(const std::filesystem::path& file) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count != 3) return std::fputs("usage: pack_model SOURCE.xml FILE\n", stderr), 2;
+  if (count != 3) {
+    std::fputs("usage: pack_model SOURCE.xml FILE\n", stderr);
+    return 2;
+  }
   try {
     const std::filesystem::path file = arguments[1];
     const pugi::xml_document source = read(file);
     const pugi::xml_node root = source.document_element();
-    const bool isAnimation = root.name() == std::string("ANIMATION");
-    runtime::writeFile(arguments[2],
-                       isAnimation ? packing::packAnimation(
-                                         source, read(file.parent_path() / root.attribute("MODEL").value()))
-                                   : packing::packModel(source));
+    if (root.name() == std::string("ANIMATION")) {
+      const pugi::xml_document model = read(file.parent_path() / root.attribute("MODEL").value());
+      runtime::writeFile(arguments[2], packing::packAnimation(source, model));
+    } else {
+      runtime::writeFile(arguments[2], packing::packModel(source));
+    }
   } catch (const std::exception& error) {
-    return std::fprintf(stderr, "%s: %s\n", arguments[1], error.what()), 1;
+    std::fprintf(stderr, "%s: %s\n", arguments[1], error.what());
+    return 1;
   }
 }

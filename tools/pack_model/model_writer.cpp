@@ -93,7 +93,8 @@ const Element elements[] = {
     {TAG_UVTRANSFORM, "UVTRANSFORM", {MATRIX}},
     {TAG_STATISTICS, "STATISTICS", {UTF8VALUE}}};
 
-const Element* find(const std::string& name) {
+// Returns null for names that aren't part of the format, such as those of shapes.
+const Element* findElement(const std::string& name) {
   const auto found = std::ranges::find(elements, name, &Element::name);
   return found == std::end(elements) ? nullptr : found;
 }
@@ -123,7 +124,7 @@ std::string textOf(Vector3 v) { return textOf(std::array{v.x, v.y, v.z}); }
 // Adding what the source leaves out
 
 template <class Value>
-void provide(pugi::xml_node node, const char* name, const Value& value) {
+void setIfMissing(pugi::xml_node node, const char* name, const Value& value) {
   if (node.attribute(name)) return;
   if constexpr (std::is_same_v<Value, std::string>) {
     node.append_attribute(name).set_value(value.c_str());
@@ -132,7 +133,7 @@ void provide(pugi::xml_node node, const char* name, const Value& value) {
   }
 }
 
-pugi::xml_node provideChild(pugi::xml_node node, const char* name) {
+pugi::xml_node childOrNewOne(pugi::xml_node node, const char* name) {
   const pugi::xml_node child = node.child(name);
   return child ? child : node.append_child(name);
 }
@@ -147,64 +148,81 @@ XForm3D xformOf(const pugi::xml_node& inittm) {
   return xform;
 }
 
-// Writes vertices and indices into the raw region, and their offsets into the elements.
+// Collects vertices and indices for the end of the file, and writes their offsets into the elements.
 class Geometry {
  public:
   explicit Geometry(const Skeleton& skeleton) : skeleton_(skeleton) {}
 
-  std::string region;
+  std::string bytes;
 
-  void addMesh(pugi::xml_node mesh, bool isSkin) {
+  // Vertices of a skin follow bones and are numbered from 0. Those of all rigid meshes are numbered together.
+  enum class Kind { skin, rigid };
+
+  void addMesh(pugi::xml_node mesh, Kind kind) {
     const int cache = mesh.attribute("CACHE").as_int(-1);
-    if (cache != -1) return reuseChunks(mesh, cache);
-    if (!isSkin) meshes_.push_back(mesh);
-    provide(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
+    if (cache != -1) {
+      reuseChunks(mesh, cache);
+      return;
+    }
+    if (kind == Kind::rigid) meshes_.push_back(mesh);
+    setIfMissing(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
     const std::string format = mesh.attribute("VERTEXFORMAT").value();
+    const std::size_t firstVertex = kind == Kind::rigid ? rigidVertices_ : 0;
+
     std::string vertices;
-    std::vector<std::pair<pugi::xml_node, std::vector<std::uint32_t>>> chunks;
+    std::vector<std::pair<pugi::xml_node, std::vector<std::uint32_t>>> indicesByChunk;
     std::size_t count = 0;
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
       Triangles triangles = buildShapes(chunk, skeleton_);
-      const std::vector<int> group = isSkin ? boneGroupOf(triangles) : std::vector<int>();
-      if (group.size() > MAX_BONES_PER_CHUNK) {
-        throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) +
-                                 " bones, at most " + std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
-      }
-      if (!group.empty()) provide(chunk, "BONEGROUP", textOf(group));
-      const std::size_t first = count + (isSkin ? 0 : rigidVertices_);
-      provide(chunk, "FIRSTVERTEX", static_cast<unsigned>(first));
-      provide(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
-      provide(chunk, "NUMINDICES", static_cast<unsigned>(triangles.indices.size()));
-      for (std::uint32_t& index : triangles.indices) index += static_cast<std::uint32_t>(first);
-      vertices += packVertices(triangles, format, group);
+      const std::vector<int> bones = kind == Kind::skin ? addBoneGroup(chunk, triangles) : std::vector<int>();
+      const auto first = static_cast<std::uint32_t>(firstVertex + count);
+      setIfMissing(chunk, "FIRSTVERTEX", first);
+      setIfMissing(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
+      setIfMissing(chunk, "NUMINDICES", static_cast<unsigned>(triangles.indices.size()));
+      for (std::uint32_t& index : triangles.indices) index += first;
+      vertices += packVertices(triangles, format, bones);
       count += triangles.vertices.size();
-      chunks.emplace_back(chunk, triangles.indices);
+      indicesByChunk.emplace_back(chunk, triangles.indices);
     }
     if (count + rigidVertices_ > 65535) throw std::runtime_error("there are too many vertices");
-    provide(mesh, "OFFSET", static_cast<unsigned>(region.size()));
-    provide(mesh, "NUMVERTICES", static_cast<unsigned>(count));
+    if (kind == Kind::rigid) rigidVertices_ += count;
+
+    setIfMissing(mesh, "OFFSET", static_cast<unsigned>(bytes.size()));
+    setIfMissing(mesh, "NUMVERTICES", static_cast<unsigned>(count));
     if (const auto* declaration = gpu::KnownVertexDeclarations::find(format))
-      provide(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
-    region += vertices;
-    for (const auto& [chunk, indices] : chunks) {
-      provide(chunk, "OFFSET", static_cast<unsigned>(region.size()));
-      for (const std::uint32_t index : indices) put(region, static_cast<std::uint16_t>(index));
+      setIfMissing(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
+    bytes += vertices;
+    for (const auto& [chunk, indices] : indicesByChunk) {
+      setIfMissing(chunk, "OFFSET", static_cast<unsigned>(bytes.size()));
+      for (const std::uint32_t index : indices) put(bytes, static_cast<std::uint16_t>(index));
     }
-    if (!isSkin) rigidVertices_ += count;
   }
 
  private:
   // A mesh without chunks of its own shares those of the mesh with the number `cache`.
   void reuseChunks(pugi::xml_node mesh, int cache) {
     meshes_.push_back(mesh);
-    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) provide(chunk, "CACHE", cache);
-    if (mesh.child("FACECHUNK") || cache < 0 || static_cast<std::size_t>(cache) >= meshes_.size()) return;
+    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", cache);
+    const bool hasOwnChunks = mesh.child("FACECHUNK");
+    const bool isKnown = cache >= 0 && static_cast<std::size_t>(cache) < meshes_.size();
+    if (hasOwnChunks || !isKnown) return;
     for (const pugi::xml_node chunk : meshes_[cache].children("FACECHUNK")) {
       pugi::xml_node copy = mesh.append_child("FACECHUNK");
       for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"})
         copy.append_attribute(name).set_value(chunk.attribute(name).value());
       copy.append_attribute("CACHE").set_value(cache);
     }
+  }
+
+  // Lists the bones that a chunk follows in its BONEGROUP, and returns them.
+  static std::vector<int> addBoneGroup(pugi::xml_node chunk, const Triangles& triangles) {
+    const std::vector<int> group = boneGroupOf(triangles);
+    if (group.size() > MAX_BONES_PER_CHUNK) {
+      throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) + " bones, at most " +
+                               std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
+    }
+    if (!group.empty()) setIfMissing(chunk, "BONEGROUP", textOf(group));
+    return group;
   }
 
   static std::vector<int> boneGroupOf(const Triangles& triangles) {
@@ -216,6 +234,8 @@ class Geometry {
     group.erase(first, last);
     return group;
   }
+
+  // Returns a text such as "3: 0 4 5".
   static std::string textOf(const std::vector<int>& group) {
     std::string text = std::to_string(group.size()) + ":";
     for (const int bone : group) text += " " + std::to_string(bone);
@@ -223,43 +243,52 @@ class Geometry {
   }
 
   const Skeleton& skeleton_;
-  std::vector<pugi::xml_node> meshes_;
+  std::vector<pugi::xml_node> meshes_;  // the number in CACHE is an index in this list
   std::size_t rigidVertices_ = 0;
 };
 
-void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_node& model) {
-  pugi::xml_node source = mesh;
-  if (const int cache = mesh.attribute("CACHE").as_int(-1); cache >= 0) {
-    const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");
-    if (static_cast<std::size_t>(cache) < meshes.size()) source = meshes[cache].node();
-  }
-  AABB3D box;
-  bool any = false;
-  std::vector<Vector3> points;
-  for (const pugi::xml_node chunk : source.children("FACECHUNK")) {
-    for (const Vertex& vertex : buildShapes(chunk, skeleton).vertices) points.push_back(vertex.pos);
-  }
-  for (const auto [x, y, z] : points) {
-    if (!std::exchange(any, true)) box = {{x, y, z}, {x, y, z}};
+// Returns the mesh whose shapes this one shows: the mesh itself, or the one with the number in its CACHE.
+pugi::xml_node meshWithShapes(const pugi::xml_node& mesh, const pugi::xml_node& model) {
+  const int cache = mesh.attribute("CACHE").as_int(-1);
+  if (cache < 0) return mesh;
+  const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");
+  return static_cast<std::size_t>(cache) < meshes.size() ? meshes[cache].node() : mesh;
+}
+
+AABB3D boxAround(const std::vector<Vector3>& points) {
+  if (points.empty()) return {};
+  AABB3D box{points[0], points[0]};
+  for (const auto& [x, y, z] : points) {
     box.mins = {std::min(box.mins.x, x), std::min(box.mins.y, y), std::min(box.mins.z, z)};
     box.maxs = {std::max(box.maxs.x, x), std::max(box.maxs.y, y), std::max(box.maxs.z, z)};
   }
+  return box;
+}
+
+void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_node& model) {
+  std::vector<Vector3> points;
+  for (const pugi::xml_node chunk : meshWithShapes(mesh, model).children("FACECHUNK"))
+    for (const Vertex& vertex : buildShapes(chunk, skeleton).vertices) points.push_back(vertex.pos);
+  const AABB3D box = boxAround(points);
   const Vector3 center = (box.mins + box.maxs) * 0.5;
   double radius = 0;
   for (const Vector3& point : points) radius = std::max(radius, Distance(center, point));
-  const pugi::xml_node sphere = provideChild(mesh, "BOUNDINGSPHERE"), aabb = provideChild(mesh, "AABB"),
-                       obb = provideChild(mesh, "OBB");
-  provide(sphere, "CENTER", textOf(center));
-  provide(sphere, "RADIUS", radius);
-  provide(aabb, "AABBMINS", textOf(box.mins));
-  provide(aabb, "AABBMAXS", textOf(box.maxs));
-  provide(obb, "CENTER", textOf(center));
-  provide(obb, "AXISX", "1 0 0");
-  provide(obb, "AXISY", "0 1 0");
-  provide(obb, "AXISZ", "0 0 1");
-  provide(obb, "EXTENTS", textOf((box.maxs - box.mins) * 0.5));
+
+  const pugi::xml_node sphere = childOrNewOne(mesh, "BOUNDINGSPHERE");
+  setIfMissing(sphere, "CENTER", textOf(center));
+  setIfMissing(sphere, "RADIUS", radius);
+  const pugi::xml_node alignedBox = childOrNewOne(mesh, "AABB");
+  setIfMissing(alignedBox, "AABBMINS", textOf(box.mins));
+  setIfMissing(alignedBox, "AABBMAXS", textOf(box.maxs));
+  const pugi::xml_node orientedBox = childOrNewOne(mesh, "OBB");
+  setIfMissing(orientedBox, "CENTER", textOf(center));
+  setIfMissing(orientedBox, "AXISX", "1 0 0");
+  setIfMissing(orientedBox, "AXISY", "0 1 0");
+  setIfMissing(orientedBox, "AXISZ", "0 0 1");
+  setIfMissing(orientedBox, "EXTENTS", textOf((box.maxs - box.mins) * 0.5));
 }
 
+// Keeps other values, such as codes that are given as numbers.
 template <std::size_t count>
 void replaceNameByCode(pugi::xml_attribute attribute,
                        const std::pair<const char*, std::uint32_t> (&codes)[count]) {
@@ -268,85 +297,104 @@ void replaceNameByCode(pugi::xml_attribute attribute,
   if (code != std::end(codes)) attribute.set_value(code->second);
 }
 
+// Adds what the source leaves out in an element and in all elements within it.
 void complete(pugi::xml_node node, const Skeleton& skeleton) {
   const std::string name = node.name();
   if (name == "MESH" || name == "BONE" || name == "DUMMY" || name == "SPLINE") {
-    provide(node, "HASH", nameHash(node.attribute("NAME").value()));
-    provideChild(node, "INITTM");
+    setIfMissing(node, "HASH", nameHash(node.attribute("NAME").value()));
+    childOrNewOne(node, "INITTM");
   }
   if (name == "BONE") {
-    Matrix4 offset = skeleton.at(node.attribute("NAME").value()).tm;
-    offset.invert();
-    provide(provideChild(node, "OFFSETTM"), "MATRIX", textOf(std::span(offset.column_major).first(12)));
+    Matrix4 fromModelToBone = skeleton.at(node.attribute("NAME").value()).tm;
+    fromModelToBone.invert();
+    setIfMissing(childOrNewOne(node, "OFFSETTM"), "MATRIX",
+                 textOf(std::span(fromModelToBone.column_major).first(12)));
   }
   if (name == "BONES" || name == "MATERIALLIST")
-    provide(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
-  if (name == "MATERIAL" || name == "SUBMATERIAL") provide(node, "TYPE", "Standart");
+    setIfMissing(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
+  if (name == "MATERIAL" || name == "SUBMATERIAL") setIfMissing(node, "TYPE", "Standart");
   if (name == "MATERIALPROPERTY") replaceNameByCode(node.attribute("HASH"), propertyCodes);
   if (name == "SAMPLER") {
     replaceNameByCode(node.attribute("TYPE"), samplerCodes);
-    for (const char* wrap : {"AMOUNT", "UWRAP", "VWRAP"}) provide(node, wrap, 1);
-    provideChild(node, "UVTRANSFORM");
+    for (const char* attribute : {"AMOUNT", "UWRAP", "VWRAP"}) setIfMissing(node, attribute, 1);
+    childOrNewOne(node, "UVTRANSFORM");
   }
-  if (name == "SPLINE")
-    provide(node, "KNOTCOUNT", static_cast<int>(numbers(node.attribute("KNOTS").value()).size() / 3));
-  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") provide(node, "CACHE", -1);
-  for (const pugi::xml_node child : node.children()) {
-    if (find(child.name())) complete(child, skeleton);
+  if (name == "SPLINE") {
+    const std::size_t coordinates = numbers(node.attribute("KNOTS").value()).size();
+    setIfMissing(node, "KNOTCOUNT", static_cast<int>(coordinates / 3));
   }
+  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") setIfMissing(node, "CACHE", -1);
+  for (const pugi::xml_node child : node.children())
+    if (findElement(child.name())) complete(child, skeleton);
 }
 
 // The file
 
-void write(std::string& file, const pugi::xml_node& node, const Field& field) {
+void writeText(std::string& file, const std::string& text, const char* attribute) {
+  if (text.size() > 255) throw std::runtime_error(std::string(attribute) + " is longer than 255 bytes");
+  file += static_cast<char>(text.size()) + text;
+}
+
+void writeTransform(std::string& file, const XForm3D& xform) {
+  put(file, xform.pos);
+  put(file, Vector3{xform.rot.x, xform.rot.y, xform.rot.z});
+  put(file, static_cast<float>(xform.rot.w));
+  for (int column = 0; column < 3; ++column) put(file, Matrix4::ExtractColumn3(xform.scale, column));
+  put(file, static_cast<float>(xform.dsign));
+}
+
+void writeMatrix(std::string& file, const std::vector<double>& columns) {
+  if (columns.size() != 12) throw std::runtime_error("a matrix needs 12 numbers");
+  for (const double value : columns) put(file, static_cast<float>(value));
+}
+
+void writeField(std::string& file, const pugi::xml_node& node, const Field& field) {
   const pugi::xml_attribute attribute = node.attribute(field.name);
   file += static_cast<char>(field.code);
   switch (field.kind) {
-    case Kind::text: {
-      const std::string text = attribute.value();
-      if (text.size() > 255) throw std::runtime_error(std::string(field.name) + " is longer than 255 bytes");
-      file += static_cast<char>(text.size()) + text;
-      return;
-    }
+    case Kind::text:
+      writeText(file, attribute.value(), field.name);
+      break;
     case Kind::integer:  // read as 64 bits, since hashes can be too large for a signed number
-      return put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
+      put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
+      break;
     case Kind::number:
-      return put(file, attribute.as_float());
+      put(file, attribute.as_float());
+      break;
     case Kind::vector:
-      return put(file, vectorOf(node, field.name));
-    case Kind::transform: {
-      const XForm3D xform = xformOf(node);
-      put(file, xform.pos);
-      put(file, Vector3{xform.rot.x, xform.rot.y, xform.rot.z});
-      put(file, static_cast<float>(xform.rot.w));
-      for (int column = 0; column < 3; ++column) put(file, Matrix4::ExtractColumn3(xform.scale, column));
-      return put(file, static_cast<float>(xform.dsign));
-    }
+      put(file, vectorOf(node, field.name));
+      break;
+    case Kind::transform:
+      writeTransform(file, xformOf(node));
+      break;
     case Kind::matrix:
-      const std::vector<double> given = numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0"));
-      if (given.size() != 12) throw std::runtime_error("a matrix needs 12 numbers");
-      for (const double value : given) put(file, static_cast<float>(value));
+      writeMatrix(file, numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0")));
+      break;
   }
 }
 
-void write(std::string& file, const pugi::xml_node& node) {
-  const Element* element = find(node.name());
+// Writes an element with everything in it.
+void writeElement(std::string& file, const pugi::xml_node& node) {
+  const Element* element = findElement(node.name());
   if (!element) return;  // such as a shape, which isn't part of the file
+  const bool isSpline = element->tag == TAG_SPLINE;
+  const bool hasFloat = element->tag == TAG_MATERIALPROPERTY && node.attribute("FLOATVALUE");
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
   for (const Field& field : element->fields) {
-    const bool isFloat = element->tag == TAG_MATERIALPROPERTY && node.attribute("FLOATVALUE");
-    if (element->tag == TAG_SPLINE && field.code == ATTRIB_OFFSET && !node.attribute("OFFSET")) {
+    if (isSpline && field.code == ATTRIB_OFFSET && !node.attribute("OFFSET")) {
+      // The knots follow right after this number, which is the spline's last field.
       file += static_cast<char>(ATTRIB_OFFSET);
-      put(file, static_cast<std::uint32_t>(file.size() + 4));
+      put(file, static_cast<std::uint32_t>(file.size() + sizeof(std::uint32_t)));
+    } else if (hasFloat && field.code == ATTRIB_VEC3VALUE) {
+      writeField(file, node, FLOATVALUE);
     } else {
-      write(file, node, isFloat && field.code == ATTRIB_VEC3VALUE ? FLOATVALUE : field);
+      writeField(file, node, field);
     }
   }
-  if (element->tag == TAG_SPLINE) {
+  if (isSpline)
     for (const double value : numbers(node.attribute("KNOTS").value())) put(file, static_cast<float>(value));
-  }
-  for (const pugi::xml_node child : node.children()) write(file, child);
+  for (const pugi::xml_node child : node.children()) writeElement(file, child);
   file += static_cast<char>(TAG_TERMINAL);
 }
 
@@ -360,8 +408,10 @@ std::uint32_t nameHash(std::string_view name) {
 
 std::string packNormal(Vector3 normal) {
   std::string bytes;
-  for (const double value : {normal.x, normal.y, normal.z})
-    bytes += static_cast<char>(std::lround((std::clamp(value, -1., 1.) * 0.5 + 0.5) * 255));
+  for (const double value : {normal.x, normal.y, normal.z}) {
+    const double share = std::clamp(value, -1., 1.) * 0.5 + 0.5;  // 0 to 1
+    bytes += static_cast<char>(std::lround(share * 255));
+  }
   return bytes + '\0';
 }
 
@@ -395,10 +445,10 @@ std::string packVertices(const Triangles& triangles, const std::string& format,
         case BLENDINDICES0:
           for (const int bone : bones)
             bytes += static_cast<char>(std::ranges::find(boneGroup, bone) - boneGroup.begin());
-          bytes += std::string(2, '\0');
+          bytes += std::string(2, '\0');  // there is room for four bones
           break;
         case DIFFUSE:
-          put(bytes, ~std::uint32_t{});
+          put(bytes, ~std::uint32_t{});  // white
           break;
         default:
           throw std::runtime_error("vertices of the format " + format + " can't be made of shapes");
@@ -429,17 +479,17 @@ std::string packModel(const pugi::xml_document& source) {
   const ModelSource prepared(source);
   const pugi::xml_node root = prepared.document.document_element();
   Geometry geometry(prepared.skeleton);
-  if (const pugi::xml_node skinned = root.child("SKINNEDMODEL")) geometry.addMesh(skinned, true);
+  if (const pugi::xml_node skin = root.child("SKINNEDMODEL")) geometry.addMesh(skin, Geometry::Kind::skin);
   for (const pugi::xpath_node& mesh : root.select_nodes(".//MESH")) {
-    geometry.addMesh(mesh.node(), false);
+    geometry.addMesh(mesh.node(), Geometry::Kind::rigid);
     addBounds(mesh.node(), prepared.skeleton, root);
   }
   complete(root, prepared.skeleton);
   std::string file;
-  write(file, root);
-  const auto regionBegin = static_cast<std::uint32_t>(file.size());
-  file += geometry.region;
-  put(file, regionBegin);
+  writeElement(file, root);
+  const auto geometryOffset = static_cast<std::uint32_t>(file.size());
+  file += geometry.bytes;
+  put(file, geometryOffset);
   return file;
 }
 

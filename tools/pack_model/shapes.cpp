@@ -16,7 +16,7 @@ namespace {
 
 constexpr double defaultCrease = 40;
 
-Vector3 at(const std::vector<double>& values, std::size_t first) {
+Vector3 vectorFrom(const std::vector<double>& values, std::size_t first) {
   if (values.size() < first + 3) throw std::runtime_error("three numbers are needed");
   return {values[first], values[first + 1], values[first + 2]};
 }
@@ -33,10 +33,11 @@ class Soup {
  public:
   void triangle(const Corner& a, const Corner& b, const Corner& c) {
     const Vector3 normal = CrossProduct(b.pos - a.pos, c.pos - a.pos);
-    if (normal.length() < 1e-12) return;  // the triangle has no area, as at a tip
+    const bool hasArea = normal.length() >= 1e-12;  // not at a tip, where corners are in the same place
+    if (!hasArea) return;
     for (const Corner& corner : {a, b, c}) {
       corners_.push_back(corner);
-      normals_.push_back(normal);
+      faceNormals_.push_back(normal);
     }
   }
   void quad(const Corner& a, const Corner& b, const Corner& c, const Corner& d) {
@@ -44,34 +45,41 @@ class Soup {
     triangle(a, c, d);
   }
 
-  // Faces share a normal if the angle between them is smaller than the crease.
+  // Edges look sharp if the angle between their faces is larger than the crease, in degrees. Faces that meet
+  // at smaller angles share a normal. Equal vertices are only added once.
   void addTo(Triangles& triangles, double crease) const {
-    const auto key = [](Vector3 v) {
-      const auto round = [](double value) { return std::llround(value * 1e5); };
-      return std::tuple(round(v.x), round(v.y), round(v.z));
-    };
-    std::map<decltype(key({})), std::vector<std::size_t>> meeting;
-    for (std::size_t i = 0; i < corners_.size(); ++i) meeting[key(corners_[i].pos)].push_back(i);
-    const double limit = std::cos(core::radians(crease));
-    std::map<std::tuple<decltype(key({})), decltype(key({})), double, double>, std::uint32_t> known;
+    std::map<Key, std::vector<std::size_t>> cornersByPlace;
+    for (std::size_t i = 0; i < corners_.size(); ++i) cornersByPlace[keyOf(corners_[i].pos)].push_back(i);
+
+    const double creaseCosine = std::cos(core::radians(crease));
+    std::map<std::tuple<Key, Key, double, double>, std::uint32_t> vertexIndices;
     for (std::size_t i = 0; i < corners_.size(); ++i) {
       const auto& [pos, uv, bones, weight] = corners_[i];
       Vector3 normal;
-      for (const std::size_t other : meeting[key(pos)]) {
-        const Vector3 face = normals_[other];
-        if (DotProduct(face.normalized(), normals_[i].normalized()) > limit) normal = normal + face;
+      for (const std::size_t other : cornersByPlace[keyOf(pos)]) {
+        const double cosine = DotProduct(faceNormals_[other].normalized(), faceNormals_[i].normalized());
+        if (cosine > creaseCosine) normal = normal + faceNormals_[other];
       }
       normal = normal.normalized();
-      const auto [place, isNew] = known.emplace(std::tuple(key(pos), key(normal), uv[0], uv[1]),
-                                                static_cast<std::uint32_t>(triangles.vertices.size()));
+
+      const auto nextIndex = static_cast<std::uint32_t>(triangles.vertices.size());
+      const auto [entry, isNew] =
+          vertexIndices.emplace(std::tuple(keyOf(pos), keyOf(normal), uv[0], uv[1]), nextIndex);
       if (isNew) triangles.vertices.push_back({pos, normal, uv, bones, weight});
-      triangles.indices.push_back(place->second);
+      triangles.indices.push_back(entry->second);
     }
   }
 
  private:
-  std::vector<Corner> corners_;
-  std::vector<Vector3> normals_;
+  // Vectors with the same key count as equal, in spite of rounding errors.
+  using Key = std::tuple<long long, long long, long long>;
+  static Key keyOf(Vector3 v) {
+    const auto round = [](double value) { return std::llround(value * 1e5); };
+    return {round(v.x), round(v.y), round(v.z)};
+  }
+
+  std::vector<Corner> corners_;  // three for each triangle
+  std::vector<Vector3> faceNormals_;
 };
 
 struct Region {  // the part of the texture that covers a shape
@@ -79,8 +87,10 @@ struct Region {  // the part of the texture that covers a shape
     const std::vector<double> given = numbers(shape.attribute("uv").value());
     if (given.size() == 4) std::ranges::copy(given, edges.begin());
   }
+  // Returns texture coordinates. `u` and `v` are coordinates within the region, from 0 to 1.
   std::array<double, 2> at(double u, double v) const {
-    return {std::lerp(edges[0], edges[2], u), std::lerp(edges[1], edges[3], v)};
+    const auto& [left, top, right, bottom] = edges;
+    return {std::lerp(left, right, u), std::lerp(top, bottom, v)};
   }
   std::array<double, 4> edges{0, 0, 1, 1};
 };
@@ -91,145 +101,218 @@ const Bone& boneOf(const Skeleton& skeleton, const std::string& name) {
   return bone->second;
 }
 
-// Builds a box as a stack of rectangles. The bevel cuts off its corners and edges.
-void addBox(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
-  const Vector3 center = vectorOf(shape, "center"), half = vectorOf(shape, "size", {1, 1, 1}) * 0.5;
-  const double bevel = shape.attribute("bevel").as_double();
-  const std::string bone = shape.attribute("bone").value();
-  const int hangsOn = bone.empty() ? 0 : boneOf(skeleton, bone).index;
-  const Quaternion3D turn = rotationOf(shape);
-  const Region region(shape);
-
-  const auto corner = [&](Vector3 p, Vector3 facing) {
-    const double x = p.x / half.x / 2 + 0.5, y = 0.5 - p.y / half.y / 2, z = p.z / half.z / 2 + 0.5;
-    const double ax = std::abs(facing.x), ay = std::abs(facing.y), az = std::abs(facing.z);
-    const auto uv = ay > ax && ay > az ? region.at(x, z)
-                    : ax > az          ? region.at(facing.x > 0 ? 1 - z : z, y)
-                                       : region.at(facing.z > 0 ? x : 1 - x, y);
-    return Corner{Quaternion3D::RotatePoint(turn, p) + center, uv, {hangsOn, hangsOn}};
-  };
-  const auto polygon = [&](const std::vector<Vector3>& points) {
-    const Vector3 facing = CrossProduct(points[1] - points[0], points[2] - points[0]).normalized();
-    for (std::size_t i = 2; i < points.size(); ++i)
-      soup.triangle(corner(points[0], facing), corner(points[i - 1], facing), corner(points[i], facing));
-  };
-  const auto ring = [&](double y, double inset) {  // the corners, counter-clockwise as seen from above
-    const double x = half.x - inset, z = half.z - inset, cut = bevel;
-    if (bevel <= 0) return std::vector<Vector3>{{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
-    return std::vector<Vector3>{{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
-                                {-x, y, cut - z}, {-x, y, z - cut}, {cut - x, y, z},  {x - cut, y, z}};
-  };
-  std::vector<std::vector<Vector3>> rings{ring(-half.y, bevel), ring(half.y, bevel)};
-  if (bevel > 0) rings.insert(rings.begin() + 1, {ring(bevel - half.y, 0), ring(half.y - bevel, 0)});
-  for (std::size_t i = 1; i < rings.size(); ++i) {
-    const auto &below = rings[i - 1], &above = rings[i];
-    for (std::size_t k = 0; k < below.size(); ++k) {
-      const std::size_t next = (k + 1) % below.size();
-      polygon({below[k], below[next], above[next], above[k]});
-    }
+// A box is a stack of rectangular layers. The bevel cuts off its corners and edges.
+class Box {
+ public:
+  Box(const pugi::xml_node& shape, const Skeleton& skeleton)
+      : center_(vectorOf(shape, "center")),
+        half_(vectorOf(shape, "size", {1, 1, 1}) * 0.5),
+        bevel_(shape.attribute("bevel").as_double()),
+        rotation_(rotationOf(shape)),
+        region_(shape) {
+    const std::string bone = shape.attribute("bone").value();
+    if (!bone.empty()) bone_ = boneOf(skeleton, bone).index;
   }
-  polygon(rings.back());
-  polygon({rings.front().rbegin(), rings.front().rend()});
-}
 
-struct Ring {
-  double place, side, front;
+  void addTo(Soup& soup) const {
+    std::vector<Polygon> layers{layer(-half_.y, bevel_)};
+    if (bevel_ > 0) {
+      layers.push_back(layer(bevel_ - half_.y, 0));
+      layers.push_back(layer(half_.y - bevel_, 0));
+    }
+    layers.push_back(layer(half_.y, bevel_));
+
+    for (std::size_t i = 1; i < layers.size(); ++i) {
+      const Polygon &below = layers[i - 1], &above = layers[i];
+      for (std::size_t k = 0; k < below.size(); ++k) {
+        const std::size_t next = (k + 1) % below.size();
+        addPolygon(soup, {below[k], below[next], above[next], above[k]});
+      }
+    }
+    const Polygon &bottom = layers.front(), &top = layers.back();
+    addPolygon(soup, top);
+    addPolygon(soup, {bottom.rbegin(), bottom.rend()});
+  }
+
+ private:
+  using Polygon = std::vector<Vector3>;  // counter-clockwise as seen from outside
+
+  // Returns a horizontal layer at the height `y`, smaller than the box by `inset` on each side. Its corners
+  // are counter-clockwise as seen from above.
+  Polygon layer(double y, double inset) const {
+    const double x = half_.x - inset, z = half_.z - inset, cut = bevel_;
+    if (bevel_ <= 0) return {{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
+    return {{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
+            {-x, y, cut - z}, {-x, y, z - cut}, {cut - x, y, z},  {x - cut, y, z}};
+  }
+
+  void addPolygon(Soup& soup, const Polygon& points) const {
+    const Vector3 normal = CrossProduct(points[1] - points[0], points[2] - points[0]).normalized();
+    for (std::size_t i = 2; i < points.size(); ++i)
+      soup.triangle(corner(points[0], normal), corner(points[i - 1], normal), corner(points[i], normal));
+  }
+
+  // Each side of the box shows the whole region of the texture. A polygon belongs to the side that it faces
+  // most.
+  Corner corner(Vector3 point, Vector3 normal) const {
+    const double x = point.x / half_.x / 2 + 0.5, y = 0.5 - point.y / half_.y / 2,
+                 z = point.z / half_.z / 2 + 0.5;
+    const double ax = std::abs(normal.x), ay = std::abs(normal.y), az = std::abs(normal.z);
+    std::array<double, 2> uv;
+    if (ay > ax && ay > az) {
+      uv = region_.at(x, z);
+    } else if (ax > az) {
+      uv = region_.at(normal.x > 0 ? 1 - z : z, y);
+    } else {
+      uv = region_.at(normal.z > 0 ? x : 1 - x, y);
+    }
+    return {Quaternion3D::RotatePoint(rotation_, point) + center_, uv, {bone_, bone_}};
+  }
+
+  const Vector3 center_, half_;  // half the size
+  const double bevel_;
+  const Quaternion3D rotation_;
+  const Region region_;
+  int bone_ = 0;
 };
 
+struct Ring {
+  double place, side, front;  // the place on the line, and two radii
+};
+
+// Reads rings such as "0:1 0.5:1.2/0.8 1:0". If a ring has only one radius, it is used for both.
 std::vector<Ring> ringsOf(const std::string& text) {
   std::vector<Ring> rings;
-  std::size_t begin = 0;
-  while ((begin = text.find_first_not_of(" \n", begin)) != text.npos) {
-    const std::size_t end = std::min(text.find_first_of(" \n", begin), text.size());
-    const std::vector<double> values = numbers(text.substr(begin, end - begin));
+  std::istringstream words(text);
+  for (std::string word; words >> word;) {
+    const std::vector<double> values = numbers(word);
     if (values.size() < 2) throw std::runtime_error("a ring has to be place:radius or place:side/front");
-    rings.push_back({values[0], values[1], values.back()});
-    begin = end;
+    rings.push_back({.place = values[0], .side = values[1], .front = values.back()});
   }
   if (rings.size() < 2) throw std::runtime_error("at least two rings are needed");
   return rings;
 }
 
-void addRings(const pugi::xml_node& shape, const Skeleton& skeleton, Soup& soup) {
-  std::vector<Vector3> line;
-  std::vector<int> bones;
-  std::istringstream names(shape.attribute("bones").value());
-  for (std::string name; names >> name;) {
-    const Bone& bone = boneOf(skeleton, name);
-    line.push_back(bone.tm.extractTranslation());
-    bones.push_back(bone.index);
+// Rings around a line, joined to a tube with closed ends. Places on the line are numbers: 1.5 is halfway
+// between the second point and the third.
+class Tube {
+ public:
+  Tube(const pugi::xml_node& shape, const Skeleton& skeleton)
+      : shape_(shape),
+        isSmooth_(shape.attribute("smooth").as_bool()),
+        sides_(shape.attribute("sides").as_int(16)),
+        // A full ring ends at its first corner.
+        corners_(shape.attribute("arc") ? sides_ + 1 : sides_),
+        arc_(core::radians(shape.attribute("arc").as_double(360))),
+        edge_(shape.attribute("edge").as_double(1)),
+        softness_(shape.attribute("soft").as_double(0.3)),
+        rotation_(rotationOf(shape)),
+        region_(shape) {
+    readLine(skeleton);
+    rings_ = ringsOf(shape.attribute("radii").value());
   }
-  if (shape.attribute("bone")) bones = {boneOf(skeleton, shape.attribute("bone").value()).index};
-  const std::vector<double> points = numbers(shape.attribute("points").value());
-  for (std::size_t i = 0; i + 3 <= points.size(); i += 3) line.push_back(at(points, i));
-  if (shape.attribute("tip")) line.push_back(line.back() + vectorOf(shape, "tip"));
-  if (line.size() < 2) throw std::runtime_error("rings need a line");
 
-  const int sides = shape.attribute("sides").as_int(16);
-  const double edge = shape.attribute("edge").as_double(1), soft = shape.attribute("soft").as_double(0.3);
-  const double arc = core::radians(shape.attribute("arc").as_double(360));
-  const int corners = shape.attribute("arc") ? sides + 1 : sides;  // a full ring ends at its first corner
-  const Quaternion3D turn = rotationOf(shape);
-  const Region region(shape);
-  const std::vector<Ring> rings = ringsOf(shape.attribute("radii").value());
+  void addTo(Soup& soup) const {
+    for (std::size_t ring = 1; ring < rings_.size(); ++ring) {
+      for (int step = 0; step < corners_; ++step) {
+        soup.quad(corner(ring - 1, step), corner(ring - 1, step + 1), corner(ring, step + 1),
+                  corner(ring, step));
+      }
+    }
+    const std::size_t last = rings_.size() - 1;
+    closeEnd(0, [&](const Corner& middle, const Corner& a, const Corner& b) { soup.triangle(middle, b, a); });
+    closeEnd(last,
+             [&](const Corner& middle, const Corner& a, const Corner& b) { soup.triangle(middle, a, b); });
+  }
 
-  const bool smooth = shape.attribute("smooth").as_bool();
-  const auto centerAt = [&](double place) {
-    const int last = static_cast<int>(line.size()) - 1,
-              here = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
-    const Vector3 a = line[here], b = line[here + 1];
-    const double t = place - here;
-    if (!smooth) return core::Lerp(a, b, t);
-    models::BezierFunction3D curve;
-    curve.setFromEnds(a, (b - line[std::max(0, here - 1)]) * 0.5, b,
-                      (line[std::min(last, here + 2)] - a) * 0.5);
-    return curve.getValue(t);
-  };
-  const auto hang = [&](Corner& corner, double place) {
-    if (bones.empty()) return;
-    const int last = static_cast<int>(bones.size()) - 1;
-    const int joint = std::clamp(static_cast<int>(std::lround(place)), 0, last);
-    corner.bones = {bones[joint], bones[std::max(0, joint - 1)]};
-    corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / soft / 2, 0., 1.));
-  };
+ private:
+  // The line goes through the bones, then through the given points, and ends at the tip.
+  void readLine(const Skeleton& skeleton) {
+    std::istringstream boneNames(shape_.attribute("bones").value());
+    for (std::string name; boneNames >> name;) {
+      const Bone& bone = boneOf(skeleton, name);
+      line_.push_back(bone.tm.extractTranslation());
+      bones_.push_back(bone.index);
+    }
+    if (shape_.attribute("bone")) bones_ = {boneOf(skeleton, shape_.attribute("bone").value()).index};
+    const std::vector<double> points = numbers(shape_.attribute("points").value());
+    for (std::size_t i = 0; i + 3 <= points.size(); i += 3) line_.push_back(vectorFrom(points, i));
+    if (shape_.attribute("tip")) line_.push_back(line_.back() + vectorOf(shape_, "tip"));
+    if (line_.size() < 2) throw std::runtime_error("rings need a line");
+  }
+
   // Returns a corner of a ring. Its steps go around the line: from the back along one side to the front, and
   // along the other side to the back again.
-  const auto corner = [&](std::size_t i, int step) {
-    const auto& [place, side, front] = rings[i];
-    // The line's direction is measured over a short distance, so that a ring at a bend faces halfway between
-    // both directions.
-    constexpr double little = 1e-3;
-    const Vector3 along = (centerAt(place + little) - centerAt(place - little)).normalized();
-    const Vector3 ahead =
-        vectorOf(shape, "front", std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1});
-    const Vector3 b = core::ProjectToPlane(ahead, along).normalized(), a = CrossProduct(along, b);
-    const double angle = arc * (double(step % corners) / sides - 0.5);
-    const auto squared = [edge](double value) {
-      return std::copysign(std::pow(std::abs(value), edge), value);
-    };
-    const Vector3 out = a * (side * squared(std::sin(angle))) + b * (front * squared(std::cos(angle)));
-    const double v = (rings.back().place - place) / (rings.back().place - rings.front().place);
-    Corner made{Quaternion3D::RotatePoint(turn, centerAt(place) + out - line[0]) + line[0],
-                region.at(double(step) / corners, v)};
-    hang(made, place);
-    return made;
-  };
-  for (std::size_t i = 1; i < rings.size(); ++i) {
-    for (int k = 0; k < corners; ++k)
-      soup.quad(corner(i - 1, k), corner(i - 1, k + 1), corner(i, k + 1), corner(i, k));
+  Corner corner(std::size_t ring, int step) const {
+    const auto& [place, sideRadius, frontRadius] = rings_[ring];
+    const Vector3 along = directionAt(place);
+    const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
+    const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
+    const Vector3 side = CrossProduct(along, front);
+    const double angle = arc_ * (double(step % corners_) / sides_ - 0.5);
+    const Vector3 offset =
+        side * (sideRadius * squared(std::sin(angle))) + front * (frontRadius * squared(std::cos(angle)));
+
+    const double firstPlace = rings_.front().place, lastPlace = rings_.back().place;
+    const double u = double(step) / corners_, v = (lastPlace - place) / (lastPlace - firstPlace);
+    Corner result{Quaternion3D::RotatePoint(rotation_, centerAt(place) + offset - line_[0]) + line_[0],
+                  region_.at(u, v)};
+    bindToBones(result, place);
+    return result;
   }
-  const auto close = [&](std::size_t i, bool top) {
-    Corner middle = corner(i, 0);
+
+  // Makes a circle squarer, by changing its sine and cosine. The edge 1 leaves it round.
+  double squared(double value) const { return std::copysign(std::pow(std::abs(value), edge_), value); }
+
+  // The direction is measured over a short distance, so that a ring at a bend faces halfway between both
+  // directions.
+  Vector3 directionAt(double place) const {
+    constexpr double distance = 1e-3;
+    return (centerAt(place + distance) - centerAt(place - distance)).normalized();
+  }
+
+  Vector3 centerAt(double place) const {
+    const int last = static_cast<int>(line_.size()) - 1;
+    const int begin = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
+    const Vector3 a = line_[begin], b = line_[begin + 1];
+    const double t = place - begin;
+    if (!isSmooth_) return core::Lerp(a, b, t);
+    const Vector3 beforeA = line_[std::max(0, begin - 1)], afterB = line_[std::min(last, begin + 2)];
+    models::BezierFunction3D curve;
+    curve.setFromEnds(a, (b - beforeA) * 0.5, b, (afterB - a) * 0.5);
+    return curve.getValue(t);
+  }
+
+  // Near a joint, a corner follows both its bone and the previous one.
+  void bindToBones(Corner& corner, double place) const {
+    if (bones_.empty()) return;
+    const int last = static_cast<int>(bones_.size()) - 1;
+    const int joint = std::clamp(static_cast<int>(std::lround(place)), 0, last);
+    corner.bones = {bones_[joint], bones_[std::max(0, joint - 1)]};
+    corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / softness_ / 2, 0., 1.));
+  }
+
+  // Calls `addTriangle` for triangles between the middle of a ring and its corners.
+  template <class AddTriangle>
+  void closeEnd(std::size_t ring, const AddTriangle& addTriangle) const {
+    Corner middle = corner(ring, 0);
     middle.pos = {};
-    for (int k = 0; k < corners; ++k) middle.pos = middle.pos + corner(i, k).pos * (1. / corners);
-    for (int k = 0; k < corners; ++k) {
-      const Corner first = corner(i, k), second = corner(i, k + 1);
-      top ? soup.triangle(middle, first, second) : soup.triangle(middle, second, first);
-    }
-  };
-  close(0, false);
-  close(rings.size() - 1, true);
-}
+    for (int step = 0; step < corners_; ++step)
+      middle.pos = middle.pos + corner(ring, step).pos * (1. / corners_);
+    for (int step = 0; step < corners_; ++step)
+      addTriangle(middle, corner(ring, step), corner(ring, step + 1));
+  }
+
+  const pugi::xml_node shape_;
+  const bool isSmooth_;
+  const int sides_, corners_;
+  const double arc_, edge_, softness_;  // the arc in radians
+  const Quaternion3D rotation_;
+  const Region region_;
+  std::vector<Vector3> line_;
+  std::vector<int> bones_;  // those at the line's first points
+  std::vector<Ring> rings_;
+};
 
 void addSheet(const pugi::xml_node& shape, Soup& soup) {
   const Vector3 corner = vectorOf(shape, "corner"), across = vectorOf(shape, "across"),
@@ -237,13 +320,14 @@ void addSheet(const pugi::xml_node& shape, Soup& soup) {
   const std::vector<double> cells = numbers(shape.attribute("cells").as_string("1 1"));
   const int columns = static_cast<int>(cells.at(0)), rows = static_cast<int>(cells.at(1));
   const Region region(shape);
-  const auto at = [&](int column, int row) {
+  const auto cornerAt = [&](int column, int row) {
     const double u = double(column) / columns, v = double(row) / rows;
     return Corner{corner + across * u + down * v, region.at(u, v)};
   };
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column)
-      soup.quad(at(column, row), at(column, row + 1), at(column + 1, row + 1), at(column + 1, row));
+      soup.quad(cornerAt(column, row), cornerAt(column, row + 1), cornerAt(column + 1, row + 1),
+                cornerAt(column + 1, row));
   }
 }
 
@@ -255,9 +339,9 @@ Triangles buildShapes(const pugi::xml_node& chunk, const Skeleton& skeleton) {
     const std::string kind = shape.name();
     Soup soup;
     if (kind == "box") {
-      addBox(shape, skeleton, soup);
+      Box(shape, skeleton).addTo(soup);
     } else if (kind == "rings") {
-      addRings(shape, skeleton, soup);
+      Tube(shape, skeleton).addTo(soup);
     } else if (kind == "sheet") {
       addSheet(shape, soup);
     } else {
@@ -270,14 +354,16 @@ Triangles buildShapes(const pugi::xml_node& chunk, const Skeleton& skeleton) {
 
 std::vector<double> numbers(const std::string& text) {
   std::vector<double> values;
-  for (const char* place = text.c_str(); *place;) {
+  const char* rest = text.c_str();
+  while (*rest) {
     char* end = nullptr;
-    const double value = std::strtod(place, &end);
-    if (end == place) {
-      ++place;
-    } else {
+    const double value = std::strtod(rest, &end);
+    const bool isNumber = end != rest;
+    if (isNumber) {
       values.push_back(value);
-      place = end;
+      rest = end;
+    } else {
+      ++rest;
     }
   }
   return values;
@@ -285,7 +371,7 @@ std::vector<double> numbers(const std::string& text) {
 
 Vector3 vectorOf(const pugi::xml_node& node, const char* attribute, Vector3 otherwise) {
   const pugi::xml_attribute given = node.attribute(attribute);
-  return given ? at(numbers(given.value()), 0) : otherwise;
+  return given ? vectorFrom(numbers(given.value()), 0) : otherwise;
 }
 
 Quaternion3D rotationOf(const pugi::xml_node& node) {
