@@ -25,19 +25,19 @@ struct Point {
   int x = 0, y = 0;
   bool operator==(const Point&) const = default;
 };
-struct Mark {
+struct Mark {  // a symbol of the drawing
   char symbol;
   Point at;
 };
 
 using Words = std::vector<std::string>;  // of a line in the legend
 
-// Returns the word that follows another one, such as "2" in "closed 2", or an empty string.
-const std::string& after(const Words& words, std::string_view word, std::size_t place = 1) {
-  static const std::string nothing;
+// Returns the word that follows another one, such as "2" in "closed 2", or an empty string. `distance` is 2
+// for the second word after it, and so on.
+const std::string& wordAfter(const Words& words, std::string_view word, std::ptrdiff_t distance = 1) {
+  static const std::string missing;
   const auto found = std::ranges::find(words, word);
-  const auto left = static_cast<std::size_t>(words.end() - found);
-  return place < left ? found[static_cast<std::ptrdiff_t>(place)] : nothing;
+  return words.end() - found > distance ? found[distance] : missing;
 }
 bool has(const Words& words, std::string_view word) { return std::ranges::find(words, word) != words.end(); }
 
@@ -49,36 +49,35 @@ using Legend = std::map<char, std::vector<Words>>;
 void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
   std::ifstream in(file);
   if (!in) throw std::runtime_error("can't be read");
-  Legend own;
+  Legend newEntries;
   int row = 0;
   for (std::string text; std::getline(in, text); ++row) {
-    if (text.starts_with("//")) continue;
-    if (text.empty() || text[0] == ' ') {
+    const bool isComment = text.starts_with("//"), isDrawing = text.empty() || text[0] == ' ';
+    if (isComment) continue;
+    if (isDrawing) {
       for (int i = 0; i < static_cast<int>(text.size()); ++i)
         if (text[i] != ' ') drawing.push_back({text[i], {i * column, row * line}});
-      continue;
+    } else {
+      std::istringstream words(text);
+      std::string symbols;  // all with the same meaning
+      words >> symbols;
+      const Words meaning{std::istream_iterator<std::string>(words), {}};
+      if (meaning.empty()) throw std::runtime_error("'" + symbols + "' has no description");
+      for (const char symbol : symbols) newEntries[symbol].push_back(meaning);
     }
-    std::istringstream line(text);
-    std::string symbols;
-    line >> symbols;
-    const Words words{std::istream_iterator<std::string>(line), {}};
-    if (words.empty()) throw std::runtime_error("'" + symbols + "' has no description");
-    for (const char symbol : symbols) own[symbol].push_back(words);
   }
-  for (auto& [symbol, meaning] : own) legend[symbol] = meaning;
+  for (auto& [symbol, meanings] : newEntries)
+    legend[symbol] = meanings;  // replaces those of the common legend
 }
 
 class Room {
  public:
   Room(Legend legend, std::vector<Mark> drawing) : legend_(std::move(legend)), drawing_(std::move(drawing)) {
-    Centre();
-    for (const Mark& mark : drawing_) {
-      for (const Words& words : legend_[mark.symbol])
-        if (isCell(words)) AddCell(mark);
-    }
-    for (const Mark& mark : drawing_) {
-      for (const Words& words : legend_[mark.symbol]) Add(mark.at, words);
-    }
+    MoveOriginToCentre();
+    for (const Mark& mark : drawing_)
+      if (std::ranges::any_of(legend_[mark.symbol], isCell)) AddCell(mark);
+    for (const Mark& mark : drawing_)
+      for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);
   }
   void save(const fs::path& file) const {
     if (!document_.save_file(file.c_str(), " ")) throw std::runtime_error("can't be written");
@@ -91,22 +90,23 @@ class Room {
   }
 
   // Moves the origin to the middle of all cells, including exits.
-  void Centre() {
+  void MoveOriginToCentre() {
+    const auto isCellOrExit = [](const Words& meaning) { return isCell(meaning) || meaning[0] == "exit"; };
     std::vector<int> xs, ys;
     for (const Mark& mark : drawing_) {
-      const auto meaning = legend_.find(mark.symbol);
-      if (meaning == legend_.end())
+      const auto entry = legend_.find(mark.symbol);
+      if (entry == legend_.end())
         throw std::runtime_error(std::string("'") + mark.symbol + "' isn't in the legend");
-      if (!std::ranges::any_of(meaning->second,
-                               [](const Words& words) { return isCell(words) || words[0] == "exit"; }))
-        continue;
-      xs.push_back(mark.at.x);
-      ys.push_back(mark.at.y);
+      if (std::ranges::any_of(entry->second, isCellOrExit)) {
+        xs.push_back(mark.at.x);
+        ys.push_back(mark.at.y);
+      }
     }
     if (xs.empty()) throw std::runtime_error("no cells");
     const auto [left, right] = std::ranges::minmax(xs);
     const auto [top, bottom] = std::ranges::minmax(ys);
-    for (Mark& mark : drawing_) mark.at = {mark.at.x - (left + right) / 2, mark.at.y - (top + bottom) / 2};
+    const Point centre{(left + right) / 2, (top + bottom) / 2};
+    for (Mark& mark : drawing_) mark.at = {mark.at.x - centre.x, mark.at.y - centre.y};
   }
 
   static pugi::xml_node Put(pugi::xml_node layer, Point at) {
@@ -122,24 +122,29 @@ class Room {
     return cell;
   }
 
-  // A symbol can have several meanings, but its cell is added only once, with the attributes of all.
+  // Adds a cell with the attributes of all meanings that its symbol has.
   void AddCell(const Mark& mark) {
-    if (std::ranges::find(cells_, mark.at) != cells_.end()) return;
+    const bool isKnown = std::ranges::find(cells_, mark.at) != cells_.end();
+    if (isKnown) return;
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
     cell.append_attribute("type") = 0;
-    std::string picture = after(legend_['.'].at(0), "floor");
-    for (const Words& words : legend_[mark.symbol]) {
-      if (const std::string& own = after(words, "floor"); !own.empty()) picture = own;
-      if (const std::string& element = after(words, "element"); !element.empty())
-        cell.append_attribute("element") = ("ele_" + element).c_str();
-      if (const std::string& classes = after(words, "enemy"); !classes.empty()) {
-        std::string code = "0000";
-        for (const char number : classes) code.at(static_cast<std::size_t>(number - '0')) = '1';
-        cell.append_attribute("encounters") = code.c_str();
-      }
+    std::string picture = wordAfter(legend_['.'].at(0), "floor");
+    for (const Words& meaning : legend_[mark.symbol]) {
+      const std::string &ownPicture = wordAfter(meaning, "floor"), &element = wordAfter(meaning, "element"),
+                        &classes = wordAfter(meaning, "enemy");
+      if (!ownPicture.empty()) picture = ownPicture;
+      if (!element.empty()) cell.append_attribute("element") = ("ele_" + element).c_str();
+      if (!classes.empty()) cell.append_attribute("encounters") = encountersOf(classes).c_str();
     }
     AddTile(ground_, mark.at, "floor_" + picture);
+  }
+
+  // Returns a flag for each class of enemies: "0101" for the classes "13".
+  static std::string encountersOf(const std::string& classes) {
+    std::string flags = "0000";
+    for (const char number : classes) flags.at(static_cast<std::size_t>(number - '0')) = '1';
+    return flags;
   }
 
   pugi::xml_node AddTile(pugi::xml_node layer, Point at, const std::string& name, int type = 5) {
@@ -152,10 +157,11 @@ class Room {
   void AddScenery(Point at, const Words& words) {
     pugi::xml_node tile = AddTile(things_, at, words.at(1));
     if (!has(words, "light")) return;  // syntax: light STRENGTH RED:GREEN:BLUE RADIUS HEIGHT
-    const int height = std::stoi(after(words, "light", 4));
-    const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," +
-                              after(words, "light") + ",(" + after(words, "light", 2) + ")," +
-                              after(words, "light", 3) + ",true,true,true";
+    const std::string &strength = wordAfter(words, "light", 1), &color = wordAfter(words, "light", 2),
+                      &radius = wordAfter(words, "light", 3);
+    const int height = std::stoi(wordAfter(words, "light", 4));
+    const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," + strength +
+                              ",(" + color + ")," + radius + ",true,true,true";
     tile.append_attribute("light") = light.c_str();
   }
 
@@ -164,75 +170,81 @@ class Room {
     std::array<std::string, 26> fields;
     constexpr std::pair<const char*, std::size_t> values[] = {
         {"group", 0}, {"opened", 2}, {"closed", 3}, {"for", 15}};
-    for (const auto& [word, place] : values) fields[place] = after(words, word);
+    for (const auto& [word, index] : values) fields[index] = wordAfter(words, word);
     fields[4] = has(words, "idle") ? "0" : "1";
     fields[5] = has(words, "in") ? "0" : "1";
     fields[6] = "1";  // the thing is visible
     fields[8] = path;
-    std::string text = fields[0];
-    for (std::size_t i = 1; i < fields.size(); ++i) text += ";" + fields[i];
-    return text;
+    std::string joined = fields[0];
+    for (std::size_t i = 1; i < fields.size(); ++i) joined += ";" + fields[i];
+    return joined;
   }
 
-  Point Marked(char symbol) const {
+  Point placeOf(char symbol) const {
     const auto mark = std::ranges::find(drawing_, symbol, &Mark::symbol);
     if (mark == drawing_.end()) throw std::runtime_error(std::string("there is no '") + symbol + "'");
     return mark->at;
   }
-  std::string Id(Point at) const {
+  std::string cellIdAt(Point at) const {
     const auto cell = std::ranges::find(cells_, at);
     if (cell == cells_.end()) throw std::runtime_error("a trap's path leaves the floor");
     return std::to_string(cell - cells_.begin());
   }
+  static int degreesBetween(Point from, Point to) {
+    const double radians = std::atan2(to.y - from.y, to.x - from.x);
+    return static_cast<int>(std::lround(radians * 180 / std::numbers::pi));
+  }
+
+  // Adds pieces of a trap's track, each in the middle between two cells.
   void AddTrack(const std::string& name, Point from, Point to) {
-    const double angle = std::atan2(to.y - from.y, to.x - from.x) * 180 / std::numbers::pi;
     const int pieces = std::max(std::abs(to.x - from.x), std::abs(to.y - from.y)) / pitch;
     for (int i = 0; i < pieces; ++i) {
       const auto between = [&](int start, int end) {
         return start + (end - start) * (2 * i + 1) / (2 * pieces);
       };
-      AddTile(ground_, {between(from.x, to.x), between(from.y, to.y)}, name).append_attribute("rotation") =
-          static_cast<int>(std::lround(angle));
+      const Point middle{between(from.x, to.x), between(from.y, to.y)};
+      AddTile(ground_, middle, name).append_attribute("rotation") = degreesBetween(from, to);
     }
   }
 
+  // Adds a saw that follows a track, a launcher of arrows, or spikes.
   void AddTrap(Point at, const Words& words) {
-    const std::string& way = words.size() > 1 && words[0] != "spikes" ? words[1] : "";
+    const std::string& kind = words[0];
+    const bool isSaw = kind == "saw", hasTrack = kind != "spikes" && words.size() > 1;
+    const std::string& stations = hasTrack ? words[1] : "";  // symbols of the drawing
     std::string path;
-    Point from = at;
-    for (const char symbol : way) {
-      const Point to = Marked(symbol);
-      path += (path.empty() ? "" : ",") + Id(to);
-      AddTrack(words[0] == "saw" ? "track_saw" : "track_arrow", from, to);
-      from = to;
+    Point last = at;
+    for (const char symbol : stations) {
+      const Point next = placeOf(symbol);
+      path += (path.empty() ? "" : ",") + cellIdAt(next);
+      AddTrack(isSaw ? "track_saw" : "track_arrow", last, next);
+      last = next;
     }
-    if (way.size() > 2) AddTrack("track_saw", from, at);
-    pugi::xml_node trap = Put(things_, at,
-                              words[0] == "saw"      ? "trap_saw"
-                              : words[0] == "spikes" ? "trap_spike"
-                                                     : "trap_arrows");
-    if (words[0] == "launcher") {
-      const double angle = std::atan2(from.y - at.y, from.x - at.x) * 180 / std::numbers::pi;
-      trap.append_attribute("rotation") = static_cast<int>(std::lround(angle));
-    }
+    const bool isLoop = stations.size() > 2;
+    if (isLoop) AddTrack("track_saw", last, at);
+
+    const char* name = isSaw ? "trap_saw" : kind == "spikes" ? "trap_spike" : "trap_arrows";
+    pugi::xml_node trap = Put(things_, at, name);
+    if (kind == "launcher") trap.append_attribute("rotation") = degreesBetween(at, last);
     trap.append_attribute("properties") = Properties(words, path).c_str();
   }
 
   // Only walls above a floor show their front.
   void AddWall(Point at) {
-    const bool isAbove = std::ranges::any_of(drawing_, [&](const Mark& mark) {
-      return mark.at == Point{at.x, at.y + pitch} &&
-             std::ranges::any_of(legend_[mark.symbol],
-                                 [](const Words& words) { return isCell(words) || words[0] == "ground"; });
+    const auto isFloor = [](const Words& meaning) { return isCell(meaning) || meaning[0] == "ground"; };
+    const Point below{at.x, at.y + pitch};
+    const bool isAboveFloor = std::ranges::any_of(drawing_, [&](const Mark& mark) {
+      return mark.at == below && std::ranges::any_of(legend_[mark.symbol], isFloor);
     });
-    AddTile(ground_, at, isAbove ? "floor_wall" : "floor_rock");
+    AddTile(ground_, at, isAboveFloor ? "floor_wall" : "floor_rock");
   }
 
+  // Adds a door in the wall, and the place in front of it where heroes enter the room.
   void AddDoor(Point at, const Words& words) {
-    static const std::map<std::string, Point> inwards{
+    static const std::map<std::string, Point> stepsInwards{
         {"top", {0, pitch}}, {"right", {-pitch, 0}}, {"bottom", {0, -pitch}}, {"left", {pitch, 0}}};
     const std::string& side = words.at(1);
-    const Point step = inwards.at(side);
+    const Point step = stepsInwards.at(side);
     pugi::xml_node start = Put(board_, {at.x + step.x, at.y + step.y});
     start.append_attribute("type") = 99;
     start.append_attribute("startpoint") = side.c_str();
@@ -241,14 +253,19 @@ class Room {
     AddTile(things_, at, "tile_exit", 97);
   }
 
-  void Add(Point at, const Words& words) {
+  void AddThing(Point at, const Words& words) {
     const std::string& kind = words[0];
-    if (kind == "floor" || kind == "element" || kind == "enemy") return;
-    if (kind == "saw" || kind == "spikes" || kind == "launcher") return AddTrap(at, words);
-    if (kind == "exit") return AddDoor(at, words);
-    if (kind == "wall") return AddWall(at);
-    if (kind == "ground") return void(AddTile(ground_, at, "floor_" + words.at(1)));  // floor without a cell
-    if (kind == "boss") {
+    const bool isOnlyCell = kind == "floor" || kind == "element" || kind == "enemy";
+    if (isOnlyCell) return;  // it was already added
+    if (kind == "saw" || kind == "spikes" || kind == "launcher") {
+      AddTrap(at, words);
+    } else if (kind == "exit") {
+      AddDoor(at, words);
+    } else if (kind == "wall") {
+      AddWall(at);
+    } else if (kind == "ground") {
+      AddTile(ground_, at, "floor_" + words.at(1));  // floor without a cell
+    } else if (kind == "boss") {
       Put(things_, at, "boss");
     } else if (kind == "tile") {
       AddScenery(at, words);
@@ -282,13 +299,17 @@ class Room {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count != 3) return std::fputs("usage: rooms FOLDER OUT_FOLDER\n", stderr), 2;
-  fs::path file;
+  if (count != 3) {
+    std::fputs("usage: rooms FOLDER OUT_FOLDER\n", stderr);
+    return 2;
+  }
+  fs::path file;  // the one that is being converted
   try {
     const fs::path folder = arguments[1], out = arguments[2];
     Legend common;
-    std::vector<Mark> none;
-    read(file = folder / "legend", common, none);
+    std::vector<Mark> noDrawing;
+    file = folder / "legend";
+    read(file, common, noDrawing);
     fs::create_directories(out);
     for (const auto& entry : fs::directory_iterator(folder)) {
       if (entry.path().extension() != ".room") continue;
@@ -299,6 +320,7 @@ int main(int count, char** arguments) {
       Room(legend, drawing).save(out / (file.stem().string() + ".xml"));
     }
   } catch (const std::exception& error) {
-    return std::fprintf(stderr, "%s: %s\n", file.c_str(), error.what()), 1;
+    std::fprintf(stderr, "%s: %s\n", file.c_str(), error.what());
+    return 1;
   }
 }
