@@ -20,23 +20,27 @@
 
 namespace {
 
+// The binary form of numbers in the package
 std::string number(std::uint32_t value) { return {reinterpret_cast<const char*>(&value), sizeof value}; }
 
+// Returns the bytes after their number.
 std::string section(const std::string& bytes) {
   return number(static_cast<std::uint32_t>(bytes.size())) + bytes;
 }
 
+using Entries = std::vector<std::pair<std::uint32_t, std::string>>;  // keys and data
+
 // Returns a list of keys with the offsets of their data, followed by the data.
-std::string table(const std::vector<std::pair<std::uint32_t, std::string>>& entries) {
-  std::string head, body;
+std::string table(const Entries& entries) {
+  std::string keysAndOffsets, data;
   for (const auto& [key, bytes] : entries) {
-    head += number(key) + number(static_cast<std::uint32_t>(body.size()));
-    body += bytes;
+    keysAndOffsets += number(key) + number(static_cast<std::uint32_t>(data.size()));
+    data += bytes;
   }
-  return head + body;
+  return keysAndOffsets + data;
 }
 
-std::string counted(const std::vector<std::pair<std::uint32_t, std::string>>& entries) {
+std::string tableWithCount(const Entries& entries) {
   return number(static_cast<std::uint32_t>(entries.size())) + table(entries);
 }
 
@@ -57,7 +61,8 @@ char semanticNumber(const std::string& name) {
 
 struct Source {
   std::uint32_t entry = 0;
-  std::vector<std::string> switches, notes;
+  std::vector<std::string> switches;
+  std::vector<std::string> bindings;  // the descriptions of uniforms, attributes and stages
   std::string code;
 };
 
@@ -68,76 +73,97 @@ Source read(const std::string& file) {
   for (std::string line; std::getline(stream, line);) {
     std::istringstream words(line);
     std::string mark, kind;
-    if (words >> mark >> kind && mark == "//!") {
-      if (kind == "entry") {
-        words >> source.entry;
-      } else if (kind == "switch") {
-        source.switches.assign(std::istream_iterator<std::string>(words), {});
-      } else {
-        source.notes.push_back(line.substr(4));
-      }
-    } else {
+    const bool isDescription = words >> mark >> kind && mark == "//!";
+    if (!isDescription) {
       source.code += line + "\n";
+    } else if (kind == "entry") {
+      words >> source.entry;
+    } else if (kind == "switch") {
+      source.switches.assign(std::istream_iterator<std::string>(words), {});
+    } else {
+      source.bindings.push_back(line.substr(4));
     }
   }
   return source;
 }
 
-std::string variant(const Source& source, std::uint32_t hash) {
+// Returns the switches that are defined in a variant. Each bit of its number stands for a switch.
+std::set<std::string> switchesOf(const Source& source, std::uint32_t variant) {
   std::set<std::string> defined;
-  std::string defines;
   for (std::size_t i = 0; i < source.switches.size(); ++i) {
-    if (!(hash >> i & 1)) continue;
-    defined.insert(source.switches[i]);
-    defines += "#define " + source.switches[i] + "\n";
+    const bool isDefined = variant >> i & 1;
+    if (isDefined) defined.insert(source.switches[i]);
   }
-  const auto holds = [&defined](const std::string& condition) {
-    return condition.empty() ||
-           (condition[0] == '!' ? !defined.contains(condition.substr(1)) : defined.contains(condition));
-  };
-  std::vector<std::pair<std::uint32_t, std::string>> bindings;
+  return defined;
+}
+
+// `condition` is "", SWITCH or !SWITCH.
+bool isMet(const std::string& condition, const std::set<std::string>& switches) {
+  if (condition.empty()) return true;
+  if (condition[0] == '!') return !switches.contains(condition.substr(1));
+  return switches.contains(condition);
+}
+
+// Returns the code with the definitions of these switches after its #version line.
+std::string codeWith(const std::set<std::string>& switches, const Source& source) {
+  std::string defines;
+  for (const std::string& name : source.switches)
+    if (switches.contains(name)) defines += "#define " + name + "\n";
+  std::string code = source.code;
+  code.insert(code.find('\n') + 1, defines);
+  return code;
+}
+
+std::string packVariant(const Source& source, std::uint32_t variant) {
+  const std::set<std::string> switches = switchesOf(source, variant);
+  Entries uniforms;
   std::string attributes, stages;
-  for (const std::string& note : source.notes) {
-    std::istringstream words(note);
+  for (const std::string& binding : source.bindings) {
+    std::istringstream words(binding);
     std::string kind, name, condition;
-    std::uint32_t first = 0, index = 0, count = 0;
-    words >> kind >> first;
+    std::uint32_t key = 0;  // a uniform's hash, or the index of an attribute or stage
+    words >> kind >> key;
     if (kind == "uniform") {
-      words >> name >> index >> count;
-      bindings.emplace_back(first, number(1) + number(typeNumber(name)) + number(index) + number(count));
+      std::uint32_t firstRegister = 0, registers = 0;
+      words >> name >> firstRegister >> registers;
+      uniforms.emplace_back(key,
+                            number(1) + number(typeNumber(name)) + number(firstRegister) + number(registers));
     } else if (kind == "attribute") {
       words >> name >> condition;
-      if (holds(condition)) attributes += {static_cast<char>(first), semanticNumber(name), 0};
+      if (isMet(condition, switches)) attributes += {static_cast<char>(key), semanticNumber(name), 0};
     } else if (kind == "stage") {
       words >> condition;
-      if (holds(condition)) stages += number(first) + number(0);
+      if (isMet(condition, switches)) stages += number(key) + number(0);
     } else {
-      throw std::runtime_error("unknown note: " + note);
+      throw std::runtime_error("unknown note: " + binding);
     }
   }
-  std::string code = source.code;
-  code.insert(code.find('\n') + 1, defines);  // after the #version line
-  return number(static_cast<std::uint32_t>(bindings.size())) + section(table(bindings)) + section(code) +
-         section("") + section(attributes) + section(stages);
+  return number(static_cast<std::uint32_t>(uniforms.size())) + section(table(uniforms)) +
+         section(codeWith(switches, source)) + section("") + section(attributes) + section(stages);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count != 3) return std::fputs("usage: pack_shader SOURCE PACKAGE\n", stderr), 2;
+  if (count != 3) {
+    std::fputs("usage: pack_shader SOURCE PACKAGE\n", stderr);
+    return 2;
+  }
   try {
     const std::string file = arguments[1];
     const Source source = read(file);
-    std::vector<std::pair<std::uint32_t, std::string>> variants;
-    for (std::uint32_t hash = 0; hash < 1u << source.switches.size(); ++hash) {
-      variants.emplace_back(hash, variant(source, hash));
-    }
+    Entries variants;
+    for (std::uint32_t variant = 0; variant < 1u << source.switches.size(); ++variant)
+      variants.emplace_back(variant, packVariant(source, variant));
     using gpu::PreShader3D;
     const std::uint32_t profile = file.ends_with(".vert") ? PreShader3D::PROFILE_VP : PreShader3D::PROFILE_FP;
+    const std::string profiles = tableWithCount({{profile, tableWithCount(variants)}});
+    constexpr std::uint32_t formatMark = 100;
     std::ofstream package(arguments[2], std::ios::binary);
-    package << number(100) << counted({{source.entry, counted({{profile, counted(variants)}})}});
+    package << number(formatMark) << tableWithCount({{source.entry, profiles}});
     if (!package.flush()) throw std::runtime_error("cannot write " + std::string(arguments[2]));
   } catch (const std::exception& error) {
-    return std::fprintf(stderr, "%s: %s\n", arguments[1], error.what()), 1;
+    std::fprintf(stderr, "%s: %s\n", arguments[1], error.what());
+    return 1;
   }
 }
