@@ -15,8 +15,8 @@ namespace {
 
 constexpr int padding = 2;  // pixels between frames, so that none shows the edge of its neighbour
 
-// The smallest rectangle that contains all visible pixels of a picture
-Rectangle trim(const Surface& picture) {
+// Returns the smallest rectangle that contains all visible pixels of a picture.
+Rectangle visiblePart(const Surface& picture) {
   cairo_surface_flush(picture.get());
   const int width = cairo_image_surface_get_width(picture.get());
   const int height = cairo_image_surface_get_height(picture.get());
@@ -36,75 +36,107 @@ Rectangle trim(const Surface& picture) {
   return {double(left), double(top), double(right - left), double(bottom - top)};
 }
 
-// The scaled box, extended to whole pixels
+// Returns the scaled box, extended to whole pixels.
 Rectangle scaled(const Rectangle& box, double scale) {
   const double left = std::floor(box.x * scale), top = std::floor(box.y * scale);
   return {left, top, std::ceil(box.right() * scale) - left, std::ceil(box.bottom() * scale) - top};
 }
 
-}  // namespace
+// How the frames are arranged. The vectors have an element for each frame.
+struct Arrangement {
+  double scale = 1;
+  std::vector<Rectangle> visibleParts;  // of the scaled frames
+  std::vector<Rectangle> places;        // of these parts in the atlas
+};
 
-Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration,
-                bool powersOfTwo) {
-  std::vector<Rectangle> trimmed;
+// Shrinks the frames until they fit.
+Arrangement arrange(const std::vector<AtlasFrame>& frames, int width, int height) {
+  std::vector<Rectangle> unscaledParts;
   for (const AtlasFrame& frame : frames) {
-    trimmed.push_back(trim(frame.picture));
-    if (trimmed.back().empty()) throw std::runtime_error(frame.name + ": the picture is empty");
+    unscaledParts.push_back(visiblePart(frame.picture));
+    if (unscaledParts.back().empty()) throw std::runtime_error(frame.name + ": the picture is empty");
   }
 
-  runtime::RectanglePacker packer(width, height, padding);
-  double scale = 1;
-  for (;; scale *= 0.99) {
-    packer = runtime::RectanglePacker(width, height, padding);
-    for (std::size_t i = 0; i < frames.size(); ++i) {
-      const Rectangle box = scaled(trimmed[i], scale);
-      packer.insert(static_cast<int>(box.width), static_cast<int>(box.height), static_cast<int>(i));
+  for (double scale = 1;; scale *= 0.99) {
+    Arrangement arrangement{scale, {}, {}};
+    runtime::RectanglePacker packer(width, height, padding);
+    for (const Rectangle& part : unscaledParts) {
+      const Rectangle box = scaled(part, scale);
+      const int frame = static_cast<int>(arrangement.visibleParts.size());
+      packer.insert(static_cast<int>(box.width), static_cast<int>(box.height), frame);
+      arrangement.visibleParts.push_back(box);
     }
-    if (packer.pack().empty()) break;
+    const bool isComplete = packer.pack().empty();
+    if (isComplete) {
+      for (std::size_t i = 0; i < frames.size(); ++i)
+        arrangement.places.push_back(packer.get(static_cast<int>(i)));
+      return arrangement;
+    }
     if (scale < 0.1)
       throw std::runtime_error(frames[0].name + ": the animation's frames don't fit on one sheet");
   }
-  double right = 0, bottom = 0;
-  for (std::size_t i = 0; i < frames.size(); ++i) {
-    right = std::max(right, packer.get(static_cast<int>(i)).right());
-    bottom = std::max(bottom, packer.get(static_cast<int>(i)).bottom());
-  }
+}
 
-  if (powersOfTwo) {
-    right = std::bit_ceil(static_cast<unsigned>(right));
-    bottom = std::bit_ceil(static_cast<unsigned>(bottom));
-  }
-
-  Atlas atlas{newSurface(static_cast<int>(right), static_cast<int>(bottom)), {}};
-  std::string table;
-  const auto write = [&table](auto... numbers) { (runtime::put(table, numbers), ...); };
-  const Rectangle first = scaled(trimmed[0], scale);
-  write(static_cast<std::int16_t>(frames.size()), static_cast<float>(duration), float(first.x / right),
-        float(first.y / bottom), float(first.right() / right), float(first.bottom() / bottom),
-        float(cairo_image_surface_get_width(frames[0].picture.get()) * scale / right),
-        float(cairo_image_surface_get_height(frames[0].picture.get()) * scale / bottom));
-  cairo_t* canvas = cairo_create(atlas.picture.get());
+Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, int width,
+                  int height) {
+  Surface picture = newSurface(width, height);
+  cairo_t* canvas = cairo_create(picture.get());
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle box = scaled(trimmed[i], scale), place = packer.get(static_cast<int>(i));
-    write(float(place.x / right), float(place.y / bottom), float(place.right() / right),
-          float(place.bottom() / bottom), float((box.x - first.x) / first.width),
-          float((box.y - first.y) / first.height));
+    const Rectangle &part = arrangement.visibleParts[i], &place = arrangement.places[i];
     cairo_save(canvas);
     cairo_rectangle(canvas, place.x, place.y, place.width, place.height);
     cairo_clip(canvas);
-    cairo_translate(canvas, place.x - box.x, place.y - box.y);
-    cairo_scale(canvas, scale, scale);
+    cairo_translate(canvas, place.x - part.x, place.y - part.y);
+    cairo_scale(canvas, arrangement.scale, arrangement.scale);
     cairo_set_source_surface(canvas, frames[i].picture.get(), 0, 0);
     cairo_pattern_set_filter(cairo_get_source(canvas), CAIRO_FILTER_BEST);
     cairo_paint(canvas);
     cairo_restore(canvas);
   }
   cairo_destroy(canvas);
+  return picture;
+}
+
+// Returns the table that core::FrameLayout reads. Positions and sizes are fractions of the atlas's size;
+// a frame's offset from the first one is a fraction of the first frame's visible part.
+std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, double width,
+                     double height, double duration) {
+  std::string table;
+  const auto write = [&table](auto... numbers) { (runtime::put(table, numbers), ...); };
+  const Rectangle& first = arrangement.visibleParts[0];
+  write(static_cast<std::int16_t>(frames.size()), static_cast<float>(duration));
+  write(float(first.x / width), float(first.y / height), float(first.right() / width),
+        float(first.bottom() / height));
+  write(float(cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale / width),
+        float(cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale / height));
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    const Rectangle &part = arrangement.visibleParts[i], &place = arrangement.places[i];
+    write(float(place.x / width), float(place.y / height), float(place.right() / width),
+          float(place.bottom() / height));
+    write(float((part.x - first.x) / first.width), float((part.y - first.y) / first.height));
+  }
   for (const AtlasFrame& frame : frames) {
     const std::string name = frame.name + ".png";
     write(static_cast<std::int8_t>(name.size()));
     table += name;
   }
-  atlas.layout = runtime::toBase91(runtime::deflate(table));
-  return atlas;
+  return runtime::toBase91(runtime::deflate(table));
+}
+
+}  // namespace
+
+Atlas packAtlas(const std::vector<AtlasFrame>& frames, int maxWidth, int maxHeight, double duration,
+                bool powersOfTwo) {
+  const Arrangement arrangement = arrange(frames, maxWidth, maxHeight);
+  double width = 0, height = 0;
+  for (const Rectangle& place : arrangement.places) {
+    width = std::max(width, place.right());
+    height = std::max(height, place.bottom());
+  }
+  if (powersOfTwo) {
+    width = std::bit_ceil(static_cast<unsigned>(width));
+    height = std::bit_ceil(static_cast<unsigned>(height));
+  }
+  return {drawAtlas(frames, arrangement, static_cast<int>(width), static_cast<int>(height)),
+          layoutOf(frames, arrangement, width, height, duration)};
 }

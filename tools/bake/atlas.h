@@ -12,11 +12,11 @@ struct Atlas {
 };
 
 // `packAtlas` packs frames of equal size and cuts off their empty edges. If they still need more space than
-// `width` by `height`, it shrinks all of them by the same factor. The atlas is as small as possible; with
-// `powersOfTwo`, its sides are rounded up to powers of two.
+// `maxWidth` by `maxHeight`, it shrinks all of them by the same factor. The atlas is as small as possible;
+// with `powersOfTwo`, its sides are rounded up to powers of two.
 struct AtlasFrame {
   std::string name;
   Surface picture;
 };
-Atlas packAtlas(const std::vector<AtlasFrame>& frames, int width, int height, double duration,
+Atlas packAtlas(const std::vector<AtlasFrame>& frames, int maxWidth, int maxHeight, double duration,
                 bool powersOfTwo = false);

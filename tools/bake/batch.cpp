@@ -31,51 +31,60 @@ void writeRecord(const fs::path& file, const Record& record) {
   for (const auto& [name, hash] : record) out << hash << ' ' << name << '\n';
 }
 
-}  // namespace
+struct Task {
+  const Product* product;
+  size_t hash;  // of its ingredients
+  bool isDone = false;
+};
 
-void runInParallel(size_t count, const std::function<void(size_t)>& call) {
-  std::atomic<size_t> next = 0;
-  std::vector<std::jthread> workers;
-  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
-    workers.emplace_back([&] {
-      for (size_t i; (i = next++) < count;) call(i);
-    });
-}
-
-int makeProducts(const std::vector<Product>& products, const fs::path& folder, const fs::path& record) {
-  struct Work {
-    const Product* product;
-    size_t hash;
-    bool done = false;
-  };
-  Record before = readRecord(record), made;
-  std::vector<Work> due;
-  for (const Product& product : products) {
-    const size_t hash = std::hash<std::string>()(product.ingredients);
-    const auto known = before.extract(product.file);
-    if (!known.empty() && known.mapped() == hash && fs::exists(folder / product.file))
-      made[product.file] = hash;
-    else
-      due.push_back({&product, hash});
-    fs::create_directories((folder / product.file).parent_path());
-  }
-  for (const auto& [file, hash] : before) fs::remove(folder / file);
-  // The record of finished files is saved first. Files that an interruption leaves unfinished aren't in it,
-  // and are made again by the next run.
-  writeRecord(record, made);
-
-  Faults faults;
-  runInParallel(due.size(), [&](size_t i) {
+// Makes the products in parallel and marks those that succeeded.
+void runTasks(std::vector<Task>& tasks, const fs::path& folder, Faults& faults) {
+  runInParallel(tasks.size(), [&](size_t i) {
+    Task& task = tasks[i];
     try {
-      due[i].product->make(folder / due[i].product->file);
-      due[i].done = true;
+      task.product->make(folder / task.product->file);
+      task.isDone = true;
     } catch (const std::exception& error) {
       faults.add(error.what());
     }
   });
-  for (const Work& work : due)
-    if (work.done) made[work.product->file] = work.hash;
-  writeRecord(record, made);
+}
+
+}  // namespace
+
+void runInParallel(size_t count, const std::function<void(size_t)>& call) {
+  std::atomic<size_t> nextIndex = 0;
+  const auto work = [&] {
+    for (size_t index = nextIndex++; index < count; index = nextIndex++) call(index);
+  };
+  std::vector<std::jthread> workers;  // their destructors wait until all work is done
+  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) workers.emplace_back(work);
+}
+
+int makeProducts(const std::vector<Product>& products, const fs::path& folder, const fs::path& recordFile) {
+  Record oldRecord = readRecord(recordFile), newRecord;
+  std::vector<Task> tasks;
+  for (const Product& product : products) {
+    const size_t hash = std::hash<std::string>()(product.ingredients);
+    const auto recorded = oldRecord.extract(product.file);
+    const bool hasChanged = recorded.empty() || recorded.mapped() != hash;
+    if (hasChanged || !fs::exists(folder / product.file))
+      tasks.push_back({&product, hash});
+    else
+      newRecord[product.file] = hash;
+    fs::create_directories((folder / product.file).parent_path());
+  }
+  // What is left of the old record is no longer listed.
+  for (const auto& [file, hash] : oldRecord) fs::remove(folder / file);
+  // The record of finished files is saved first. Files that an interruption leaves unfinished aren't in it,
+  // and are made again by the next run.
+  writeRecord(recordFile, newRecord);
+
+  Faults faults;
+  runTasks(tasks, folder, faults);
+  for (const Task& task : tasks)
+    if (task.isDone) newRecord[task.product->file] = task.hash;
+  writeRecord(recordFile, newRecord);
   faults.raise();
-  return static_cast<int>(due.size());
+  return static_cast<int>(tasks.size());
 }

@@ -14,10 +14,10 @@ struct Product {
 };
 
 // Makes the products that have changed since the last run, in parallel, and removes files that are no longer
-// listed. The file `record` stores what was made. Returns the number of products made; throws one error that
+// listed. `recordFile` stores what was made. Returns the number of products made; throws one error that
 // lists every fault.
 int makeProducts(const std::vector<Product>& products, const std::filesystem::path& folder,
-                 const std::filesystem::path& record);
+                 const std::filesystem::path& recordFile);
 
 // Calls a function with 0 to count - 1, on all processors. It must not throw.
 void runInParallel(std::size_t count, const std::function<void(std::size_t)>& call);

@@ -19,7 +19,7 @@ Ink solid(std::uint32_t colour) {
 // ---- Curves ---------------------------------------------------------------------------------------
 double mix(double a, double b, double part) { return a + (b - a) * part; }
 Ink mix(Ink a, Ink b, double part) { return a * (1 - part) + b * part; }
-double smooth(double from, double to, double value) {
+double smoothstep(double from, double to, double value) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
   return t * t * (3 - 2 * t);
 }
@@ -46,32 +46,39 @@ double Random::between(double low, double high) {
 
 double Noise::layer(double x, double y, double z, int period, std::uint32_t seed) const {
   const double cellX = std::floor(x), cellY = std::floor(y), cellZ = std::floor(z);
-  const Point inside{x - cellX, y - cellY};
-  const double insideZ = z - cellZ;
-  // Returns the dot product of a lattice corner's gradient and the distance from that corner.
+  const double insideX = x - cellX, insideY = y - cellY, insideZ = z - cellZ;  // 0 to 1
+  // Returns the dot product of a random gradient, which each corner of a cell has, and the distance from that
+  // corner.
   const auto corner = [&](int dx, int dy, int dz) {
     int depth = static_cast<int>(cellZ) + dz;
     if (period > 0) depth = (depth % period + period) % period;
     std::uint32_t hash = scramble(seed + static_cast<std::uint32_t>(static_cast<int>(cellX) + dx));
     hash = scramble(hash ^ static_cast<std::uint32_t>(static_cast<int>(cellY) + dy));
     hash = scramble(hash ^ static_cast<std::uint32_t>(depth));
-    const double u = (hash & 1023) / 511.5 - 1, v = (hash >> 10 & 1023) / 511.5 - 1,
-                 w = (hash >> 20 & 1023) / 511.5 - 1;
-    return u * (inside.x - dx) + v * (inside.y - dy) + w * (insideZ - dz);
+    const double gradientX = (hash & 1023) / 511.5 - 1, gradientY = (hash >> 10 & 1023) / 511.5 - 1,
+                 gradientZ = (hash >> 20 & 1023) / 511.5 - 1;
+    return gradientX * (insideX - dx) + gradientY * (insideY - dy) + gradientZ * (insideZ - dz);
   };
-  const double a = fade(inside.x), b = fade(inside.y);
-  const auto plane = [&](int dz) {
-    return mix(mix(corner(0, 0, dz), corner(1, 0, dz), a), mix(corner(0, 1, dz), corner(1, 1, dz), a), b);
+  // Interpolates between the four corners on the near or far side of the cell.
+  const double partX = fade(insideX), partY = fade(insideY);
+  const auto side = [&](int dz) {
+    const double upper = mix(corner(0, 0, dz), corner(1, 0, dz), partX);
+    const double lower = mix(corner(0, 1, dz), corner(1, 1, dz), partX);
+    return mix(upper, lower, partY);
   };
-  return mix(plane(0), plane(1), fade(insideZ)) * 1.2;
+  return mix(side(0), side(1), fade(insideZ)) * 1.2;
 }
 
 double Noise::at(double x, double y, double z) const { return layer(x, y, z, period_, seed_); }
 
 double Noise::cloud(double x, double y, double z) const {
   double sum = 0, weight = 0.55;
-  for (int octave = 0, scale = 1; octave < 4; ++octave, scale *= 2, weight *= 0.5)
+  int scale = 1;
+  for (int octave = 0; octave < 4; ++octave) {
     sum += weight * layer(x * scale, y * scale, z * scale, period_ * scale, seed_ + octave * 101);
+    scale *= 2;
+    weight *= 0.5;
+  }
   return sum;
 }
 
@@ -85,15 +92,18 @@ constexpr std::uint32_t kToxicColours[] = {0x000000, 0x0D4A12, 0x2FA51C, 0x8DE63
 const Ramp kFire = kFireColours, kFrost = kFrostColours, kStorm = kStormColours, kToxic = kToxicColours;
 
 Ink light(Ramp ramp, double strength) {
-  const double place = std::clamp(strength, 0.0, 1.0) * static_cast<double>(ramp.size() - 1);
-  const auto step = std::min(static_cast<std::size_t>(place), ramp.size() - 2);
-  Ink ink = mix(solid(ramp[step]), solid(ramp[step + 1]), place - static_cast<double>(step));
+  const double position = std::clamp(strength, 0.0, 1.0) * static_cast<double>(ramp.size() - 1);
+  const auto darker = std::min(static_cast<std::size_t>(position), ramp.size() - 2);
+  Ink ink = mix(solid(ramp[darker]), solid(ramp[darker + 1]), position - static_cast<double>(darker));
   ink.a = std::max({ink.r, ink.g, ink.b});
   return ink;
 }
 
 // ---- Painting -------------------------------------------------------------------------------------
-void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels) {
+void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels) {
+  const auto byte = [](double value, double limit) {
+    return static_cast<std::uint32_t>(std::lround(std::clamp(value, 0.0, limit) * 255));
+  };
   cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height);
   unsigned char* rows = cairo_image_surface_get_data(surface);
   const int stride = cairo_image_surface_get_stride(surface);
@@ -101,11 +111,9 @@ void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vec
     auto* row = reinterpret_cast<std::uint32_t*>(rows + static_cast<std::ptrdiff_t>(y) * stride);
     for (int x = 0; x < width; ++x) {
       const Ink& ink = pixels[static_cast<std::size_t>(y) * width + x];
-      const auto byte = [&](double value, double limit) {
-        return static_cast<std::uint32_t>(std::lround(std::clamp(value, 0.0, limit) * 255));
-      };
-      const double cover = std::clamp(ink.a, 0.0, 1.0);
-      row[x] = byte(cover, 1) << 24 | byte(ink.r, cover) << 16 | byte(ink.g, cover) << 8 | byte(ink.b, cover);
+      const double opacity = std::clamp(ink.a, 0.0, 1.0);  // also the limit of a premultiplied colour
+      row[x] = byte(opacity, 1) << 24 | byte(ink.r, opacity) << 16 | byte(ink.g, opacity) << 8 |
+               byte(ink.b, opacity);
     }
   }
   cairo_surface_mark_dirty(surface);
@@ -118,19 +126,19 @@ void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vec
 }
 
 double vignette(Point p, double aspect, double margin) {
-  const double reachX = std::max(aspect, 1.0), reachY = std::max(1 / aspect, 1.0);
-  return smooth(0, margin, reachX - std::abs(p.x)) * smooth(0, margin, reachY - std::abs(p.y));
+  const double borderX = std::max(aspect, 1.0), borderY = std::max(1 / aspect, 1.0);
+  return smoothstep(0, margin, borderX - std::abs(p.x)) * smoothstep(0, margin, borderY - std::abs(p.y));
 }
 
-void centre(cairo_t* canvas, double width, double height) {
+void useCentredUnits(cairo_t* canvas, double width, double height) {
   const double unit = std::min(width, height) / 2;
   cairo_translate(canvas, width / 2, height / 2);
   cairo_scale(canvas, unit, unit);
 }
 
-void setInk(cairo_t* canvas, std::uint32_t colour, double cover) {
+void setInk(cairo_t* canvas, std::uint32_t colour, double opacity) {
   const Ink paint = solid(colour);
-  cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, cover);
+  cairo_set_source_rgba(canvas, paint.r, paint.g, paint.b, opacity);
 }
 
 void circlePath(cairo_t* canvas, Point at, double radius, double squeeze) {
@@ -142,66 +150,72 @@ void circlePath(cairo_t* canvas, Point at, double radius, double squeeze) {
   cairo_restore(canvas);
 }
 
-void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill) {
+void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill) {
   cairo_new_path(canvas);
   for (const Point& corner : corners) cairo_line_to(canvas, corner.x, corner.y);
   cairo_close_path(canvas);
-  const double cover = std::max(fill.a, 1e-6);
-  cairo_set_source_rgba(canvas, fill.r / cover, fill.g / cover, fill.b / cover, fill.a);
+  const double alpha = std::max(fill.a, 1e-6);  // the division undoes the premultiplication
+  cairo_set_source_rgba(canvas, fill.r / alpha, fill.g / alpha, fill.b / alpha, fill.a);
   cairo_fill_preserve(canvas);
   // Covers the hairline gap that antialiasing leaves between adjacent polygons.
   cairo_set_line_width(canvas, fill.a < 1 ? 0 : 0.015);
   cairo_stroke(canvas);
 }
 
-void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill) {
-  facet(canvas, std::span(corners.begin(), corners.size()), fill);
+void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill) {
+  fillPolygon(canvas, std::span(corners.begin(), corners.size()), fill);
 }
 
 void Bolts::strike(Random& random, Point from, Point to, double jitter, double width, int branches) {
-  const std::size_t first = segments_.size();
-  split(random, from, to, jitter, width, 5);
-  const std::size_t count = segments_.size() - first;
+  const std::size_t firstSegment = segments_.size();
+  addJaggedLine(random, from, to, jitter, width, 5);
+  const std::size_t count = segments_.size() - firstSegment;
+  const Point line = to - from;
   for (int branch = 0; branch < branches; ++branch) {
-    const Segment root = segments_[first + static_cast<std::size_t>(random.between(0.15, 0.75) * count)];
-    const Point way = to - from;
-    const double angle = std::atan2(way.y, way.x) + random.between(0.35, 0.8) * (branch % 2 ? 1 : -1);
-    const Point end = root.from + polar(angle, length(way) * random.between(0.2, 0.4));
-    split(random, root.from, end, jitter, width * 0.5, 3);
+    const auto offset = static_cast<std::size_t>(random.between(0.15, 0.75) * count);
+    const Point start = segments_[firstSegment + offset].from;
+    const int side = branch % 2 ? 1 : -1;
+    const double angle = std::atan2(line.y, line.x) + random.between(0.35, 0.8) * side;
+    const Point end = start + polar(angle, length(line) * random.between(0.2, 0.4));
+    addJaggedLine(random, start, end, jitter, width * 0.5, 3);
   }
 }
 
 void Bolts::burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
                   int branches) {
   for (int line = 0; line < lines; ++line) {
-    const double angle = (line + random.between(0, 0.7)) * kTurn / lines,
-                 reach = random.between(shortest, longest);
-    strike(random, {0, 0}, polar(angle, reach), jitter, width, branches);
+    const double angle = (line + random.between(0, 0.7)) * kTurn / lines;
+    const double distance = random.between(shortest, longest);
+    strike(random, {0, 0}, polar(angle, distance), jitter, width, branches);
   }
 }
 
-void Bolts::split(Random& random, Point from, Point to, double jitter, double width, int depth) {
-  if (depth == 0) {
+// Adds a line whose middle is shifted sideways. Its halves are split in the same way, and get thinner towards
+// the end.
+void Bolts::addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int halvings) {
+  if (halvings == 0) {
     segments_.push_back({from, to, width});
     return;
   }
-  const Point way = to - from;
-  const double shift = random.between(-jitter, jitter);
-  const Point middle = (from + to) * 0.5 + Point{-way.y, way.x} * shift;
-  split(random, from, middle, jitter, width, depth - 1);
-  split(random, middle, to, jitter, width * 0.93, depth - 1);
+  const Point line = to - from, sideways = {-line.y, line.x};
+  const Point middle = (from + to) * 0.5 + sideways * random.between(-jitter, jitter);
+  addJaggedLine(random, from, middle, jitter, width, halvings - 1);
+  addJaggedLine(random, middle, to, jitter, width * 0.93, halvings - 1);
 }
 
-double Bolts::at(Point p) const {
-  double best = 0;
+double Bolts::brightnessAt(Point p) const {
+  double brightest = 0;
   for (const Segment& segment : segments_) {
-    const Point way = segment.to - segment.from, there = p - segment.from;
-    const double squared = way.x * way.x + way.y * way.y;
-    const double along =
-        squared > 0 ? std::clamp((there.x * way.x + there.y * way.y) / squared, 0.0, 1.0) : 0;
-    const double distance = length(there - way * along);
-    best =
-        std::max(best, segment.width / (segment.width + distance) * smooth(segment.width * 14, 0, distance));
+    const Point line = segment.to - segment.from, fromStart = p - segment.from;
+    const double squaredLength = line.x * line.x + line.y * line.y;
+    // The part of the segment before its point that is closest to `p`
+    const double part =
+        squaredLength > 0
+            ? std::clamp((fromStart.x * line.x + fromStart.y * line.y) / squaredLength, 0.0, 1.0)
+            : 0;
+    const double distance = length(fromStart - line * part);
+    const double brightness = segment.width / (segment.width + distance);
+    brightest = std::max(brightest, brightness * smoothstep(segment.width * 14, 0, distance));
   }
-  return best;
+  return brightest;
 }

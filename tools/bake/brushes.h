@@ -13,7 +13,7 @@
 #include <span>
 #include <vector>
 
-inline constexpr double kTurn = 2 * std::numbers::pi;
+inline constexpr double kTurn = 2 * std::numbers::pi;  // a full turn, in radians
 
 struct Point {
   double x = 0, y = 0;
@@ -38,7 +38,7 @@ Ink solid(std::uint32_t colour);
 double mix(double a, double b, double part);
 Ink mix(Ink a, Ink b, double part);
 // Smoothstep: 0 at `from`, 1 at `to` and a smooth curve between, even if `from` is greater than `to`.
-double smooth(double from, double to, double value);
+double smoothstep(double from, double to, double value);
 // From 0 to 1, fast at first and then slower.
 double easeOut(double time);
 
@@ -84,29 +84,30 @@ Ink light(Ramp ramp, double strength);
 // Paints each pixel in the ink that `inkAt` returns. Points are relative to the centre, in halves of the
 // shorter side.
 template <class InkAt>
-void shade(cairo_t* canvas, double width, double height, InkAt inkAt);
-// Like `shade` at half the resolution, which is enough for soft clouds and takes a quarter of the time.
+void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt);
+// Like `shadePixels` at half the resolution, which is enough for soft clouds and takes a quarter of the time.
 template <class InkAt>
-void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt);
+void shadeCoarsely(cairo_t* canvas, double width, double height, InkAt inkAt);
 
 // Decreases to 0 towards the border of a picture, where light would otherwise end in a visible edge. `aspect`
-// is width by height; the point is measured as in `shade`.
+// is width by height; the point is measured as in `shadePixels`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
-// Transforms the canvas to the coordinates of `shade`: relative to the centre, in halves of the shorter side.
-void centre(cairo_t* canvas, double width, double height);
-void setInk(cairo_t* canvas, std::uint32_t colour, double cover = 1);
+// Transforms the canvas to the coordinates of `shadePixels`: relative to the centre, in halves of the shorter
+// side.
+void useCentredUnits(cairo_t* canvas, double width, double height);
+void setInk(cairo_t* canvas, std::uint32_t colour, double opacity = 1);
 // Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
 void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
 
 // Draws a filled polygon.
-void facet(cairo_t* canvas, std::span<const Point> corners, Ink fill);
-void facet(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
+void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill);
+void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
 
 // Returns the corners of a splinter in order around the centre, at random distances from `nearest` to
 // `farthest`.
 template <std::size_t kCorners>
-std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest);
+std::array<Point, kCorners> splinterCorners(Random& random, double rotation, double nearest, double farthest);
 
 // Jagged, shining lines, such as lightning and glowing cracks.
 class Bolts {
@@ -118,51 +119,53 @@ class Bolts {
   void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
              int branches = 0);
   // Returns the brightness at a point: about 1 on a line, gradually less beside it.
-  double at(Point p) const;
+  double brightnessAt(Point p) const;
 
  private:
   struct Segment {
     Point from, to;
     double width;
   };
-  void split(Random& random, Point from, Point to, double jitter, double width, int depth);
+  void addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int halvings);
 
   std::vector<Segment> segments_;
 };
 
 // ---- Inline ---------------------------------------------------------------------------------------
 // Draws pixels that are `grain` units large, in the canvas's current transformation.
-void layPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
+void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
 template <class InkAt>
-void shade(cairo_t* canvas, double width, double height, int grain, InkAt inkAt) {
+void shadePixels(cairo_t* canvas, double width, double height, int grain, InkAt inkAt) {
   const int columns = std::lround(width / grain), rows = std::lround(height / grain);
-  const double unit = std::min(width, height) / 2;
+  const double unit = std::min(width, height) / 2;  // half of the shorter side
   std::vector<Ink> pixels;
   pixels.reserve(static_cast<std::size_t>(columns) * rows);
   for (int row = 0; row < rows; ++row)
-    for (int column = 0; column < columns; ++column)
-      pixels.push_back(inkAt(
-          Point{((column + 0.5) * grain - width / 2) / unit, ((row + 0.5) * grain - height / 2) / unit}));
-  layPixels(canvas, columns, rows, grain, pixels);
+    for (int column = 0; column < columns; ++column) {
+      const double x = (column + 0.5) * grain, y = (row + 0.5) * grain;
+      pixels.push_back(inkAt(Point{(x - width / 2) / unit, (y - height / 2) / unit}));
+    }
+  drawPixels(canvas, columns, rows, grain, pixels);
 }
 
 template <class InkAt>
-void shade(cairo_t* canvas, double width, double height, InkAt inkAt) {
-  shade(canvas, width, height, 1, inkAt);
+void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt) {
+  shadePixels(canvas, width, height, 1, inkAt);
 }
 
 template <class InkAt>
-void shadeSoftly(cairo_t* canvas, double width, double height, InkAt inkAt) {
-  shade(canvas, width, height, 2, inkAt);
+void shadeCoarsely(cairo_t* canvas, double width, double height, InkAt inkAt) {
+  shadePixels(canvas, width, height, 2, inkAt);
 }
 
 template <std::size_t kCorners>
-std::array<Point, kCorners> brokenRim(Random& random, double turn, double nearest, double farthest) {
-  std::array<Point, kCorners> rim;
+std::array<Point, kCorners> splinterCorners(Random& random, double rotation, double nearest,
+                                            double farthest) {
+  std::array<Point, kCorners> corners;
   for (std::size_t i = 0; i < kCorners; ++i) {
-    const double angle = turn + (i + random.between(-0.27, 0.27)) * kTurn / kCorners;
-    rim[i] = polar(angle, random.between(nearest, farthest));
+    const double angle = rotation + (i + random.between(-0.27, 0.27)) * kTurn / kCorners;
+    corners[i] = polar(angle, random.between(nearest, farthest));
   }
-  return rim;
+  return corners;
 }

@@ -18,29 +18,31 @@ namespace {
 
 // The folder to which references are relative: the nearest one above the drawing that contains `parts`.
 fs::path baseOf(const fs::path& drawing) {
-  fs::path folder = drawing.parent_path();
-  while (!fs::exists(folder / "parts") && folder.has_relative_path()) folder = folder.parent_path();
-  return folder.has_relative_path() ? folder : drawing.parent_path();
+  for (fs::path folder = drawing.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
+    if (fs::exists(folder / "parts")) return folder;
+  return drawing.parent_path();
 }
 
 // librsvg silently leaves out what it can't find, so every reference is checked here. It also resolves
 // references within parts from the base folder: a part names its own shapes as "parts/helm.svg#visor".
 class References {
  public:
-  explicit References(const fs::path& drawing) : drawing_(drawing), base_(baseOf(drawing)) { visit(drawing); }
+  explicit References(const fs::path& drawing) : drawing_(drawing), base_(baseOf(drawing)) {
+    readIds(drawing);
+  }
 
-  std::string source;
+  std::string source;  // the drawing's text, followed by those of all files that it needs
   Faults faults;
 
  private:
-  struct Ids : pugi::xml_tree_walker {
+  // Collects the ids and references of an SVG file.
+  struct Walker : pugi::xml_tree_walker {
     std::set<std::string> ids;
-    std::vector<std::string> references, styles;  // "#id" or "file#id"; files
+    std::vector<std::string> references;  // such as "#visor" or "parts/helm.svg#visor"
+    std::vector<std::string> styleSheets;
 
     bool for_each(pugi::xml_node& node) override {
-      static const std::regex style(R"re(href="([^"]*)")re");
-      const std::string instruction = node.type() == pugi::node_pi ? node.value() : "";
-      if (std::smatch match; std::regex_search(instruction, match, style)) styles.push_back(match[1]);
+      if (node.type() == pugi::node_pi) addStyleSheet(node.value());
       for (const pugi::xml_attribute& attribute : node.attributes()) {
         const std::string name = attribute.name(), value = attribute.value();
         if (name == "id") ids.insert(value);
@@ -49,47 +51,57 @@ class References {
       }
       return true;
     }
+
+    void addStyleSheet(const std::string& instruction) {
+      static const std::regex link(R"re(href="([^"]*)")re");
+      std::smatch match;
+      if (std::regex_search(instruction, match, link)) styleSheets.push_back(match[1]);
+    }
   };
 
+  // Finds references such as "url(#glow)".
   static void addUrls(const std::string& text, std::vector<std::string>& references) {
     static const std::regex url(R"(url\(['"]?([^'")]*)['"]?\))");
-    for (std::sregex_iterator i(text.begin(), text.end(), url), end; i != end; ++i)
-      references.push_back((*i)[1]);
+    for (std::sregex_iterator match(text.begin(), text.end(), url), end; match != end; ++match)
+      references.push_back((*match)[1]);
   }
 
   // Returns the ids that a file defines. The first time, also reads everything that it refers to.
-  const std::set<std::string>& visit(const fs::path& file) {
-    if (const auto known = seen_.find(file); known != seen_.end()) return known->second;
-    std::set<std::string>& ids = seen_[file];
+  const std::set<std::string>& readIds(const fs::path& file) {
+    const auto [entry, isNew] = idsOfFiles_.try_emplace(file);
+    std::set<std::string>& ids = entry->second;
+    if (!isNew) return ids;
 
     const std::string text = readText(file);
     source += text;
     pugi::xml_document document;
-    if (const auto result = document.load_string(text.c_str(), pugi::parse_default | pugi::parse_pi); !result)
-      throw std::runtime_error(file.string() + ": " + result.description());
-    Ids walker;
+    const auto result = document.load_string(text.c_str(), pugi::parse_default | pugi::parse_pi);
+    if (!result) throw std::runtime_error(file.string() + ": " + result.description());
+    Walker walker;
     document.traverse(walker);
-    ids = walker.ids;
-    for (const std::string& style : walker.styles) {
-      const std::string rules = readText(base_ / style);
+    ids = walker.ids;  // stored before the references are checked, because they may lead back to this file
+
+    for (const std::string& styleSheet : walker.styleSheets) {
+      const std::string rules = readText(base_ / styleSheet);
       source += rules;
       addUrls(rules, walker.references);
     }
-    for (const std::string& reference : walker.references) follow(file, reference);
+    for (const std::string& reference : walker.references) check(file, reference);
     return ids;
   }
 
-  void follow(const fs::path& from, const std::string& reference) {
-    const size_t mark = reference.find('#');
-    const std::string part = reference.substr(0, mark);
+  // Reports a reference whose file or id doesn't exist.
+  void check(const fs::path& from, const std::string& reference) {
+    const size_t hash = reference.find('#');
+    const std::string part = reference.substr(0, hash);
     const fs::path file = part.empty() ? drawing_ : base_ / part;
-    if (part.find("..") != std::string::npos || mark == std::string::npos || !fs::exists(file) ||
-        !visit(file).contains(reference.substr(mark + 1)))
+    const bool isValid = hash != std::string::npos && part.find("..") == std::string::npos;
+    if (!isValid || !fs::exists(file) || !readIds(file).contains(reference.substr(hash + 1)))
       faults.add(from.string() + ": '" + reference + "' isn't found");
   }
 
   const fs::path drawing_, base_;
-  std::map<fs::path, std::set<std::string>> seen_;
+  std::map<fs::path, std::set<std::string>> idsOfFiles_;
 };
 
 struct Unref {
@@ -117,16 +129,17 @@ Drawing::Drawing(const fs::path& file) : file_(file) {
 
   pugi::xml_document document;
   document.load_string(source_.c_str(), pugi::parse_default | pugi::parse_fragment);
-  const pugi::xml_node svg = document.child("svg");
-  std::istringstream box(svg.attribute("viewBox").value());
-  double left, top;
-  box >> left >> top >> width_ >> height_;
-  width_ = svg.attribute("width").as_double(width_);
-  height_ = svg.attribute("height").as_double(height_);
+  const pugi::xml_node svg = document.child("svg");  // the drawing itself, because its parts come after it
+  std::istringstream viewBox(svg.attribute("viewBox").value());
+  double left, top, boxWidth = 0, boxHeight = 0;
+  viewBox >> left >> top >> boxWidth >> boxHeight;
+  width_ = svg.attribute("width").as_double(boxWidth);
+  height_ = svg.attribute("height").as_double(boxHeight);
 }
 
 Surface Drawing::render(int width, int height) const {
-  if (std::abs(width_ * height / height_ - width) > .5) {
+  const double properWidth = width_ * height / height_;
+  if (std::abs(properWidth - width) > .5) {
     std::ostringstream fault;
     fault << file_.string() << ": is " << width_ << 'x' << height_ << ", not " << width << 'x' << height;
     throw std::runtime_error(fault.str());

@@ -10,10 +10,11 @@
 // Collects what is wrong, so that one run reports everything at once.
 class Faults {
  public:
-  void add(const std::string& lines) {
+  // Adds one fault for each line. Can be called from several threads.
+  void add(const std::string& faults) {
     std::lock_guard lock(mutex_);
-    std::istringstream text(lines);
-    for (std::string fault; std::getline(text, fault);) faults_.insert(fault);
+    std::istringstream lines(faults);
+    for (std::string fault; std::getline(lines, fault);) faults_.insert(fault);
   }
   // Throws one error with all faults, if there are any.
   void raise() const {

@@ -28,10 +28,30 @@ constexpr char32_t ALWAYS[] =
     U" !\"#$%&'()*+,-./0123456789:;<=>?@[\\]_|~«»„“”‘’–—…№×•\u00A0"
     U"ABCDEFGHIJKLMNOPQRSTUVWXYZАБВГДЕЁЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯ";
 
+// Returns the capital of a Latin or Cyrillic letter, and other characters unchanged.
 char32_t capital(char32_t code) {
-  if ((code >= U'a' && code <= U'z') || (code >= U'а' && code <= U'я')) return code - 32;
-  if (code >= U'ѐ' && code <= U'џ') return code - 80;
+  if (code >= U'a' && code <= U'z') return code - U'a' + U'A';
+  if (code >= U'а' && code <= U'я') return code - U'а' + U'А';
+  if (code >= U'ѐ' && code <= U'џ') return code - U'ѐ' + U'Ѐ';
   return code;
+}
+
+std::u32string decodeUtf8(const std::string& text) {
+  std::u32string codes;
+  for (size_t i = 0; i < text.size();) {
+    const unsigned char lead = text[i++];
+    int followingBytes = 0;
+    if (lead >= 0xF0)
+      followingBytes = 3;
+    else if (lead >= 0xE0)
+      followingBytes = 2;
+    else if (lead >= 0xC0)
+      followingBytes = 1;
+    char32_t code = followingBytes > 0 ? lead & (0x3F >> followingBytes) : lead;
+    for (; followingBytes > 0 && i < text.size(); --followingBytes) code = code << 6 | (text[i++] & 0x3F);
+    codes += code;
+  }
+  return codes;
 }
 
 struct Glyph {
@@ -39,8 +59,8 @@ struct Glyph {
   unsigned index = 0;
   int width = 0, height = 0, left = 0, top = 0;  // `left` and `top` are relative to the pen on the baseline
   double advance = 0;
-  std::vector<uint8_t> coverage;
-  int x = 0, y = 0;  // position in the font's picture
+  std::vector<uint8_t> coverage;  // opacity of each pixel
+  int x = 0, y = 0;               // position in the font's picture
 };
 
 // The typeface, scaled to the size and width of the font.
@@ -49,9 +69,11 @@ class Typeface {
   explicit Typeface(const std::filesystem::path& file) {
     if (FT_Init_FreeType(&library_) || FT_New_Face(library_, file.c_str(), 0, &face_))
       throw std::runtime_error(file.string() + ": can't be read");
-    width_ = face_->style_flags & FT_STYLE_FLAG_BOLD ? BOLD_WIDTH : WIDTH;
+    const bool isBold = face_->style_flags & FT_STYLE_FLAG_BOLD;
+    horizontalScale_ = isBold ? BOLD_WIDTH : WIDTH;
     FT_Set_Pixel_Sizes(face_, 0, SIZE);
-    FT_Matrix narrow{static_cast<FT_Fixed>(width_ * 0x10000), 0, 0, 0x10000};
+    constexpr int ONE = 0x10000;  // in FreeType's fixed-point numbers
+    FT_Matrix narrow{static_cast<FT_Fixed>(horizontalScale_ * ONE), 0, 0, ONE};
     FT_Set_Transform(face_, &narrow, nullptr);
     shaper_ = hb_ft_font_create_referenced(face_);
     hb_ft_font_set_load_flags(shaper_, FT_LOAD_NO_HINTING);
@@ -65,43 +87,48 @@ class Typeface {
     FT_Done_FreeType(library_);
   }
 
+  // Throws if the typeface lacks the character.
   Glyph draw(char32_t code) {
     Glyph glyph;
     glyph.code = code;
-    glyph.advance = shape(std::u32string(1, code), &glyph.index);
-    if (glyph.index == 0 || FT_Load_Glyph(face_, glyph.index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING)) {
+    glyph.advance = measure(std::u32string(1, code), &glyph.index);
+    const bool isMissing = glyph.index == 0;
+    if (isMissing || FT_Load_Glyph(face_, glyph.index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING) != FT_Err_Ok) {
       char name[16];
       std::snprintf(name, sizeof name, "U+%04X", static_cast<unsigned>(code));
       throw std::runtime_error(std::string("font_main: the typeface lacks ") + name);
     }
-    const FT_GlyphSlot slot = face_->glyph;
-    if (slot->bitmap.width == 0) return glyph;
-    glyph.width = slot->bitmap.width + 2 * BORDER;
-    glyph.height = slot->bitmap.rows + 2 * BORDER;
-    glyph.left = slot->bitmap_left - BORDER;
-    glyph.top = slot->bitmap_top + BORDER;
+    const FT_Bitmap& bitmap = face_->glyph->bitmap;
+    const bool isBlank = bitmap.width == 0;
+    if (isBlank) return glyph;
+
+    glyph.width = bitmap.width + 2 * BORDER;
+    glyph.height = bitmap.rows + 2 * BORDER;
+    glyph.left = face_->glyph->bitmap_left - BORDER;
+    glyph.top = face_->glyph->bitmap_top + BORDER;
     glyph.coverage.resize(glyph.width * glyph.height);
-    for (unsigned row = 0; row < slot->bitmap.rows; ++row)
-      std::memcpy(&glyph.coverage[(row + BORDER) * glyph.width + BORDER],
-                  slot->bitmap.buffer + row * slot->bitmap.pitch, slot->bitmap.width);
+    for (unsigned row = 0; row < bitmap.rows; ++row)
+      std::memcpy(&glyph.coverage[(row + BORDER) * glyph.width + BORDER], bitmap.buffer + row * bitmap.pitch,
+                  bitmap.width);
     return glyph;
   }
 
-  // Blanks have no kerning, because words in capitals need the whole gap.
+  // Returns the pixels by which the gap between two characters differs from the usual one. Blanks have no
+  // kerning, because words in capitals need the whole gap.
   double kerning(const Glyph& first, const Glyph& second) {
     if (first.width == 0 || second.width == 0) return 0;
-    return shape(std::u32string{first.code, second.code}) - first.advance - second.advance;
+    return measure(std::u32string{first.code, second.code}) - first.advance - second.advance;
   }
 
  private:
-  // Returns the width of a text and stores its first glyph. The shaper doesn't know that the typeface is
-  // narrowed, so the width is scaled afterwards. The features make all digits as high as capitals and equally
-  // wide.
-  double shape(std::u32string_view text, unsigned* firstGlyph = nullptr) {
-    static const hb_feature_t features[] = {{HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},
-                                            {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},
-                                            {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u},
-                                            {HB_TAG('c', 'a', 'l', 't'), 0, 0, ~0u}};
+  // Returns the width of a text in pixels, and stores the index of its first glyph.
+  double measure(std::u32string_view text, unsigned* firstGlyph = nullptr) {
+    constexpr unsigned END = HB_FEATURE_GLOBAL_END;
+    static const hb_feature_t features[] = {
+        {HB_TAG('l', 'n', 'u', 'm'), 1, 0, END},   // digits as high as capitals
+        {HB_TAG('t', 'n', 'u', 'm'), 1, 0, END},   // equally wide digits
+        {HB_TAG('l', 'i', 'g', 'a'), 0, 0, END},   // no ligatures
+        {HB_TAG('c', 'a', 'l', 't'), 0, 0, END}};  // no contextual forms
     hb_buffer_clear_contents(buffer_);
     hb_buffer_add_utf32(buffer_, reinterpret_cast<const uint32_t*>(text.data()), text.size(), 0, text.size());
     hb_buffer_guess_segment_properties(buffer_);
@@ -111,10 +138,10 @@ class Typeface {
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer_, &count);
     double width = 0;
     for (unsigned i = 0; i < count; ++i) width += positions[i].x_advance / 64.0;
-    return width * width_;
+    return width * horizontalScale_;  // the shaper doesn't know that the typeface is narrowed
   }
 
-  double width_ = WIDTH;
+  double horizontalScale_ = WIDTH;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
   hb_font_t* shaper_ = nullptr;
@@ -122,13 +149,18 @@ class Typeface {
 };
 
 // Lays the glyphs out in rows, tall ones first. Returns the height of the picture.
-int arrange(std::vector<Glyph>& glyphs) {
-  std::vector<Glyph*> order;
-  for (Glyph& glyph : glyphs) order.push_back(&glyph);
-  std::ranges::stable_sort(order, std::greater(), &Glyph::height);
+int layOut(std::vector<Glyph>& glyphs) {
+  std::vector<Glyph*> byHeight;
+  for (Glyph& glyph : glyphs) byHeight.push_back(&glyph);
+  std::ranges::stable_sort(byHeight, std::greater(), &Glyph::height);
   int x = GAP, y = GAP, rowHeight = 0;
-  for (Glyph* glyph : order) {
-    if (x + glyph->width + GAP > PICTURE_WIDTH) x = GAP, y += rowHeight + GAP, rowHeight = 0;
+  for (Glyph* glyph : byHeight) {
+    const bool isRowFull = x + glyph->width + GAP > PICTURE_WIDTH;
+    if (isRowFull) {
+      x = GAP;
+      y += rowHeight + GAP;
+      rowHeight = 0;
+    }
     glyph->x = x;
     glyph->y = y;
     x += glyph->width + GAP;
@@ -144,39 +176,17 @@ Surface drawPicture(const std::vector<Glyph>& glyphs, int height) {
   const int stride = cairo_image_surface_get_stride(picture.get());
   for (const Glyph& glyph : glyphs)
     for (int row = 0; row < glyph.height; ++row)
-      for (int column = 0; column < glyph.width; ++column)  // white, with the glyph's coverage as alpha
-        std::memset(pixels + (glyph.y + row) * stride + (glyph.x + column) * 4,
-                    glyph.coverage[row * glyph.width + column], 4);
+      for (int column = 0; column < glyph.width; ++column) {
+        unsigned char* pixel = pixels + (glyph.y + row) * stride + (glyph.x + column) * 4;
+        // All four channels are equal: white, premultiplied by alpha.
+        std::memset(pixel, glyph.coverage[row * glyph.width + column], 4);
+      }
   cairo_surface_mark_dirty(picture.get());
   return picture;
 }
 
-}  // namespace
-
-std::u32string fontCharacters(const std::string& texts) {
-  std::set<char32_t> codes(std::begin(ALWAYS), std::end(ALWAYS) - 1);
-  for (size_t i = 0; i < texts.size();) {  // decodes UTF-8
-    const unsigned char lead = texts[i++];
-    const int more = lead >= 0xF0 ? 3 : lead >= 0xE0 ? 2 : lead >= 0xC0 ? 1 : 0;
-    char32_t code = more ? lead & (0x3F >> more) : lead;
-    for (int k = 0; k < more && i < texts.size(); ++k) code = code << 6 | (texts[i++] & 0x3F);
-    if (code >= U' ') codes.insert(capital(code));
-  }
-  return {codes.begin(), codes.end()};
-}
-
-BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& characters) {
-  Typeface typeface(file);
-  Faults faults;
-  std::vector<Glyph> glyphs;
-  for (const char32_t code : characters) try {
-      glyphs.push_back(typeface.draw(code));
-    } catch (const std::exception& error) {
-      faults.add(error.what());
-    }
-  faults.raise();
-  const int height = arrange(glyphs);
-
+// Returns the font's description: where each character is in the picture, and the kerning of all pairs.
+std::string describe(const std::vector<Glyph>& glyphs, int pictureHeight, Typeface& typeface) {
   std::string xml;
   const auto line = [&](const char* format, auto... values) {
     char text[256];
@@ -185,7 +195,7 @@ BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& cha
   };
   line("<font>\n  <info face=\"font_main\" size=\"%d\"/>\n", SIZE);
   line("  <common lineHeight=\"%d\" base=\"%d\" scaleW=\"%d\" scaleH=\"%d\" pages=\"1\"/>\n", LINE_HEIGHT,
-       BASE, PICTURE_WIDTH, height);
+       BASE, PICTURE_WIDTH, pictureHeight);
   line("  <pages>\n    <page id=\"0\" file=\"font_main.png\"/>\n  </pages>\n  <chars count=\"%zu\">\n",
        glyphs.size());
   for (const Glyph& glyph : glyphs)
@@ -196,10 +206,37 @@ BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& cha
         BASE - glyph.top, glyph.advance);
   xml += "  </chars>\n  <kernings>\n";
   for (const Glyph& first : glyphs)
-    for (const Glyph& second : glyphs)
-      if (const double amount = std::round(typeface.kerning(first, second)))
-        line("    <kerning first=\"%u\" second=\"%u\" amount=\"%.0f\"/>\n", static_cast<unsigned>(first.code),
-             static_cast<unsigned>(second.code), amount);
+    for (const Glyph& second : glyphs) {
+      const double amount = std::round(typeface.kerning(first, second));
+      if (amount == 0) continue;
+      line("    <kerning first=\"%u\" second=\"%u\" amount=\"%.0f\"/>\n", static_cast<unsigned>(first.code),
+           static_cast<unsigned>(second.code), amount);
+    }
   xml += "  </kernings>\n</font>\n";
-  return {drawPicture(glyphs, height), xml};
+  return xml;
+}
+
+}  // namespace
+
+std::u32string fontCharacters(const std::string& texts) {
+  std::set<char32_t> codes(std::begin(ALWAYS), std::end(ALWAYS) - 1);  // without the final zero
+  for (const char32_t code : decodeUtf8(texts))
+    if (code >= U' ') codes.insert(capital(code));
+  return {codes.begin(), codes.end()};
+}
+
+BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& characters) {
+  Typeface typeface(file);
+  Faults faults;
+  std::vector<Glyph> glyphs;
+  for (const char32_t code : characters) {
+    try {
+      glyphs.push_back(typeface.draw(code));
+    } catch (const std::exception& error) {
+      faults.add(error.what());
+    }
+  }
+  faults.raise();
+  const int height = layOut(glyphs);
+  return {drawPicture(glyphs, height), describe(glyphs, height, typeface)};
 }

@@ -18,21 +18,33 @@ constexpr int paintingQuality = 90;  // JPEG quality, from 0 to 100
 // Returns the pixels as 0xAARRGGBB, premultiplied by alpha.
 std::vector<std::uint32_t> pixelsOf(const Surface& picture) {
   cairo_surface_flush(picture.get());
-  const auto* first = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
-  return {first, first + std::size_t(cairo_image_surface_get_width(picture.get())) *
-                             cairo_image_surface_get_height(picture.get())};
+  const auto* pixels = reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(picture.get()));
+  const std::size_t count = std::size_t(cairo_image_surface_get_width(picture.get())) *
+                            cairo_image_surface_get_height(picture.get());
+  return {pixels, pixels + count};
 }
 
-// Returns a pixel's colour as it was before it was premultiplied by alpha.
-std::uint32_t withoutAlpha(std::uint32_t pixel) {
+// Undoes the multiplication of a pixel's colour by its alpha.
+std::uint32_t unpremultiplied(std::uint32_t pixel) {
   const std::uint32_t alpha = pixel >> 24;
   if (alpha == 0) return 0;
-  const auto channel = [&](int shift) { return ((pixel >> shift & 255) * 255 + alpha / 2) / alpha << shift; };
-  return alpha << 24 | channel(16) | channel(8) | channel(0);
+  const auto divided = [&](std::uint32_t channel) { return (channel * 255 + alpha / 2) / alpha; };  // rounded
+  return alpha << 24 | divided(pixel >> 16 & 255) << 16 | divided(pixel >> 8 & 255) << 8 |
+         divided(pixel & 255);
 }
 
 std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
   return (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
+}
+
+// Creates a picture from pixels in another format, which `convert` changes into premultiplied 0xAARRGGBB.
+template <class Convert>
+Surface surfaceOf(int width, int height, const std::uint32_t* pixels, Convert convert) {
+  Surface surface = newSurface(width, height);
+  auto* output = reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get()));
+  std::transform(pixels, pixels + std::size_t(width) * height, output, convert);
+  cairo_surface_mark_dirty(surface.get());
+  return surface;
 }
 
 }  // namespace
@@ -43,7 +55,7 @@ void writePicture(const Surface& picture, const std::filesystem::path& file) {
     throw std::runtime_error(file.stem().string() + ": the picture is empty");
   runtime::Picture plain(cairo_image_surface_get_width(picture.get()),
                          cairo_image_surface_get_height(picture.get()));
-  std::ranges::transform(pixels, plain.pixels(), withoutAlpha);
+  std::ranges::transform(pixels, plain.pixels(), unpremultiplied);
   plain.save(file);
 }
 
@@ -68,20 +80,13 @@ void writeTexture(const Surface& picture, const std::filesystem::path& file) {
 
 Surface readPicture(const std::filesystem::path& file) {
   if (file.extension() == ".png") return Surface(cairo_image_surface_create_from_png(file.c_str()));
-  const auto fill = [](int width, int height, const std::uint32_t* from, auto change) {
-    Surface picture = newSurface(width, height);
-    std::transform(from, from + std::size_t(width) * height,
-                   reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(picture.get())), change);
-    cairo_surface_mark_dirty(picture.get());
-    return picture;
-  };
   if (file.extension() == ".texture") {
     const std::string container = readText(file);
     const gpu::TextureHeader header(container);
     const std::string pixels = gpu::unpackTexture(container);
-    return fill(header.width, header.height, reinterpret_cast<const std::uint32_t*>(pixels.data()),
-                redAndBlueSwapped);
+    return surfaceOf(header.width, header.height, reinterpret_cast<const std::uint32_t*>(pixels.data()),
+                     redAndBlueSwapped);
   }
   const runtime::PicturePtr painting = runtime::Picture::load(file);
-  return fill(painting->width(), painting->height(), std::as_const(*painting).pixels(), std::identity());
+  return surfaceOf(painting->width(), painting->height(), std::as_const(*painting).pixels(), std::identity());
 }

@@ -32,12 +32,13 @@ void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Produc
 }
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
+  const std::string code = sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h");
   for (const SoundRecipe& recipe : readRecipes(recipes))
-    for (int take = 0; take < recipe.takes; ++take)
-      products.push_back(
-          {recipe.folder + "/" + recipe.name + (take ? "." + std::to_string(take) : "") + ".wav",
-           sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h") + recipe.text,
-           [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
+    for (int take = 0; take < recipe.takes; ++take) {
+      const std::string takeSuffix = take > 0 ? "." + std::to_string(take) : "";
+      products.push_back({recipe.folder + "/" + recipe.name + takeSuffix + ".wav", code + recipe.text,
+                          [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
+    }
 }
 
 // Adds the longest score first. It takes longer than anything else in the bake, so an early start saves time.
@@ -50,45 +51,57 @@ void addMusic(const fs::path& folder, std::vector<Product>& products) {
                         [score](const fs::path& file) { writeMusic(playScore(readScore(score)), file); }});
 }
 
-int draw(int count, char** arguments) {
-  try {
-    const Drawing drawing(fs::absolute(arguments[1]));
-    const double scale = count > 3 ? std::stod(arguments[3]) : 1;
-    const Surface picture =
-        newSurface(static_cast<int>(drawing.width() * scale), static_cast<int>(drawing.height() * scale));
-    cairo_t* canvas = cairo_create(picture.get());
-    drawing.draw(canvas, 0, 0, scale);
-    cairo_destroy(canvas);
-    const fs::path file = arguments[2];
-    file.extension() == ".texture" ? writeTexture(picture, file) : writePicture(picture, file);
-    return 0;
-  } catch (const std::exception& error) {
-    return std::fprintf(stderr, "%s\n", error.what()), 1;
-  }
+void drawPicture(const fs::path& svg, const fs::path& file, double scale) {
+  const Drawing drawing(fs::absolute(svg));
+  const Surface picture =
+      newSurface(static_cast<int>(drawing.width() * scale), static_cast<int>(drawing.height() * scale));
+  cairo_t* canvas = cairo_create(picture.get());
+  drawing.draw(canvas, 0, 0, scale);
+  cairo_destroy(canvas);
+  if (file.extension() == ".texture")
+    writeTexture(picture, file);
+  else
+    writePicture(picture, file);
+}
+
+void bakeAssets(const fs::path& project, const fs::path& assets, const fs::path& record) {
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<Product> products;
+  // Music comes first, because one piece takes as long as hundreds of pictures.
+  addMusic(project / "art/music", products);
+  for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
+  addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
+  addSounds(project / "art/sounds/recipes", products);
+  const int made = makeProducts(products, assets, record);
+  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+  std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
+}
+
+void printUnusedPictures(const fs::path& project) {
+  std::string names;
+  for (const std::string& name : unusedPictures(readManifest(project / "art/manifest"), project))
+    names += " " + name;
+  if (!names.empty()) std::printf("art: nobody asks yet for%s\n", names.c_str());
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count > 2 && fs::path(arguments[1]).extension() == ".svg") return draw(count, arguments);
-  if (count != 4) return std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr), 2;
-  const fs::path project = arguments[1], assets = arguments[2], record = arguments[3];
-  const auto start = std::chrono::steady_clock::now();
+  const bool drawsOnePicture = count > 2 && fs::path(arguments[1]).extension() == ".svg";
+  if (!drawsOnePicture && count != 4) {
+    std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr);
+    return 2;
+  }
   try {
-    std::vector<Product> products;
-    // Music comes first, because one piece takes as long as hundreds of pictures.
-    addMusic(project / "art/music", products);
-    for (Product& picture : PictureBake(project / "art").products()) products.push_back(std::move(picture));
-    addFont(project / "assets/data/cards.json", assets / "gui/typeface.ttf", products);
-    addSounds(project / "art/sounds/recipes", products);
-    const int made = makeProducts(products, assets, record);
-    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-    std::printf("art: baked %d files in %.1f s\n", made, seconds.count());
-    std::string unused;
-    for (const std::string& name : unusedPictures(readManifest(project / "art/manifest"), project))
-      unused += " " + name;
-    if (!unused.empty()) std::printf("art: nobody asks yet for%s\n", unused.c_str());
+    if (drawsOnePicture) {
+      drawPicture(arguments[1], arguments[2], count > 3 ? std::stod(arguments[3]) : 1);
+    } else {
+      bakeAssets(arguments[1], arguments[2], arguments[3]);
+      printUnusedPictures(arguments[1]);
+    }
   } catch (const std::exception& error) {
-    return std::fprintf(stderr, "art: the bake found faults\n%s\n", error.what()), 1;
+    if (!drawsOnePicture) std::fputs("art: the bake found faults\n", stderr);
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
   }
 }

@@ -10,37 +10,44 @@
 
 namespace {
 
-// The pictures that one word of the manifest lists: a single one, such as "flame", one whose drawing has
-// another name, as in "flame=drawing", or the frames of "flame_[0000..0019]".
-std::vector<Picture> expand(const std::string& word, const Picture& like) {
-  static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
-  static const std::regex plain(R"((\w+)(?:=(\w+))?)");
-  std::smatch match;
-  if (std::regex_match(word, match, plain)) {
-    Picture picture = like;
-    picture.name = picture.clip = match[1];
-    picture.drawing = match[match[2].matched ? 2 : 1];
-    return {picture};
-  }
-  if (!std::regex_match(word, match, clip)) throw std::runtime_error("'" + word + "' is not a valid name");
+// Reads a word such as "flame", or "flame=drawing" for a picture whose drawing has another name.
+Picture readPlainPicture(const std::smatch& nameAndDrawing, const Picture& settings) {
+  Picture picture = settings;
+  picture.name = picture.clip = nameAndDrawing[1];
+  picture.drawing = nameAndDrawing[2].matched ? nameAndDrawing[2] : nameAndDrawing[1];
+  return picture;
+}
 
-  const int first = std::stoi(match[2]), last = std::stoi(match[3]),
-            step = match[4].matched ? std::stoi(match[4]) : 1;
-  if (last < first || step < 1) throw std::runtime_error("'" + word + "' contains no frames");
-  std::vector<Picture> pictures;
+// Reads a word such as "flame_[0000..0019]" or "flame_[0000..0018/3]": prefix, first and last number, and
+// step.
+std::vector<Picture> readClip(const std::smatch& parts, const Picture& settings) {
+  const int first = std::stoi(parts[2]), last = std::stoi(parts[3]);
+  const int step = parts[4].matched ? std::stoi(parts[4]) : 1;
+  if (last < first || step < 1) throw std::runtime_error("'" + parts.str() + "' contains no frames");
+
+  const size_t numDigits = parts[2].length();
+  std::vector<Picture> frames;
   for (int number = first; number <= last; number += step) {
-    const std::string digits = std::to_string(number);
-    Picture picture = like;
-    picture.clip = match[1];
-    picture.name = picture.clip +
-                   std::string(match[2].length() - std::min<size_t>(match[2].length(), digits.size()), '0') +
-                   digits;
-    picture.drawing = picture.name;
-    picture.frame = static_cast<int>(pictures.size());
+    std::string digits = std::to_string(number);
+    if (digits.size() < numDigits) digits.insert(0, numDigits - digits.size(), '0');
+    Picture picture = settings;
+    picture.clip = parts[1];
+    picture.name = picture.drawing = picture.clip + digits;
+    picture.frame = static_cast<int>(frames.size());
     picture.frames = (last - first) / step + 1;
-    pictures.push_back(picture);
+    frames.push_back(picture);
   }
-  return pictures;
+  return frames;
+}
+
+// Returns the pictures that one word of the manifest lists: a single one, or the frames of a clip.
+std::vector<Picture> readPictures(const std::string& word, const Picture& settings) {
+  static const std::regex plain(R"((\w+)(?:=(\w+))?)");
+  static const std::regex clip(R"((\w+)\[(\d+)\.\.(\d+)(?:/(\d+))?\])");
+  std::smatch match;
+  if (std::regex_match(word, match, plain)) return {readPlainPicture(match, settings)};
+  if (std::regex_match(word, match, clip)) return readClip(match, settings);
+  throw std::runtime_error("'" + word + "' is not a valid name");
 }
 
 void readSize(const std::string& size, int& width, int& height) {
@@ -50,35 +57,43 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
+// Reads what follows a sheet's name, such as "1024x1024 1.5 texture". Also skips the word after it, "from".
+Sheet readSheet(const std::string& file, const std::string& size, std::istringstream& words) {
+  Sheet sheet;
+  sheet.file = file;
+  readSize(size, sheet.width, sheet.height);
+  words >> sheet.duration;
+  words.clear();  // because the duration may be missing
+  std::string word;
+  words >> word;
+  if (word == "texture") {
+    sheet.texture = true;
+    words >> word;
+  }
+  return sheet;
+}
+
 // Reads what a section sets for its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that
 // are packed together. "from FOLDER" at the end names the folder of their drawings.
 Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
-  Picture like;
-  Sheet sheet;
-  std::string size;
-  words >> like.folder;
-  if (words >> size && size != "from") {
-    sheet.file = like.folder;
-    like.folder.resize(like.folder.rfind('/'));
-    readSize(size, sheet.width, sheet.height);
-    words >> sheet.duration;
-    words.clear();
-    words >> size;
-    if (size == "texture") {
-      sheet.texture = true;
-      size.clear();
-      words >> size;
-    }
-    like.sheet = std::make_shared<Sheet>(sheet);
+  Picture settings;
+  std::string word;
+  words >> settings.folder;
+  const bool isPacked = words >> word && word != "from";
+  if (isPacked) {
+    const std::string file = settings.folder;
+    settings.folder.resize(file.rfind('/'));
+    settings.sheet = std::make_shared<Sheet>(readSheet(file, word, words));
   }
-  if (!(words >> like.source)) like.source = like.folder;
-  return like;
+  if (!(words >> settings.source)) settings.source = settings.folder;
+  return settings;
 }
 
-Picture readKind(Picture picture, const std::string& size, const std::string& kinds) {
+// Adds a line's size and the ways in which its pictures are drawn, shown and saved, such as "svg,tinted".
+Picture readLook(Picture picture, const std::string& size, const std::string& look) {
   readSize(size, picture.width, picture.height);
-  std::istringstream words(kinds);
+  std::istringstream words(look);
   for (std::string word; std::getline(words, word, ',');) {
     if (word == "painted")
       picture.painted = true;
@@ -97,7 +112,7 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
     else if (picture.room && word == "close")
       picture.close = true;
     else if (picture.room && word.size() == 6)
-      picture.light = std::stoul(word, nullptr, 16);
+      picture.light = std::stoul(word, nullptr, 16);  // a colour such as 5A3CA8
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")
@@ -112,8 +127,10 @@ Picture readKind(Picture picture, const std::string& size, const std::string& ki
 
 // Returns a key that is equal for pictures that are loaded together: the lobby's, those of a folder beside
 // the assets, or all of the battle's.
-std::string loadedWith(const Picture& picture) {
-  return picture.folder.starts_with("gui") ? "gui" : picture.folder.starts_with("..") ? picture.folder : "";
+std::string loadingGroup(const Picture& picture) {
+  if (picture.folder.starts_with("gui")) return "gui";
+  if (picture.folder.starts_with("..")) return picture.folder;
+  return "";
 }
 
 // Reports names that collide. Textures that are loaded together share one namespace, in which the frames of a
@@ -121,15 +138,37 @@ std::string loadedWith(const Picture& picture) {
 void checkNames(std::vector<Picture> pictures, Faults& faults) {
   std::erase_if(pictures, [](const Picture& picture) { return picture.sheet != nullptr; });
   std::set<std::string> names;
-  std::map<std::string, const Picture*> clips;
+  std::set<std::string> clipPrefixes;
   for (const Picture& picture : pictures) {
-    if (!names.insert(picture.name).second) faults.add(picture.name + ": listed twice");
-    if (picture.frames > 1) clips.emplace(picture.clip, &picture);
+    const bool isNew = names.insert(picture.name).second;
+    if (!isNew) faults.add(picture.name + ": listed twice");
+    if (picture.frames > 1) clipPrefixes.insert(picture.clip);
   }
   for (const Picture& picture : pictures)
-    for (const auto& [prefix, first] : clips)
+    for (const std::string& prefix : clipPrefixes)
       if (picture.clip != prefix && picture.name.starts_with(prefix))
         faults.add(picture.name + ": would play as a frame of the clip '" + prefix + "'");
+}
+
+// Adds the pictures of a line such as "90x80 svg,tinted coin flame_[0000..0019]".
+void addPictures(const std::string& line, const Picture& section, std::vector<Picture>& pictures) {
+  std::istringstream words(line);
+  std::string size, look;
+  words >> size >> look;
+  const Picture settings = readLook(section, size, look);
+  for (std::string word; words >> word;)
+    for (Picture& picture : readPictures(word, settings)) {
+      if (!picture.folder.ends_with("default_avatars")) {
+        pictures.push_back(picture);
+        continue;
+      }
+      // Each avatar gets a triangular and a square picture.
+      Picture square = picture;
+      square.folder = "../square_avatars";
+      picture.triangle = true;
+      pictures.push_back(picture);
+      pictures.push_back(square);
+    }
 }
 
 }  // namespace
@@ -140,35 +179,25 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
 
   Faults faults;
   std::vector<Picture> pictures;
-  Picture section;
-  int number = 0;
+  Picture section;  // settings for all pictures of the current section
+  int lineNumber = 0;
   for (std::string line; std::getline(in, line);) {
-    ++number;
-    std::istringstream words(line);
-    std::string size, kinds;
-    if (!(words >> size) || size[0] == '#') continue;
+    ++lineNumber;
+    const size_t start = line.find_first_not_of(" \t\r");
+    if (start == std::string::npos || line[start] == '#') continue;
     try {
-      if (size.front() == '[') {
+      if (line[start] == '[')
         section = readSection(line);
-        continue;
-      }
-      words >> kinds;
-      const Picture like = readKind(section, size, kinds);
-      for (std::string word; words >> word;)
-        for (const Picture& picture : expand(word, like)) {
-          pictures.push_back(picture);
-          if (!picture.folder.ends_with("default_avatars")) continue;
-          pictures.back().triangle = true;  // each avatar gets a triangular and a square picture
-          pictures.push_back(picture);
-          pictures.back().folder = "../square_avatars";
-        }
+      else
+        addPictures(line, section, pictures);
     } catch (const std::exception& error) {
-      faults.add("manifest line " + std::to_string(number) + ": " + error.what());
+      faults.add("manifest line " + std::to_string(lineNumber) + ": " + error.what());
     }
   }
-  std::map<std::string, std::vector<Picture>> together;
-  for (const Picture& picture : pictures) together[loadedWith(picture)].push_back(picture);
-  for (const auto& [_, loaded] : together) checkNames(loaded, faults);
+
+  std::map<std::string, std::vector<Picture>> groups;
+  for (const Picture& picture : pictures) groups[loadingGroup(picture)].push_back(picture);
+  for (const auto& [_, group] : groups) checkNames(group, faults);
   faults.raise();
   return pictures;
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <future>
 
-#include "atlas.h"
 #include "batch.h"
 #include "cuts.h"
 #include "faults.h"
@@ -42,19 +41,13 @@ std::vector<Product> PictureBake::products() {
   std::vector<Product> products;
   const std::vector<Picture> pictures = readManifest(art_ / "manifest");
   for (auto picture = pictures.begin(); picture != pictures.end();) {
-    const auto end = picture->sheet
-                         ? std::find_if(picture, pictures.end(),
-                                        [&](const Picture& next) { return next.sheet != picture->sheet; })
-                         : picture + 1;
+    const auto isOnOtherSheet = [&](const Picture& other) { return other.sheet != picture->sheet; };
+    const auto end = picture->sheet ? std::find_if(picture, pictures.end(), isOnOtherSheet) : picture + 1;
     try {
-      if (picture->sheet) {
+      if (picture->sheet)
         addSheet(products, {picture, end});
-      } else {
-        const Plan plan = this->plan(*picture);
-        const auto write = picture->opaque ? writePainting : writePicture;
-        products.push_back({picture->file(), plan.ingredients + sourceCode("formats"),
-                            [=](const fs::path& file) { write(plan.draw(), file); }});
-      }
+      else
+        products.push_back(singlePicture(*picture));
     } catch (const std::exception& error) {  // reported later by the product, together with other faults
       const std::string fault = error.what();
       products.push_back({picture->name, fault, [=](const fs::path&) { throw std::runtime_error(fault); }});
@@ -64,43 +57,55 @@ std::vector<Product> PictureBake::products() {
   return products;
 }
 
-// Adds two products for a sheet: its picture and its layout. Whichever is made first creates both.
+Product PictureBake::singlePicture(const Picture& picture) const {
+  const Plan plan = this->plan(picture);
+  const auto write = picture.opaque ? writePainting : writePicture;
+  return {picture.file(), plan.ingredients + sourceCode("formats"),
+          [=](const fs::path& file) { write(plan.draw(), file); }};
+}
+
+// Adds two products for a sheet: its picture and its layout.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
   std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
                             std::to_string(sheet.height) + " " + std::to_string(sheet.duration) +
                             (sheet.texture ? " texture" : "");
-  std::vector<std::pair<std::string, Plan>> plans;
+  std::vector<Plan> plans;
   Faults faults;
-  for (const Picture& picture : frames) try {
-      plans.emplace_back(picture.name, plan(picture));
-      ingredients += picture.name + plans.back().second.ingredients;
+  for (const Picture& frame : frames) {
+    try {
+      plans.push_back(plan(frame));
+      ingredients += frame.name + plans.back().ingredients;
     } catch (const std::exception& error) {
       faults.add(error.what());
     }
-  faults.raise();
-  const std::shared_future<Atlas> atlas = std::async(std::launch::deferred, [=] {
-    std::vector<AtlasFrame> pictures(plans.size());
-    Faults faults;
-    runInParallel(plans.size(), [&](std::size_t i) {
-      try {
-        pictures[i] = {plans[i].first, plans[i].second.draw()};
-      } catch (const std::exception& error) {
-        faults.add(error.what());
-      }
-    });
-    faults.raise();
-    return packAtlas(pictures, sheet.width, sheet.height, sheet.duration, sheet.texture);
-  });
-  if (sheet.texture) {
-    products.push_back({sheet.file + ".texture", ingredients + sourceCode("formats"),
-                        [=](const fs::path& file) { writeTexture(atlas.get().picture, file); }});
-  } else {
-    products.push_back({sheet.file + ".png", ingredients + sourceCode("formats"),
-                        [=](const fs::path& file) { writePicture(atlas.get().picture, file); }});
   }
+  faults.raise();
+
+  // The product that is made first draws the atlas for both.
+  const std::shared_future<Atlas> atlas =
+      std::async(std::launch::deferred, drawSheet, std::vector(frames.begin(), frames.end()), plans);
+  const auto write = sheet.texture ? writeTexture : writePicture;
+  products.push_back({sheet.file + (sheet.texture ? ".texture" : ".png"), ingredients + sourceCode("formats"),
+                      [=](const fs::path& file) { write(atlas.get().picture, file); }});
   products.push_back({sheet.file + ".layout", ingredients,
                       [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
+}
+
+// Draws all frames of a sheet in parallel and packs them.
+Atlas PictureBake::drawSheet(const std::vector<Picture>& frames, const std::vector<Plan>& plans) {
+  std::vector<AtlasFrame> drawnFrames(frames.size());
+  Faults faults;
+  runInParallel(frames.size(), [&](std::size_t i) {
+    try {
+      drawnFrames[i] = {frames[i].name, plans[i].draw()};
+    } catch (const std::exception& error) {
+      faults.add(error.what());
+    }
+  });
+  faults.raise();
+  const Sheet& sheet = *frames[0].sheet;
+  return packAtlas(drawnFrames, sheet.width, sheet.height, sheet.duration, sheet.texture);
 }
 
 PictureBake::Plan PictureBake::plan(const Picture& picture) const {
@@ -108,9 +113,11 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   if (picture.painted) {
     const auto painter = painters_.find(picture.clip);
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": there is no painter for it");
-    const auto& [brush, source] = painter->second;
-    return {size + source, [=, paintPicture = brush] { return paint(picture, paintPicture); }};
+    const Paint paintFrame = painter->second.first;
+    const std::string& paintersCode = painter->second.second;
+    return {size + paintersCode, [=] { return paint(picture, paintFrame); }};
   }
+
   const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.drawing + ".svg"));
   const std::string ingredients =
       size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
@@ -118,9 +125,9 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   if (picture.shard) return {ingredients + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
   if (picture.room) {
-    const std::string look =
-        (picture.close ? "close" : "") + (picture.light ? std::to_string(*picture.light) : "");
-    return {ingredients + look + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
+    const std::string view = picture.close ? "close" : "";
+    const std::string light = picture.light ? std::to_string(*picture.light) : "";
+    return {ingredients + view + light + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
   }
   return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
 }

@@ -5,6 +5,7 @@
 #include <map>
 #include <span>
 
+#include "atlas.h"
 #include "batch.h"
 #include "drawing.h"
 #include "manifest.h"
@@ -24,7 +25,9 @@ class PictureBake {
     std::function<Surface()> draw;
   };
   Plan plan(const Picture& picture) const;
+  Product singlePicture(const Picture& picture) const;
   void addSheet(std::vector<Product>& products, std::span<const Picture> frames) const;
+  static Atlas drawSheet(const std::vector<Picture>& frames, const std::vector<Plan>& plans);
 
   const std::filesystem::path art_;
   std::map<std::string, std::pair<Paint, std::string>> painters_;  // by name, with their source code

@@ -12,54 +12,68 @@ namespace {
 
 using Bodies = std::map<std::string, std::vector<SoundRecipe::Partial>>;
 
-SoundRecipe::Layer readLayer(std::istringstream& words, const Bodies& bodies) {
-  SoundRecipe::Layer layer;
-  std::string body, key, value;
-  words >> body;
+// Reads a layer such as "steel pitch 620..400 ring 190  # comment": a body or "noise", and its settings.
+SoundRecipe::Layer readLayer(const std::string& body, std::istringstream& settings, const Bodies& bodies) {
+  using Layer = SoundRecipe::Layer;
+  static const std::map<std::string, double Layer::*> times = {{"at", &Layer::at},
+                                                               {"attack", &Layer::attack},
+                                                               {"hold", &Layer::hold},
+                                                               {"ring", &Layer::ring},
+                                                               {"over", &Layer::over}};
+  static const std::map<std::string, double Layer::*> amounts = {
+      {"width", &Layer::width}, {"level", &Layer::level}, {"vary", &Layer::vary}};
+  Layer layer;
   if (body != "noise") {
-    const auto known = bodies.find(body);
-    if (known == bodies.end()) throw std::runtime_error("'" + body + "' is an unknown body");
-    layer.partials = known->second;
+    const auto partials = bodies.find(body);
+    if (partials == bodies.end()) throw std::runtime_error("'" + body + "' is an unknown body");
+    layer.partials = partials->second;
   }
-  while (words >> key && key[0] != '#') {
-    if (!(words >> value)) throw std::runtime_error("'" + key + "' has no value");
+  for (std::string key, value; settings >> key && key[0] != '#';) {
+    if (!(settings >> value)) throw std::runtime_error("'" + key + "' has no value");
     if (key == "pitch") {
       const size_t dots = value.find("..");
       layer.pitch = readNumber(value.substr(0, dots));
       layer.endPitch = dots == std::string::npos ? layer.pitch : readNumber(value.substr(dots + 2));
-      continue;
-    }
-    static const std::map<std::string, double SoundRecipe::Layer::*> times = {
-        {"at", &SoundRecipe::Layer::at},     {"attack", &SoundRecipe::Layer::attack},
-        {"hold", &SoundRecipe::Layer::hold}, {"ring", &SoundRecipe::Layer::ring},
-        {"over", &SoundRecipe::Layer::over},
-    };
-    static const std::map<std::string, double SoundRecipe::Layer::*> amounts = {
-        {"width", &SoundRecipe::Layer::width},
-        {"level", &SoundRecipe::Layer::level},
-        {"vary", &SoundRecipe::Layer::vary}};
-    if (const auto time = times.find(key); time != times.end())
+    } else if (const auto time = times.find(key); time != times.end()) {
       layer.*time->second = readNumber(value) / 1000;
-    else if (const auto amount = amounts.find(key); amount != amounts.end())
+    } else if (const auto amount = amounts.find(key); amount != amounts.end()) {
       layer.*amount->second = readNumber(value);
-    else if (key == "times")
+    } else if (key == "times") {
       layer.times = static_cast<int>(readNumber(value));
-    else
+    } else {
       throw std::runtime_error("'" + key + "' is unknown");
+    }
   }
   return layer;
+}
+
+// Reads what follows a sound's name, such as "200 -7 takes 6  # comment": milliseconds, decibels and takes.
+SoundRecipe readSound(std::istringstream& words) {
+  SoundRecipe recipe;
+  std::string word;
+  words >> word;
+  recipe.length = readNumber(word) / 1000;
+  while (words >> word && word[0] != '#') {
+    if (word == "takes") {
+      words >> word;
+      recipe.takes = static_cast<int>(readNumber(word));
+    } else {
+      recipe.volume = std::pow(10, readNumber(word) / 20);
+    }
+  }
+  return recipe;
 }
 
 }  // namespace
 
 double readNumber(const std::string& word) {
-  size_t end = 0;
+  size_t numRead = 0;
   double value = 0;
   try {
-    value = std::stod(word, &end);
-  } catch (const std::exception&) {
+    value = std::stod(word, &numRead);
+  } catch (const std::exception&) {  // reported below
   }
-  if (end == 0 || end != word.size()) throw std::runtime_error("'" + word + "' is not a number");
+  if (numRead == 0 || numRead != word.size()) throw std::runtime_error("'" + word + "' is not a number");
   return value;
 }
 
@@ -83,37 +97,29 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
   for (std::string line; std::getline(text, line);) {
     ++lineNumber;
     std::istringstream words(line);
-    std::string first, word;
+    std::string first;
     if (!(words >> first) || first[0] == '#') continue;
+    const bool isLayer = line[0] == ' ';
     try {
-      words.seekg(0);
-      if (line[0] == ' ') {
+      if (isLayer) {
         if (recipes.empty()) throw std::runtime_error("a layer before the first sound");
-        recipes.back().layers.push_back(readLayer(words, bodies));
+        recipes.back().layers.push_back(readLayer(first, words, bodies));
         recipes.back().text += line + '\n';
-      } else if (words >> word; word == "body") {
-        words >> word;
-        auto& partials = bodies[word];
+      } else if (first == "body") {
+        std::string name;
+        words >> name;
+        auto& partials = bodies[name];
         for (std::string partial; words >> partial;) partials.push_back(readPartial(partial));
         bodyLines += line + '\n';
-      } else if (word == "folder") {
+      } else if (first == "folder") {
         words >> folder;
       } else {
-        SoundRecipe recipe;
-        recipe.name = word;
+        const bool isNew = names.insert(folder + first).second;
+        if (!isNew) throw std::runtime_error("'" + first + "' is defined twice");
+        SoundRecipe recipe = readSound(words);
+        recipe.name = first;
         recipe.folder = folder;
         recipe.text = bodyLines + line + '\n';
-        if (!names.insert(folder + word).second) throw std::runtime_error("'" + word + "' is defined twice");
-        words >> word;
-        recipe.length = readNumber(word) / 1000;
-        while (words >> word && word[0] != '#') {
-          if (word == "takes") {
-            words >> word;
-            recipe.takes = static_cast<int>(readNumber(word));
-          } else {
-            recipe.volume = std::pow(10, readNumber(word) / 20);
-          }
-        }
         recipes.push_back(recipe);
       }
     } catch (const std::exception& error) {

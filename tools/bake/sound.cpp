@@ -14,6 +14,8 @@ constexpr double PEAK = 0.8;                 // highest amplitude; the game play
 constexpr double LOUDNESS_OF_SOUND = 0.185;  // loudness to which the loudest twentieth of a second is scaled
 constexpr double RAMP = 0.003;               // seconds in which both ends fade, to prevent clicks
 
+constexpr double HIGHEST_PITCH = 0.45 * SAMPLE_RATE;  // close to the highest that samples can represent
+
 using Layer = SoundRecipe::Layer;
 using Samples = std::vector<double>;
 
@@ -24,41 +26,45 @@ class Chance {
     generator_.seed(seed);
   }
   // A random number from -1 to 1, evenly distributed.
-  double operator()() { return generator_() / 2147483648.0 - 1; }
+  double deviation() { return generator_() / 2147483648.0 - 1; }
 
  private:
   std::mt19937 generator_;
 };
 
-double envelope(const Layer& layer, double time, double ring) {
+// Returns a layer's strength at a time: it rises smoothly, stays at 1, and fades.
+double strengthAt(const Layer& layer, double time, double ring) {
   if (time < layer.attack) return std::pow(std::sin(time / layer.attack * TURN / 4), 2);
-  return std::exp(-4.6 * std::max(0.0, time - layer.attack - layer.hold) / ring);
+  const double fadingTime = std::max(0.0, time - layer.attack - layer.hold);
+  return std::exp(-4.6 * fadingTime / ring);  // a hundredth after the ringing time
 }
 
 // Returns a layer's pitch at a time. It glides from `pitch` to `endPitch` while the layer sounds.
 double pitchAt(const Layer& layer, double time) {
-  const double part = std::min(1.0, time / (layer.attack + layer.hold + layer.ring));
-  return layer.pitch * std::pow(layer.endPitch / layer.pitch, part);
+  const double progress = std::min(1.0, time / (layer.attack + layer.hold + layer.ring));
+  return layer.pitch * std::pow(layer.endPitch / layer.pitch, progress);
 }
 
+// Adds the tones of a struck body, each as a sine wave.
 void addBody(Samples& samples, const Layer& layer, Chance& chance) {
   const size_t first = static_cast<size_t>(layer.at / STEP);
   for (const SoundRecipe::Partial& partial : layer.partials) {
-    double phase = chance();
+    double phase = chance.deviation();
     for (size_t i = first; i < samples.size(); ++i) {
       const double time = (i - first) * STEP, pitch = pitchAt(layer, time) * partial.ratio;
       phase += pitch * STEP;
-      if (pitch > SAMPLE_RATE * 0.45) break;
-      samples[i] += layer.level * partial.strength * envelope(layer, time, layer.ring * partial.ring) *
-                    std::sin(TURN * phase);
+      if (pitch > HIGHEST_PITCH) break;
+      const double strength = strengthAt(layer, time, layer.ring * partial.ring);
+      samples[i] += layer.level * partial.strength * strength * std::sin(TURN * phase);
     }
   }
 }
 
-// A band-pass filter that may be retuned from sample to sample.
+// A band-pass filter that may be retuned from sample to sample (a state-variable filter).
 class BandPass {
  public:
-  double operator()(double input, double tangent, double damping) {
+  // `tangent` is tan(pi * pitch / sample rate), and `damping` is the width of the band relative to its pitch.
+  double filter(double input, double tangent, double damping) {
     const double a = 1 / (1 + tangent * (tangent + damping)), rest = input - low_;
     const double band = a * (band_ + tangent * rest), low = low_ + tangent * band;
     band_ = 2 * band - band_;
@@ -70,38 +76,41 @@ class BandPass {
   double low_ = 0, band_ = 0;
 };
 
-// Adds white noise in a frequency band that follows the layer's pitch. It is as loud as a struck body,
-// however wide the band is.
+// Adds white noise in a frequency band that follows the layer's pitch.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;
-  const double damping = (std::exp2(layer.width) - 1) / std::sqrt(std::exp2(layer.width));
+  const double bandRatio = std::exp2(layer.width);  // of the band's highest frequency to its lowest
+  const double damping = (bandRatio - 1) / std::sqrt(bandRatio);
   const size_t first = static_cast<size_t>(layer.at / STEP);
   for (size_t i = first; i < samples.size(); ++i) {
-    const double time = (i - first) * STEP, pitch = std::min(pitchAt(layer, time), 0.45 * SAMPLE_RATE);
-    double sample = chance() * std::sqrt(SAMPLE_RATE / (pitch * damping));
-    for (BandPass& filter : filters) sample = filter(sample, std::tan(pitch * STEP * TURN / 2), damping);
-    samples[i] += layer.level * envelope(layer, time, layer.ring) * sample;
+    const double time = (i - first) * STEP, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
+    // Noise in a narrow band is amplified, so that it is as loud as in a wide one.
+    double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / (pitch * damping));
+    const double tangent = std::tan(pitch * STEP * TURN / 2);
+    for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tangent, damping);
+    samples[i] += layer.level * strengthAt(layer, time, layer.ring) * sample;
   }
 }
 
 // Adds the reverberation of a small panelled room: a few soft echoes that grow denser.
 void addRoom(Samples& samples) {
-  Samples wet(samples.size());
-  for (const double delay : {0.0113, 0.0171, 0.0237, 0.0293}) {
-    const size_t distance = static_cast<size_t>(delay / STEP);
-    Samples line = samples;
-    double soft = 0;
-    for (size_t i = distance; i < line.size(); ++i) {
-      soft += 0.35 * (line[i - distance] - soft);
-      line[i] += 0.55 * soft;
-      wet[i] += 0.55 * soft;
+  Samples echoes(samples.size());
+  for (const double seconds : {0.0113, 0.0171, 0.0237, 0.0293}) {
+    const size_t delay = static_cast<size_t>(seconds / STEP);
+    Samples withEchoes = samples;  // each echo is repeated after the same delay
+    double softened = 0;           // without high frequencies
+    for (size_t i = delay; i < withEchoes.size(); ++i) {
+      softened += 0.35 * (withEchoes[i - delay] - softened);
+      withEchoes[i] += 0.55 * softened;
+      echoes[i] += 0.55 * softened;
     }
   }
-  for (size_t i = 0; i < samples.size(); ++i) samples[i] += 0.25 * wet[i];
+  for (size_t i = 0; i < samples.size(); ++i) samples[i] += 0.25 * echoes[i];
 }
 
-// Scales the sound to the common loudness, and limits its peaks softly.
-void level(Samples& samples) {
+// Scales the sound to the common loudness, and limits its peaks softly. Since that makes it quieter, the gain
+// is corrected several times.
+void normalize(Samples& samples) {
   const Samples original = samples;
   double gain = LOUDNESS_OF_SOUND / loudness(original);
   for (int round = 0; round < 8; ++round) {
@@ -110,55 +119,66 @@ void level(Samples& samples) {
   }
 }
 
+// Returns a layer with random changes, for one of the times that it is played.
+Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
+  Layer result = layer;
+  if (layer.times > 1) {
+    result.at += layer.over * std::abs(chance.deviation());
+    result.level *= 0.6 + 0.4 * chance.deviation();
+  }
+  const double pitchFactor = pitchOfTake * std::exp2(layer.vary * chance.deviation());
+  result.pitch *= pitchFactor;
+  result.endPitch *= pitchFactor;
+  return result;
+}
+
 }  // namespace
 
 std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
   constexpr double pitches[] = {1, 0.95, 1.05};
-  const double pitch = pitches[take % std::size(pitches)];
+  const double pitchOfTake = pitches[take % std::size(pitches)];
   Samples samples(static_cast<size_t>(recipe.length / STEP));
-  Chance chance(take ? recipe.name + std::to_string(take) : recipe.name);
+  Chance chance(take > 0 ? recipe.name + std::to_string(take) : recipe.name);
   for (const Layer& layer : recipe.layers)
     for (int i = 0; i < layer.times; ++i) {
-      Layer one = layer;
-      if (layer.times > 1) {
-        one.at += layer.over * std::abs(chance());
-        one.level *= 0.6 + 0.4 * chance();
-      }
-      const double shift = pitch * std::exp2(layer.vary * chance());
-      one.pitch *= shift;
-      one.endPitch *= shift;
-      one.partials.empty() ? addNoise(samples, one, chance) : addBody(samples, one, chance);
+      const Layer variant = varied(layer, pitchOfTake, chance);
+      const bool isNoise = variant.partials.empty();
+      if (isNoise)
+        addNoise(samples, variant, chance);
+      else
+        addBody(samples, variant, chance);
     }
   addRoom(samples);
   if (loudness(samples) <= 0) throw std::runtime_error(recipe.name + ": the sound is silent");
-  level(samples);
+  normalize(samples);
 
   std::vector<float> result(samples.size());
   for (size_t i = 0; i < samples.size(); ++i) {
-    const double ramp = std::min({1.0, i * STEP / RAMP, (samples.size() - 1 - i) * STEP / RAMP});
-    result[i] = static_cast<float>(samples[i] * ramp * recipe.volume);
+    const double fadeIn = i * STEP / RAMP, fadeOut = (samples.size() - 1 - i) * STEP / RAMP;
+    result[i] = static_cast<float>(samples[i] * std::min({1.0, fadeIn, fadeOut}) * recipe.volume);
   }
   return result;
 }
 
 void writeSound(const std::vector<float>& samples, const std::filesystem::path& file) {
   std::ofstream out(file, std::ios::binary);
-  const auto number = [&](uint32_t value, int bytes) {
-    for (int i = 0; i < bytes; ++i) out.put(static_cast<char>(value >> 8 * i));
+  const auto write = [&](uint32_t value, int numBytes) {  // little-endian
+    for (int i = 0; i < numBytes; ++i) out.put(static_cast<char>(value >> 8 * i));
   };
-  const uint32_t size = static_cast<uint32_t>(samples.size() * 2);
+  constexpr int CHANNELS = 1, BYTES_PER_SAMPLE = 2, UNCOMPRESSED = 1;
+  const uint32_t size = static_cast<uint32_t>(samples.size() * BYTES_PER_SAMPLE);
   out << "RIFF";
-  number(36 + size, 4);
+  write(36 + size, 4);  // bytes that follow
   out << "WAVEfmt ";
-  number(16, 4);
-  number(1, 2);  // uncompressed samples
-  number(1, 2);  // one channel
-  number(SAMPLE_RATE, 4);
-  number(SAMPLE_RATE * 2, 4);
-  number(2, 2);
-  number(16, 2);
+  write(16, 4);  // bytes until "data"
+  write(UNCOMPRESSED, 2);
+  write(CHANNELS, 2);
+  write(SAMPLE_RATE, 4);
+  write(SAMPLE_RATE * BYTES_PER_SAMPLE, 4);
+  write(BYTES_PER_SAMPLE, 2);
+  write(8 * BYTES_PER_SAMPLE, 2);
   out << "data";
-  number(size, 4);
-  for (const float sample : samples) number(static_cast<uint16_t>(std::lround(sample * 32767)), 2);
+  write(size, 4);
+  for (const float sample : samples) write(static_cast<uint16_t>(std::lround(sample * 32767)), 2);
   if (!out) throw std::runtime_error(file.string() + ": can't be written");
 }

@@ -25,15 +25,15 @@ void writeSound(const std::vector<float>& samples, const std::filesystem::path& 
 template <class Sample>
 double loudness(const std::vector<Sample>& samples, double seconds = 0.05) {
   const auto window = static_cast<std::size_t>(SAMPLE_RATE * seconds);
-  const double keep = std::exp(-TURN * 200 / SAMPLE_RATE);
-  double before = 0, high = 0, sum = 0, loudest = 0;
+  const double highPass = std::exp(-TURN * 200 / SAMPLE_RATE);  // weakens frequencies below 200 Hz
+  double previousSample = 0, filtered = 0, sumInWindow = 0, loudest = 0;
   std::vector<double> squares(samples.size());
   for (std::size_t i = 0; i < samples.size(); ++i) {
-    high = keep * (high + samples[i] - before);
-    before = samples[i];
-    squares[i] = high * high;
-    sum += squares[i] - (i >= window ? squares[i - window] : 0);
-    loudest = std::max(loudest, sum / static_cast<double>(window));
+    filtered = highPass * (filtered + samples[i] - previousSample);
+    previousSample = samples[i];
+    squares[i] = filtered * filtered;
+    sumInWindow += squares[i] - (i >= window ? squares[i - window] : 0);
+    loudest = std::max(loudest, sumInWindow / static_cast<double>(window));
   }
   return std::sqrt(loudest);
 }

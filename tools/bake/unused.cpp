@@ -9,37 +9,65 @@
 
 namespace fs = std::filesystem;
 
-std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, const fs::path& project) {
-  std::set<std::string> names, parts;
-  const std::regex quoted(R"re("(\w{3,})(\$|\.png)?)re"), any(R"((\w{3,})($)?)");
+namespace {
+
+// The words in the game's files that may name pictures.
+struct Mentions {
+  std::set<std::string> words;
+  std::set<std::string> parts;  // such as "seal_" and "_skill"; the code adds the rest of the name
+};
+
+// In code and layouts, names are in quotation marks, and "rank_$" stands for names that begin with "rank_".
+// In the dungeon's rooms, any word may be a name.
+void addMentions(const fs::path& file, Mentions& mentions) {
+  static const std::regex quotedWord(R"re("(\w{3,})(\$|\.png)?)re"), anyWord(R"((\w{3,}))");
+  const bool isRoom = file.extension() == ".room" || file.filename() == "legend";
+  const std::string text = readText(file);
+  for (std::sregex_iterator match(text.begin(), text.end(), isRoom ? anyWord : quotedWord), end; match != end;
+       ++match) {
+    const std::string word = (*match)[1];
+    mentions.words.insert(word);
+    const bool hasPlaceholder = (*match)[2] == "$";
+    if (word.starts_with('_') || word.ends_with('_') || hasPlaceholder) mentions.parts.insert(word);
+  }
+}
+
+Mentions readMentions(const fs::path& project) {
+  Mentions mentions;
   for (const char* folder : {"src", "assets", "tools/rooms"}) {
     if (!fs::exists(project / folder)) continue;
-    for (const auto& entry : fs::recursive_directory_iterator(project / folder)) {
-      if (!entry.is_regular_file()) continue;
-      const std::string text = readText(entry);
-      const bool isRoom = entry.path().extension() == ".room" || entry.path().filename() == "legend";
-      const std::regex& form = isRoom ? any : quoted;
-      for (std::sregex_iterator word(text.begin(), text.end(), form), end; word != end; ++word) {
-        const std::string name = (*word)[1];
-        names.insert(name);
-        if (name.starts_with('_') || name.ends_with('_') || (*word)[2] == "$") parts.insert(name);
-      }
-    }
+    for (const auto& entry : fs::recursive_directory_iterator(project / folder))
+      if (entry.is_regular_file()) addMentions(entry, mentions);
   }
-  std::erase_if(parts, [](const std::string& part) { return part == "asset_" || part == "_png"; });
+  // Many names contain these, so they don't show that a picture is used.
+  mentions.parts.erase("asset_");
+  mentions.parts.erase("_png");
+  return mentions;
+}
 
-  const auto asked = [&](const std::string& name) {
-    // The code may append the number of a name such as "seal_2" itself, so the part before it is enough.
-    for (size_t i = 0; i <= name.size(); ++i)
-      if ((i == name.size() || std::isdigit(name[i])) && names.contains(name.substr(0, i))) return true;
-    return std::ranges::any_of(parts, [&](const std::string& part) { return name.find(part) != name.npos; });
-  };
+bool isMentioned(const std::string& name, const Mentions& mentions) {
+  if (mentions.words.contains(name)) return true;
+  // The code may append the number of a name such as "seal_2" itself, so the part before it is enough.
+  for (size_t i = 0; i < name.size(); ++i)
+    if (std::isdigit(name[i]) && mentions.words.contains(name.substr(0, i))) return true;
+  return std::ranges::any_of(mentions.parts,
+                             [&](const std::string& part) { return name.find(part) != name.npos; });
+}
+
+}  // namespace
+
+std::vector<std::string> unusedPictures(const std::vector<Picture>& pictures, const fs::path& project) {
+  const Mentions mentions = readMentions(project);
   std::set<std::string> unused;
   for (const Picture& picture : pictures) {
-    // Frames of a packed clip are never named in the code, only their sheet is.
-    const bool isFrame = picture.sheet && picture.frames > 1;
-    const std::string name = isFrame ? fs::path(picture.sheet->file).filename().string() : picture.name;
-    if (!asked(name)) unused.insert(picture.frames > 1 && !isFrame ? picture.clip : name);
+    const bool isClip = picture.frames > 1;
+    if (isClip && picture.sheet) {
+      // Frames of a packed clip are never named in the code, only their sheet is.
+      const std::string sheet = fs::path(picture.sheet->file).filename().string();
+      if (!isMentioned(sheet, mentions)) unused.insert(sheet);
+    } else if (!isMentioned(picture.name, mentions)) {
+      unused.insert(isClip ? picture.clip : picture.name);
+    }
   }
   return {unused.begin(), unused.end()};
 }

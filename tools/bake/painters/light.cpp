@@ -6,8 +6,8 @@ namespace {
 
 // Light of one colour with a white core.
 Ink tinted(std::uint32_t colour, double strength) {
-  const double white = smooth(0.55, 1, strength), part = std::clamp(strength * 1.4, 0.0, 1.0);
-  Ink ink = mix(solid(colour), solid(0xFFFFFF), white) * part;
+  const double whiteness = smoothstep(0.55, 1, strength), brightness = std::clamp(strength * 1.4, 0.0, 1.0);
+  Ink ink = mix(solid(colour), solid(0xFFFFFF), whiteness) * brightness;
   ink.a = std::max({ink.r, ink.g, ink.b});
   return ink;
 }
@@ -15,31 +15,35 @@ Ink tinted(std::uint32_t colour, double strength) {
 // Four long rays and four short ones around a small core.
 template <std::uint32_t kColour>
 void star(cairo_t* canvas, double width, double height, int, int) {
-  shade(canvas, width, height, [&](Point p) {
+  shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p);
     // Returns the brightness of four rays along the axes, which get thinner towards their tips.
-    const auto rays = [&](Point q, double reach) {
-      const double aside = std::min(std::abs(q.x), std::abs(q.y)), left = std::max(1 - radius / reach, 0.0);
-      return smooth(0.2 * left * left + 0.06, 0, aside) * std::pow(left, 0.7);
+    const auto rays = [&](Point q, double rayLength) {
+      const double distanceFromRay = std::min(std::abs(q.x), std::abs(q.y));
+      const double tip = std::max(1 - radius / rayLength, 0.0);  // 1 in the centre, 0 at the tip
+      return smoothstep(0.2 * tip * tip + 0.06, 0, distanceFromRay) * std::pow(tip, 0.7);
     };
-    const Point slanted = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};
-    const double glow = 0.34 * std::pow(smooth(0.95, 0, radius), 2);
-    return tinted(kColour, rays(p, 0.98) + 0.7 * rays(slanted, 0.55) + glow + 0.7 * smooth(0.26, 0, radius));
+    const Point diagonal = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};  // `p` turned by 45 degrees
+    const double glow = 0.34 * std::pow(smoothstep(0.95, 0, radius), 2), core = smoothstep(0.26, 0, radius);
+    return tinted(kColour, rays(p, 0.98) + 0.7 * rays(diagonal, 0.55) + glow + 0.7 * core);
   });
 }
 
+// White spikes of random length, a faint ring and a bright core.
 void hit(cairo_t* canvas, double width, double height, int, int) {
   Random random(171);
-  std::array<double, 17> spikes;
-  for (double& spike : spikes) spike = random.between(0.45, 0.98);
-  shade(canvas, width, height, [&](Point p) {
-    const double radius = length(p), place = (std::atan2(p.y, p.x) / kTurn + 0.5) * spikes.size();
-    const double spike = spikes[static_cast<std::size_t>(place) % spikes.size()];
-    const double aside = std::abs(place - std::floor(place) - 0.5) * 2;  // 0 on the middle of a spike
-    const double ray = smooth(1, 0, aside * (0.3 + 1.6 * radius / spike)) * smooth(spike, 0.05, radius);
-    const double ring = 0.3 * smooth(0.1, 0, std::abs(radius - 0.56));
-    const double strength = std::clamp(ray * 0.8 + ring + 1.2 * smooth(0.42, 0, radius), 0.0, 1.0);
-    return solid(0xFFFFFF) * (strength * smooth(1, 0.85, radius));
+  std::array<double, 17> lengths;
+  for (double& length : lengths) length = random.between(0.45, 0.98);
+  shadePixels(canvas, width, height, [&](Point p) {
+    const double radius = length(p);
+    const double position = (std::atan2(p.y, p.x) / kTurn + 0.5) * lengths.size();  // among the spikes
+    const double spikeLength = lengths[static_cast<std::size_t>(position) % lengths.size()];
+    const double aside = std::abs(position - std::floor(position) - 0.5) * 2;  // 0 on the middle of a spike
+    const double spike =
+        smoothstep(1, 0, aside * (0.3 + 1.6 * radius / spikeLength)) * smoothstep(spikeLength, 0.05, radius);
+    const double ring = 0.3 * smoothstep(0.1, 0, std::abs(radius - 0.56)), core = smoothstep(0.42, 0, radius);
+    const double strength = std::clamp(spike * 0.8 + ring + 1.2 * core, 0.0, 1.0);
+    return solid(0xFFFFFF) * (strength * smoothstep(1, 0.85, radius));
   });
 }
 
@@ -47,45 +51,46 @@ void airFlash(cairo_t* canvas, double width, double height, int, int) {
   Random random(181);
   Bolts bolts;
   bolts.burst(random, 6, 0.55, 0.85, 0.2, 0.02, 1);
-  shade(canvas, width, height, [&](Point p) {
-    const double radius = length(p);
-    return light(kStorm, bolts.at(p) * 0.7 + std::pow(smooth(0.95, 0, radius), 2) * 0.9) *
-           smooth(0.98, 0.6, radius);
+  shadePixels(canvas, width, height, [&](Point p) {
+    const double radius = length(p), glow = std::pow(smoothstep(0.95, 0, radius), 2);
+    return light(kStorm, bolts.brightnessAt(p) * 0.7 + glow * 0.9) * smoothstep(0.98, 0.6, radius);
   });
 }
 
 void fireworksFlash(cairo_t* canvas, double width, double height, int, int) {
-  shade(canvas, width, height,
-        [](Point p) { return light(kStorm, 0.95 * std::pow(smooth(0.97, 0, length(p)), 1.5)); });
+  shadePixels(canvas, width, height,
+              [](Point p) { return light(kStorm, 0.95 * std::pow(smoothstep(0.97, 0, length(p)), 1.5)); });
 }
 
 void sparkRed(cairo_t* canvas, double width, double height, int, int) {
-  shade(canvas, width, height, [](Point p) {
-    const double radius = length(p), white = smooth(0.46, 0.14, radius);
-    return mix(solid(0xFF5A26), solid(0xFFFFFF), white) * std::pow(smooth(0.98, 0.08, radius), 1.3);
+  shadePixels(canvas, width, height, [](Point p) {
+    const double radius = length(p), whiteness = smoothstep(0.46, 0.14, radius);
+    return mix(solid(0xFF5A26), solid(0xFFFFFF), whiteness) * std::pow(smoothstep(0.98, 0.08, radius), 1.3);
   });
 }
 
 // A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int, int) {
-  const double reach = width / height, head = reach - 0.85;
-  shade(canvas, width, height, [&](Point p) {
-    const double along = (p.x + reach) / (head + reach);  // 0 at the tail's end, 1 in the head
-    const double girth = along > 1 ? 1 - (p.x - head) / 0.8 : along;
-    const double across = std::abs(p.y) / std::max(0.85 * girth, 0.02);
-    return tinted(kColour, smooth(1, 0, across) * smooth(0, 1, along) * (girth > 0));
+  const double border = width / height, headX = border - 0.85;
+  shadePixels(canvas, width, height, [&](Point p) {
+    const double along = (p.x + border) / (headX + border);  // 0 at the tail's end, 1 in the head
+    const double thickness = along > 1 ? 1 - (p.x - headX) / 0.8 : along;
+    const double across = std::abs(p.y) / std::max(0.85 * thickness, 0.02);
+    const bool isOutside = thickness <= 0;
+    return tinted(kColour, isOutside ? 0 : smoothstep(1, 0, across) * smoothstep(0, 1, along));
   });
 }
 
-template <std::uint32_t kShade, std::uint32_t kLight>
+// A cloud that is lit from above left.
+template <std::uint32_t kDark, std::uint32_t kBright>
 void puff(cairo_t* canvas, double width, double height, int, int) {
-  const Noise noise(kShade);
-  shade(canvas, width, height, [&](Point p) {
+  const Noise noise(kDark);
+  shadePixels(canvas, width, height, [&](Point p) {
     const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, 0.5), radius = length(p);
-    const double cover = smooth(0.95, 0.1, radius + billow * 0.35) * smooth(1, 0.7, radius);
-    const double lit = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
-    return mix(solid(kShade), solid(kLight), lit) * (cover * 0.95);
+    const double opacity = smoothstep(0.95, 0.1, radius + billow * 0.35) * smoothstep(1, 0.7, radius);
+    const double brightness = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
+    return mix(solid(kDark), solid(kBright), brightness) * (opacity * 0.95);
   });
 }
 

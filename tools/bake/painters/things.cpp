@@ -7,15 +7,16 @@ namespace {
 // A stitched leather strap from the card's edge, below its values, to the clasp in its lower half. Only the
 // piece between `tail` and `head` shows; `side` is -1 for the left strap, 1 for the right one.
 void strap(cairo_t* canvas, double side, double tail, double head) {
-  const auto draw = [&](double girth, std::uint32_t colour) {
+  const auto draw = [&](double thickness, std::uint32_t colour) {
     cairo_new_path(canvas);
-    for (int step = 0; step <= 12; ++step) {
-      const double part = mix(tail, head, step / 12.0), left = 1 - part;
-      cairo_line_to(canvas, side * (0.68 * left * left + 0.9 * left * part + 0.17 * part * part),
-                    0.25 * left * left + 0.7 * left * part + 0.32 * part * part);
+    for (int step = 0; step <= 12; ++step) {  // along a Bézier curve
+      const double part = mix(tail, head, step / 12.0), rest = 1 - part;
+      const double x = 0.68 * rest * rest + 0.9 * rest * part + 0.17 * part * part;
+      const double y = 0.25 * rest * rest + 0.7 * rest * part + 0.32 * part * part;
+      cairo_line_to(canvas, side * x, y);
     }
     setInk(canvas, colour);
-    cairo_set_line_width(canvas, girth);
+    cairo_set_line_width(canvas, thickness);
     cairo_stroke(canvas);
   };
   draw(0.16, 0x1C1013);
@@ -28,51 +29,63 @@ void strap(cairo_t* canvas, double side, double tail, double head) {
 }
 
 void frameWeapon(cairo_t* canvas, double width, double height, int frame, int count) {
-  const double time = clipProgress(frame, count);
+  const double progress = clipProgress(frame, count);
   const Point clasp = {0, 1.0 / 3};
-  const double ring = smooth(0.3, 0.6, time), flash = smooth(0.45, 0.6, time) * smooth(1, 0.65, time);
   cairo_save(canvas);
-  centre(canvas, width, height);
-  for (double side : {-1.0, 1.0})  // each strap shoots in from the edge, and is then pulled tight
-    strap(canvas, side, 0.36 * smooth(0.3, 0.75, time),
-          0.12 + 0.88 * std::pow(std::min(time / 0.45, 1.0), 1.4));
+  useCentredUnits(canvas, width, height);
+
+  // Each strap shoots in from the edge, and is then pulled tight.
+  const double tail = 0.36 * smoothstep(0.3, 0.75, progress);
+  const double head = 0.12 + 0.88 * std::pow(std::min(progress / 0.45, 1.0), 1.4);
+  for (double side : {-1.0, 1.0}) strap(canvas, side, tail, head);
+
   // The clasp falls from above into its place.
+  const double arrival = smoothstep(0.3, 0.6, progress);
   for (const auto& [radius, colour] : {std::pair{0.27, 0x1C1013U},
                                        {0.25, 0x6E4A1CU},
                                        {0.238, 0xC9993FU},
                                        {0.205, 0x1C1013U},
                                        {0.19, 0x2E1B18U}}) {
-    circlePath(canvas, clasp, radius * mix(1.8, 1, ring));
-    setInk(canvas, colour, ring);
+    circlePath(canvas, clasp, radius * mix(1.8, 1, arrival));
+    setInk(canvas, colour, arrival);
     cairo_fill(canvas);
   }
   cairo_restore(canvas);
-  shade(canvas, width, height, [&](Point p) {
-    const double away = length(p - clasp), wave = mix(0.2, 0.62, smooth(0.5, 1, time));
-    return light(kStorm,
-                 flash * (smooth(0.14, 0, std::abs(away - wave)) * 0.9 + smooth(0.45, 0, away) * 0.6));
+
+  // A flash and a ring of light that spreads from the clasp
+  const double flash = smoothstep(0.45, 0.6, progress) * smoothstep(1, 0.65, progress);
+  shadePixels(canvas, width, height, [&](Point p) {
+    const double distance = length(p - clasp), ringRadius = mix(0.2, 0.62, smoothstep(0.5, 1, progress));
+    const double ring = smoothstep(0.14, 0, std::abs(distance - ringRadius));
+    return light(kStorm, flash * (ring * 0.9 + smoothstep(0.45, 0, distance) * 0.6));
   });
 }
 
 void goldCoin(cairo_t* canvas, double width, double height, int frame, int count) {
-  centre(canvas, width, height);
-  const double angle = loopProgress(frame, count) * kTurn / 2, face = std::cos(angle), open = std::abs(face);
-  const double edge = 0.13 * std::sin(angle), facing = face < 0 ? -1 : 1;  // half the rim's visible width
+  useCentredUnits(canvas, width, height);
+  const double angle = loopProgress(frame, count) * kTurn / 2;
+  const double squeeze = std::abs(std::cos(angle));  // 0 if seen from the side, 1 from the front
+  const double edge = 0.13 * std::sin(angle);        // half the visible width of the rim
+  const int facing = std::cos(angle) < 0 ? -1 : 1;
+
+  // The rim, between two circles: first its dark outline, then its gold
   for (const auto& [inset, colour] : {std::pair{0.0, 0x1C1013U}, {0.07, 0x8A5A14U}}) {
     const double radius = 0.94 - inset;
     cairo_new_path(canvas);
     for (double x : {-edge, edge}) {
-      circlePath(canvas, {x * facing, 0}, radius, open * 0.96 + 0.02);
+      circlePath(canvas, {x * facing, 0}, radius, squeeze * 0.96 + 0.02);
       setInk(canvas, colour);
       cairo_fill(canvas);
     }
     cairo_rectangle(canvas, -std::abs(edge), -radius, 2 * std::abs(edge), 2 * radius);
     cairo_fill(canvas);
   }
-  for (double y = -0.8; y < 0.85; y += 0.16)  // the milled rim
-    facet(canvas, {{-edge * 0.8, y}, {edge * 0.8, y}, {edge * 0.8, y + 0.07}, {-edge * 0.8, y + 0.07}},
-          solid(0xE0A63A));
-  const double front = -edge * facing;
+  for (double y = -0.8; y < 0.85; y += 0.16)  // the notches of the rim
+    fillPolygon(canvas, {{-edge * 0.8, y}, {edge * 0.8, y}, {edge * 0.8, y + 0.07}, {-edge * 0.8, y + 0.07}},
+                solid(0xE0A63A));
+
+  // The face, with a shine that changes as the coin turns
+  const double faceX = -edge * facing;
   cairo_pattern_t* gold = cairo_pattern_create_linear(-0.6, -0.7, 0.5, 0.7);
   const double shine = 0.5 + 0.5 * std::cos(angle * 2 + 0.6);
   for (const auto& [place, colour] :
@@ -81,103 +94,110 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
     cairo_pattern_add_color_stop_rgb(gold, place, ink.r, ink.g, ink.b);
   }
   cairo_set_source(canvas, gold);
-  circlePath(canvas, {front, 0}, 0.85, open);
+  circlePath(canvas, {faceX, 0}, 0.85, squeeze);
   cairo_fill(canvas);
   cairo_pattern_destroy(gold);
-  // The minted face: a ring and a diamond, the shape of a card.
-  cairo_translate(canvas, front, 0);
-  cairo_scale(canvas, std::max(open, 0.02), 1);
+
+  // The minted picture: a ring and a diamond, the shape of a card
+  cairo_translate(canvas, faceX, 0);
+  cairo_scale(canvas, std::max(squeeze, 0.02), 1);
   cairo_set_line_width(canvas, 0.07);
   setInk(canvas, 0x9A6414);
   cairo_new_path(canvas);
   cairo_arc(canvas, 0, 0, 0.66, 0, kTurn);
   cairo_stroke(canvas);
-  facet(canvas, {{0, -0.48}, {0.48, 0}, {0, 0.48}, {-0.48, 0}}, solid(0x9A6414));
-  facet(canvas, {{0, -0.38}, {0, 0.38}, {-0.38, 0}}, solid(0xFFF0B0));
-  facet(canvas, {{0, -0.38}, {0.38, 0}, {0, 0.38}}, solid(0xE5A52C));
+  fillPolygon(canvas, {{0, -0.48}, {0.48, 0}, {0, 0.48}, {-0.48, 0}}, solid(0x9A6414));
+  fillPolygon(canvas, {{0, -0.38}, {0, 0.38}, {-0.38, 0}}, solid(0xFFF0B0));
+  fillPolygon(canvas, {{0, -0.38}, {0.38, 0}, {0, 0.38}}, solid(0xE5A52C));
 }
 
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kSides = 8;
-  constexpr double kTable = 0.49, kGirdle = 0.84;
+  constexpr double kTable = 0.49, kGirdle = 0.84;  // radius of the flat top, and of the widest part
   // The gem only turns by one of its sides, because it then looks the same again.
-  const double turn = loopProgress(frame, count);
-  const auto angle = [&](double side) { return (side + turn) * kTurn / kSides; };
+  const double sidesTurned = loopProgress(frame, count);
+  const auto angle = [&](double side) { return (side + sidesTurned) * kTurn / kSides; };
   const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
     const Point flat = polar(angle(side), radius);
     return Point{flat.x, y + flat.y * 0.3};
   };
-  const auto facing = [&](double side) {  // the brightness of a face
-    return std::pow(std::max(0.0, std::cos(angle(side) - kTurn * 0.36)), 3) * 0.9 +
-           0.12 * std::cos(angle(side) * 5);
+  const auto brightness = [&](double side) {  // of a face
+    const double towardsLight = std::max(0.0, std::cos(angle(side) - kTurn * 0.36));
+    return std::pow(towardsLight, 3) * 0.9 + 0.12 * std::cos(angle(side) * 5);
   };
-  const auto cut = [&](double size, auto green) {
+  const auto draw = [&](double size, auto inkOf) {  // `inkOf` returns the ink for a brightness
     cairo_save(canvas);
     cairo_scale(canvas, size, size);
     std::array<Point, kSides> table;
     for (int i = 0; i < kSides; ++i) {
       const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
-      if (a.x > b.x) facet(canvas, {a, b, {0, 0.86}}, green(0.18 + 0.8 * facing(i + 0.5)));
+      const bool isInFront = a.x > b.x;
+      if (isInFront) fillPolygon(canvas, {a, b, {0, 0.86}}, inkOf(0.18 + 0.8 * brightness(i + 0.5)));
       table[i] = corner(i + 0.5, kTable, -0.5);
     }
     for (int i = 0; i < kSides; ++i) {
       const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
-      facet(canvas, {a, b, table[i]}, green(0.37 + facing(i + 0.5)));
-      facet(canvas, {a, table[i], table[(i + kSides - 1) % kSides]}, green(0.52 + facing(i)));
+      fillPolygon(canvas, {a, b, table[i]}, inkOf(0.37 + brightness(i + 0.5)));
+      fillPolygon(canvas, {a, table[i], table[(i + kSides - 1) % kSides]}, inkOf(0.52 + brightness(i)));
     }
-    facet(canvas, table, green(0.95));
+    fillPolygon(canvas, table, inkOf(0.95));
     cairo_restore(canvas);
   };
-  centre(canvas, width, height);
-  cut(1.09, [](double) { return solid(0x0C2A12); });
-  cut(0.99, [](double lit) {
-    Ink ink = light(kToxic, 0.22 + 0.62 * std::clamp(lit, 0.0, 1.0));
-    ink.a = 1;
-    return ink;
+  useCentredUnits(canvas, width, height);
+  draw(1.09, [](double) { return solid(0x0C2A12); });  // the outline
+  draw(0.99, [](double brightness) {
+    Ink green = light(kToxic, 0.22 + 0.62 * std::clamp(brightness, 0.0, 1.0));
+    green.a = 1;
+    return green;
   });
 }
 
 void flask(cairo_t* canvas, double width, double height, int frame, int count) {
-  centre(canvas, width, height);
+  useCentredUnits(canvas, width, height);
   const double phase = loopProgress(frame, count);
   const Point belly = {0, 0.26};
-  const auto glass = [&](double grow) {
+  const auto glassPath = [&](double margin) {
     cairo_new_path(canvas);
-    cairo_arc(canvas, belly.x, belly.y, 0.56 + grow, -kTurn * 0.25 + 0.42, kTurn * 0.75 - 0.42);
-    cairo_line_to(canvas, -0.2 - grow, -0.62 - grow);
-    cairo_line_to(canvas, 0.2 + grow, -0.62 - grow);
+    cairo_arc(canvas, belly.x, belly.y, 0.56 + margin, -kTurn * 0.25 + 0.42, kTurn * 0.75 - 0.42);
+    cairo_line_to(canvas, -0.2 - margin, -0.62 - margin);
+    cairo_line_to(canvas, 0.2 + margin, -0.62 - margin);
     cairo_close_path(canvas);
   };
-  glass(0.1);
+  glassPath(0.1);
   setInk(canvas, 0x1C1013);
   cairo_fill(canvas);
-  glass(0);
+  glassPath(0);
   setInk(canvas, 0x5B3038);
   cairo_fill_preserve(canvas);
+
+  // The liquid, with a bright surface that sways
   cairo_save(canvas);
   cairo_clip(canvas);
   const double slosh = 0.07 * std::sin(phase * kTurn);
-  facet(canvas, {{-0.7, 0.08 + slosh}, {0.7, 0.08 - slosh}, {0.7, 1}, {-0.7, 1}}, solid(0xE02A1C));
-  facet(canvas, {{-0.7, 0.08 + slosh}, {0.7, 0.08 - slosh}, {0.7, 0.2 - slosh}, {-0.7, 0.2 + slosh}},
-        solid(0xFF8A4A));
+  fillPolygon(canvas, {{-0.7, 0.08 + slosh}, {0.7, 0.08 - slosh}, {0.7, 1}, {-0.7, 1}}, solid(0xE02A1C));
+  fillPolygon(canvas, {{-0.7, 0.08 + slosh}, {0.7, 0.08 - slosh}, {0.7, 0.2 - slosh}, {-0.7, 0.2 + slosh}},
+              solid(0xFF8A4A));
+
   Random random(211);
   for (int i = 0; i < 7; ++i) {  // bubbles that rise and start again
     const double start = random.between(0, 1), x = random.between(-0.34, 0.34),
                  size = random.between(0.05, 0.1);
-    const double way = std::fmod(start + phase, 1.0);
-    circlePath(canvas, {x, mix(0.75, -0.1, way)}, size * (0.6 + 0.6 * way));
+    const double rise = std::fmod(start + phase, 1.0);
+    circlePath(canvas, {x, mix(0.75, -0.1, rise)}, size * (0.6 + 0.6 * rise));
     setInk(canvas, 0xFFD08A, 0.9);
     cairo_fill(canvas);
   }
   cairo_restore(canvas);
+
+  // The reflection on the glass, and the cork
   setInk(canvas, 0xFFF4DC, 0.85);
   cairo_set_line_width(canvas, 0.1);
   cairo_set_line_cap(canvas, CAIRO_LINE_CAP_ROUND);
   cairo_new_path(canvas);
   cairo_arc(canvas, belly.x, belly.y, 0.4, kTurn * 0.48, kTurn * 0.62);
   cairo_stroke(canvas);
-  facet(canvas, {{-0.34, -0.95}, {0.34, -0.95}, {0.28, -0.56}, {-0.28, -0.56}}, solid(0x1C1013));
-  facet(canvas, {{-0.24, -0.87}, {0.24, -0.87}, {0.19, -0.63}, {-0.19, -0.63}}, solid(0xC08A50));
+  fillPolygon(canvas, {{-0.34, -0.95}, {0.34, -0.95}, {0.28, -0.56}, {-0.28, -0.56}}, solid(0x1C1013));
+  fillPolygon(canvas, {{-0.24, -0.87}, {0.24, -0.87}, {0.19, -0.63}, {-0.19, -0.63}}, solid(0xC08A50));
 }
 
 }  // namespace
