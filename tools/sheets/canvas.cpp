@@ -16,9 +16,11 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
   auto* pixels = reinterpret_cast<uint32_t*>(cairo_image_surface_get_data(surface));
   const int count = cairo_image_surface_get_stride(surface) / 4 * cairo_image_surface_get_height(surface);
   for (int i = 0; i < count; ++i) {
-    uint32_t tinted = pixels[i] & 0xFF000000;
-    for (const int shift : {0, 8, 16})
-      tinted |= (pixels[i] >> shift & 0xFF) * (tint >> shift & 0xFF) / 255 << shift;
+    uint32_t tinted = pixels[i] & 0xFF000000;  // the alpha stays
+    for (const int shift : {0, 8, 16}) {
+      const uint32_t channel = pixels[i] >> shift & 0xFF, factor = tint >> shift & 0xFF;
+      tinted |= channel * factor / 255 << shift;
+    }
     pixels[i] = tinted;
   }
   cairo_surface_mark_dirty(surface);
@@ -31,30 +33,33 @@ Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::pa
     if (picture.card) continue;  // skipped, because the card's own portrait has the same name
     files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
     if (picture.sheet) {
-      packed_[picture.name] = {
-          assets / (picture.sheet->file + (picture.sheet->texture ? ".texture" : ".png")), picture.width,
-          picture.height};
+      const std::string extension = picture.sheet->texture ? ".texture" : ".png";
+      packed_[picture.name] = {assets / (picture.sheet->file + extension), picture.width, picture.height};
     }
   }
 }
 
+// Cuts a picture out of its sheet, and gives it back its empty edges.
 Surface Gallery::unpack(const std::string& name, const Packed& packed) {
   Surface& sheet = sheets_[packed.sheet];
   if (!sheet) sheet = readPicture(packed.sheet);
-  const double width = cairo_image_surface_get_width(sheet.get());
-  const double height = cairo_image_surface_get_height(sheet.get());
-  const core::FrameLayout layout(readText(std::filesystem::path(packed.sheet).replace_extension(".layout")),
-                                 {width, height}, true);
+  const double sheetWidth = cairo_image_surface_get_width(sheet.get());
+  const double sheetHeight = cairo_image_surface_get_height(sheet.get());
+  const auto layoutFile = std::filesystem::path(packed.sheet).replace_extension(".layout");
+  const core::FrameLayout layout(readText(layoutFile), {sheetWidth, sheetHeight}, /*named=*/true);
   const int frame = layout.element(name + ".png");
-  const runtime::Rectangle part = layout.texture(frame),
-                           place = layout.place(frame, {0, 0, double(packed.width), double(packed.height)});
+  const runtime::Rectangle& part = layout.texture(frame);
+  const runtime::Rectangle source = {part.x * sheetWidth, part.y * sheetHeight, part.width * sheetWidth,
+                                     part.height * sheetHeight};
+  const runtime::Rectangle place = layout.place(frame, {0, 0, double(packed.width), double(packed.height)});
+
   Surface surface = newSurface(packed.width, packed.height);
   cairo_t* canvas = cairo_create(surface.get());
   cairo_rectangle(canvas, place.x, place.y, place.width, place.height);
   cairo_clip(canvas);
   cairo_translate(canvas, place.x, place.y);
-  cairo_scale(canvas, place.width / (part.width * width), place.height / (part.height * height));
-  cairo_set_source_surface(canvas, sheet.get(), -part.x * width, -part.y * height);
+  cairo_scale(canvas, place.width / source.width, place.height / source.height);
+  cairo_set_source_surface(canvas, sheet.get(), -source.x, -source.y);
   cairo_paint(canvas);
   cairo_destroy(canvas);
   return surface;
@@ -63,13 +68,13 @@ Surface Gallery::unpack(const std::string& name, const Packed& packed) {
 cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
   const auto file = files_.find(name);
   if (file == files_.end()) return nullptr;
-  Surface& surface = loaded_[{name, tint}];
-  if (!surface) {
+  Surface& cached = loaded_[{name, tint}];
+  if (!cached) {
     const auto packed = packed_.find(name);
-    surface = packed == packed_.end() ? readPicture(file->second) : unpack(name, packed->second);
-    if (tint != 0xFFFFFF) multiply(surface.get(), tint);
+    cached = packed == packed_.end() ? readPicture(file->second) : unpack(name, packed->second);
+    if (tint != 0xFFFFFF) multiply(cached.get(), tint);
   }
-  return surface.get();
+  return cached.get();
 }
 
 Canvas::Canvas(Gallery& gallery, int width, int height, unsigned ground)
@@ -102,10 +107,10 @@ void Canvas::centred(const std::string& name, double x, double y, const Look& lo
 void Canvas::quarters(const std::string& name, double x, double y, const Look& look) {
   cairo_surface_t* picture = gallery_.get(name, look.tint);
   if (!picture) return;
-  for (const int down : {1, -1})
-    for (const int right : {1, -1}) {
+  for (const int signY : {1, -1})
+    for (const int signX : {1, -1}) {  // -1 mirrors the quarter
       enter(x, y, 1);
-      cairo_scale(cairo_.get(), right * look.scale, down * look.scale);
+      cairo_scale(cairo_.get(), signX * look.scale, signY * look.scale);
       // The quarters overlap by a pixel, so that no gap shows between them.
       draw(name, 1 - cairo_image_surface_get_width(picture), 1 - cairo_image_surface_get_height(picture),
            look);
@@ -122,6 +127,7 @@ void Canvas::stretched(const std::string& name, double left, double top, double 
   cairo_scale(cairo_.get(), width / cairo_image_surface_get_width(picture),
               height / cairo_image_surface_get_height(picture));
   cairo_set_source_surface(cairo_.get(), picture, 0, 0);
+  // Otherwise the edges of an enlarged picture would become transparent.
   cairo_pattern_set_extend(cairo_get_source(cairo_.get()), CAIRO_EXTEND_PAD);
   cairo_paint(cairo_.get());
   leave();
@@ -142,7 +148,7 @@ void Canvas::text(const std::string& text, double x, double y, double size, unsi
   cairo_text_extents(cairo_.get(), text.c_str(), &extents);
   setColour(cairo_.get(), colour);
   enter(x, y, 1);
-  cairo_scale(cairo_.get(), 0.95, 1);
+  cairo_scale(cairo_.get(), 0.95, 1);  // as narrow as the game's font
   cairo_move_to(cairo_.get(), -extents.x_advance / 2, 0.34 * size);
   cairo_show_text(cairo_.get(), text.c_str());
   leave();

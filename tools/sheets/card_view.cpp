@@ -22,13 +22,18 @@ const Element& elementOf(const std::string& id) {
   return ELEMENTS[0];
 }
 
+// Draws a number such as "-3", centred on (x, y), with a picture for each character.
 void drawValue(Canvas& canvas, const std::string& text, double x, double y, const Look& look = {}) {
-  const double step = 0.7 * 44;  // glyphs are 44 units wide and overlap by a third
-  double at = x - step * (text.size() - 1) / 2 * look.scale;
-  for (const char sign : text) {
-    const std::string name = sign == '-' ? "minus" : sign == '+' ? "plus" : std::string(1, sign);
-    canvas.centred("params_" + name, at, y + (sign == '-' ? 10 : 0) * look.scale, look);
-    at += step * look.scale;
+  const double step = 0.7 * 44;  // the pictures are 44 units wide and overlap by a third
+  double characterX = x - step * (text.size() - 1) / 2 * look.scale;
+  for (const char character : text) {
+    if (character == '-')
+      canvas.centred("params_minus", characterX, y + 10 * look.scale, look);
+    else if (character == '+')
+      canvas.centred("params_plus", characterX, y, look);
+    else
+      canvas.centred(std::string("params_") + character, characterX, y, look);
+    characterX += step * look.scale;
   }
 }
 
@@ -39,15 +44,16 @@ void drawSpellValues(Canvas& canvas, const std::string& id) {
   canvas.centred(std::string("element_") + elementOf(id).name, 0, 142, {.scale = 0.7});
 }
 
-void drawUnit(Canvas& canvas, const std::string& id, bool enemy) {
+void drawUnit(Canvas& canvas, const std::string& id, Owner owner) {
   canvas.quarters("corner_fighter", 0, 0, {.tint = elementColour(id)});
   canvas.centred(id, 0, 0);
   canvas.quarters("card_skill_spikes", 0, 0, {.tint = elementColour(id)});
-  const size_t number = std::hash<std::string>()(id);
+  const size_t hash = std::hash<std::string>()(id);  // replaces the card's real values
   for (int side = 0; side < 4; ++side) {
     const double angle = side * M_PI / 2;
-    drawValue(canvas, std::to_string((number >> 5 * side) % 11), 142 * std::sin(angle),
-              -142 * std::cos(angle), {.tint = enemy ? 0xFF0000u : 0xFFFFFFu});
+    const size_t value = (hash >> 5 * side) % 11;
+    drawValue(canvas, std::to_string(value), 142 * std::sin(angle), -142 * std::cos(angle),
+              {.tint = owner == Owner::enemy ? 0xFF0000u : 0xFFFFFFu});
   }
 }
 
@@ -55,11 +61,11 @@ void drawUnit(Canvas& canvas, const std::string& id, bool enemy) {
 
 unsigned elementColour(const std::string& id) { return elementOf(id).colour; }
 
-void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy) {
+void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, Owner owner) {
   canvas.enter(x, y, scale);
   canvas.centred("card_shadow", 0, 0, {.scale = 4.2});
   if (id.starts_with("c_")) {
-    drawUnit(canvas, id, enemy);
+    drawUnit(canvas, id, owner);
   } else if (id.starts_with("sp_")) {
     canvas.quarters("corner_special", 0, 0);
     canvas.centred(id, 0, 0);

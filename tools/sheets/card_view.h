@@ -5,7 +5,9 @@
 
 // Draws an assembled card, centred on (x, y): shadow, frame, portrait, spikes and values. It is 360 units
 // wide at scale 1.
-void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale, bool enemy = false);
+enum class Owner { player, enemy };
+void drawCard(Canvas& canvas, const std::string& id, double x, double y, double scale,
+              Owner owner = Owner::player);
 
 // Draws a spell as it lies on the board: without its frame, under glass.
 void drawSpellInCell(Canvas& canvas, const std::string& id, double x, double y);

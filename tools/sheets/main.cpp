@@ -18,6 +18,8 @@ namespace {
 
 constexpr unsigned WALNUT = 0x2A1B14;
 
+int rowsFor(int count, int perRow) { return (count + perRow - 1) / perRow; }
+
 class Sheets {
  public:
   Sheets(const std::vector<Picture>& pictures, const fs::path& assets, const fs::path& output)
@@ -28,16 +30,16 @@ class Sheets {
 
   // Draws each card in four sizes: those of the description, the hand, the board and the log.
   void cards(const std::vector<std::string>& ids) {
-    constexpr int WIDTH = 580, HEIGHT = 385, PER_SHEET = 9;
+    constexpr int WIDTH = 580, HEIGHT = 385, PER_ROW = 3, PER_SHEET = 9;
     for (size_t first = 0; first < ids.size(); first += PER_SHEET) {
-      const size_t count = std::min<size_t>(PER_SHEET, ids.size() - first);
-      Canvas sheet(gallery_, 3 * WIDTH, static_cast<int>(count + 2) / 3 * HEIGHT, WALNUT);
-      for (size_t i = 0; i < count; ++i) {
+      const int count = static_cast<int>(std::min<size_t>(PER_SHEET, ids.size() - first));
+      Canvas sheet(gallery_, PER_ROW * WIDTH, rowsFor(count, PER_ROW) * HEIGHT, WALNUT);
+      for (int i = 0; i < count; ++i) {
         const std::string& id = ids[first + i];
-        const int x = static_cast<int>(i) % 3 * WIDTH, y = static_cast<int>(i) / 3 * HEIGHT;
+        const int x = i % PER_ROW * WIDTH, y = i / PER_ROW * HEIGHT;
         drawCard(sheet, id, x + 182, y + 182, 1);
         drawCard(sheet, id, x + 462, y + 95, 0.5);
-        drawCard(sheet, id, x + 425, y + 250, 1 / 3.0, true);
+        drawCard(sheet, id, x + 425, y + 250, 1 / 3.0, Owner::enemy);
         drawCard(sheet, id, x + 530, y + 250, 0.25);
         sheet.label(id, x + 370, y + 350);
       }
@@ -48,12 +50,11 @@ class Sheets {
   // Draws all cards at board size without their names, to check that each can be recognised.
   void overview(const std::vector<std::string>& ids) {
     if (ids.empty()) return;
-    Canvas sheet(gallery_, 16 * 124, static_cast<int>(ids.size() + 15) / 16 * 124, WALNUT);
-    int x = 62, y = 62;
-    for (const std::string& id : ids) {
-      drawCard(sheet, id, x, y, 1 / 3.0);
-      if ((x += 124) > 16 * 124) x = 62, y += 124;
-    }
+    constexpr int SIZE = 124, PER_ROW = 16;
+    const int count = static_cast<int>(ids.size());
+    Canvas sheet(gallery_, PER_ROW * SIZE, rowsFor(count, PER_ROW) * SIZE, WALNUT);
+    for (int i = 0; i < count; ++i)
+      drawCard(sheet, ids[i], (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, 1 / 3.0);
     save(sheet, "cards_all");
   }
 
@@ -69,15 +70,20 @@ class Sheets {
       if (id.starts_with("c_")) units.push_back(id);
       if (id.starts_with("d_")) spells.push_back(id);
     }
-    size_t number = std::hash<std::string>()(setting) % 100;
+    size_t number = std::hash<std::string>()(setting) % 100;  // each setting starts with other cards
     for (const pugi::xml_node cell : map.document_element().child("cells")) {
+      ++number;
       const double x = cell.attribute("x").as_double(), y = cell.attribute("y").as_double();
-      const bool isSupport = cell.attribute("type").as_int() == 1, isEnemys = ++number % 2;
-      sheet.centred(isSupport ? "cell_spell" : "cell_unit", x, y);
-      if (isSupport && number % 3 == 0) drawSpellInCell(sheet, spells[number * 5 % spells.size()], x, y);
-      if (isSupport) continue;
-      drawCard(sheet, units[number * 7 % units.size()], x, y, 1, isEnemys);
-      if (!isEnemys) continue;
+      const bool isForSpells = cell.attribute("type").as_int() == 1;
+      if (isForSpells) {
+        sheet.centred("cell_spell", x, y);
+        if (number % 3 == 0) drawSpellInCell(sheet, spells[number * 5 % spells.size()], x, y);
+        continue;
+      }
+      const Owner owner = number % 2 == 1 ? Owner::enemy : Owner::player;
+      sheet.centred("cell_unit", x, y);
+      drawCard(sheet, units[number * 7 % units.size()], x, y, 1, owner);
+      if (owner == Owner::player) continue;
       sheet.centred("corner_compare_marker_1", x + 100, y, {.scale = 2, .alpha = 0.5});
       sheet.centred("corner_compare_marker_1", x - 100, y, {.scale = 2, .alpha = 0.5, .mirrored = true});
     }
@@ -105,17 +111,19 @@ class Sheets {
     constexpr double SCALE = 0.39, WIDTH = 279 * SCALE, HEIGHT = 228 * SCALE;
     Canvas sheet(gallery_, static_cast<int>(9 * WIDTH), static_cast<int>(6.5 * HEIGHT), 0x4A3A72);
     for (int row = 0; row < 6; ++row)
-      for (const int column : {0, 2, 4, 6, 8, 1, 3, 5, 7})  // odd columns come last: they cover even ones
-        sheet.centred(tiles[(row * 9 + column) * 7 % tiles.size()], (column + 0.5) * WIDTH,
-                      (row + 0.5 + column % 2 * 0.5) * HEIGHT, {.scale = SCALE});
+      for (const int column : {0, 2, 4, 6, 8, 1, 3, 5, 7}) {  // odd columns come last: they cover even ones
+        const std::string& tile = tiles[(row * 9 + column) * 7 % tiles.size()];
+        const double rowsFromTop = row + (column % 2 == 1 ? 0.5 : 0);  // odd columns are half a tile lower
+        sheet.centred(tile, (column + 0.5) * WIDTH, (rowsFromTop + 0.5) * HEIGHT, {.scale = SCALE});
+      }
     save(sheet, "land_" + name);
   }
 
   // Draws icons on wood: at 128 pixels, and as small as views show them.
   void icons(const std::vector<Picture>& icons) {
     constexpr int WIDTH = 224, HEIGHT = 156, PER_ROW = 8;
-    Canvas sheet(gallery_, PER_ROW * WIDTH, static_cast<int>(icons.size() + PER_ROW - 1) / PER_ROW * HEIGHT,
-                 0x4A3224);
+    const int rows = rowsFor(static_cast<int>(icons.size()), PER_ROW);
+    Canvas sheet(gallery_, PER_ROW * WIDTH, rows * HEIGHT, 0x4A3224);
     for (size_t i = 0; i < icons.size(); ++i) {
       const double left = i % PER_ROW * WIDTH, top = static_cast<double>(i / PER_ROW * HEIGHT);
       for (const auto& [size, x, y] : {std::tuple{128.0, 72, 68}, {48.0, 170, 40}, {24.0, 170, 90}})
@@ -132,9 +140,9 @@ class Sheets {
     std::mt19937 random(COUNT);
     for (int i = 0; i < COUNT; ++i)
       for (const auto& [part, number] : {std::pair{"stripe", 8}, {"shield", 8}, {"symbol", 10}}) {
-        const std::string digits = std::to_string(random() % number + 1);
-        sheet.centred("asset_" + std::string(part) + (digits.size() < 2 ? "_0" : "_") + digits + "_png",
-                      (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, {.scale = 0.5});
+        char name[40];  // such as "asset_symbol_07_png"
+        std::snprintf(name, sizeof name, "asset_%s_%02d_png", part, static_cast<int>(random() % number + 1));
+        sheet.centred(name, (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, {.scale = 0.5});
       }
     save(sheet, "insignia");
   }
@@ -147,7 +155,7 @@ class Sheets {
     }
     std::ranges::sort(sounds);
     std::ranges::sort(pieces);
-    const int rows = static_cast<int>(sounds.size() + soundsPerRow - 1) / soundsPerRow;
+    const int rows = rowsFor(static_cast<int>(sounds.size()), soundsPerRow);
     Canvas all(gallery_, soundsPerRow * soundWidth, rows * soundHeight, WALNUT);
     drawSounds(all, sounds);
     save(all, "sounds");
@@ -161,35 +169,39 @@ class Sheets {
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
       const Picture* picture;
-      double x, y, scale;
+      double left, top, width, height, scale;
     };
-    constexpr double WIDTH = 1800, GAP = 16;
+    constexpr double SHEET_WIDTH = 1800, GAP = 16, LABEL_HEIGHT = 18;
     const double largest = pictures.size() > 70 ? 200 : 800;
     std::vector<Place> places;
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {
-      const double whole = picture.quarter ? 2 : 1;
-      const double scale = std::min(
-          {1.0, largest / (picture.width * whole), picture.frames > 1 ? 180.0 / picture.width : 1.0});
-      const double width =
-          std::max(picture.width * whole * scale, 7.5 * (picture.frame ? 0 : picture.clip.size()));
-      const bool startsClip = picture.frames > 1 && picture.frame == 0 && picture.frames > 4;
-      if (x + width > WIDTH || startsClip) x = GAP, y += rowHeight + GAP + 18, rowHeight = 0;
-      places.push_back({&picture, x, y, scale});
-      x += width + GAP;
-      rowHeight = std::max(rowHeight, picture.height * whole * scale);
+      const int parts = picture.quarter ? 2 : 1;  // in each direction
+      const double largestFrame = picture.frames > 1 ? 180.0 / picture.width : 1.0;
+      const double scale = std::min({1.0, largest / (picture.width * parts), largestFrame});
+      const double width = picture.width * parts * scale, height = picture.height * parts * scale;
+      const double labelWidth = picture.frame == 0 ? 7.5 * picture.clip.size() : 0;
+      const double widthWithLabel = std::max(width, labelWidth);
+      const bool startsClip = picture.frames > 4 && picture.frame == 0;
+      if (x + widthWithLabel > SHEET_WIDTH || startsClip) {
+        x = GAP;
+        y += rowHeight + GAP + LABEL_HEIGHT;
+        rowHeight = 0;
+      }
+      places.push_back({&picture, x, y, width, height, scale});
+      x += widthWithLabel + GAP;
+      rowHeight = std::max(rowHeight, height);
     }
     if (places.empty()) return;
-    Canvas sheet(gallery_, static_cast<int>(WIDTH), static_cast<int>(y + rowHeight + GAP + 18), ground);
-    for (const auto& [picture, left, top, scale] : places) {
-      const double whole = picture->quarter ? 2 : 1;
-      const double middle = left + picture->width * whole * scale / 2,
-                   height = picture->height * whole * scale;
+
+    const double sheetHeight = y + rowHeight + GAP + LABEL_HEIGHT;
+    Canvas sheet(gallery_, static_cast<int>(SHEET_WIDTH), static_cast<int>(sheetHeight), ground);
+    for (const auto& [picture, left, top, width, height, scale] : places) {
       const Look look{.scale = scale, .added = picture->added};
       if (picture->quarter)
-        sheet.quarters(picture->name, middle, top + height / 2, look);
+        sheet.quarters(picture->name, left + width / 2, top + height / 2, look);
       else
-        sheet.centred(picture->name, middle, top + height / 2, look);
+        sheet.centred(picture->name, left + width / 2, top + height / 2, look);
       if (picture->frame == 0) sheet.label(picture->clip, left, top + height + 14);
     }
     save(sheet, name);
@@ -211,41 +223,50 @@ bool isPortrait(const Picture& picture) {
                                        picture.name.starts_with("w_") || picture.name.starts_with("sp_"));
 }
 
+// Returns the name of the sheet on which a picture is drawn.
+std::string sheetOf(const Picture& picture) {
+  if (picture.folder == "ui" && picture.name.ends_with("_skill")) return "skills";
+  const fs::path folder = picture.folder.starts_with("..") ? picture.folder : picture.source;
+  return folder.filename().string();
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count < 4)
-    return std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr), 2;
+  if (count < 4) {
+    std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr);
+    return 2;
+  }
   const std::string beginning = count > 4 ? arguments[4] : "";
   std::vector<Picture> all = readManifest(arguments[1]);
   // The folder distinguishes pictures with the same name, such as the two shapes of an avatar.
   for (Picture& picture : all)
     if (picture.folder.starts_with("..")) picture.name = picture.folder + "/" + picture.name;
-  std::vector<std::string> ids;
-  std::map<std::string, std::vector<Picture>> others;
+
+  std::vector<std::string> cardIds;
+  std::map<std::string, std::vector<Picture>> othersBySheet;
   for (const Picture& picture : all) {
     if (!picture.name.starts_with(beginning) || picture.card) continue;
-    const fs::path folder = picture.folder.starts_with("..") ? picture.folder : picture.source;
     if (isPortrait(picture))
-      ids.push_back(picture.name);
+      cardIds.push_back(picture.name);
     else
-      others[picture.folder == "ui" && picture.name.ends_with("_skill") ? "skills"
-                                                                        : folder.filename().string()]
-          .push_back(picture);
+      othersBySheet[sheetOf(picture)].push_back(picture);
   }
+
   Sheets sheets(all, arguments[2], arguments[3]);
-  for (const auto& [name, pictures] : others) {
+  for (const auto& [name, pictures] : othersBySheet) {
     if (name == "icons")
       sheets.icons(pictures);
-    else if (name != "insignia")
+    else if (name != "insignia")  // drawn below
       sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
   }
   for (const char* land : {"sand", "grass", "lava", "snow"}) sheets.land(land, all);
-  sheets.cards(ids);
-  sheets.overview(ids);
-  if (!beginning.empty()) return 0;
+  sheets.cards(cardIds);
+  sheets.overview(cardIds);
+  const bool drawsEverything = beginning.empty();
+  if (!drawsEverything) return 0;
   sheets.insignia();
   sheets.sounds();
   sheets.panels();
-  for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, ids);
+  for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, cardIds);
 }

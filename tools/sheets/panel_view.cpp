@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double HALF = std::numbers::pi;
+constexpr double HALF_TURN = std::numbers::pi;
 
 void drawButton(Canvas& canvas, const std::string& colour, const std::string& text, double x, double y,
                 double scale, double size) {
@@ -17,12 +17,13 @@ void drawButton(Canvas& canvas, const std::string& colour, const std::string& te
 }  // namespace
 
 void drawMessage(Canvas& canvas, const std::string& result, double x, double y) {
+  const bool isVictory = result == "victory";
   canvas.enter(x, y, 1);
   canvas.stretched("pixel_black_alpha", -450, -240, 900, 480);
   canvas.stretched("pixel_black_alpha", -400, -125, 800, 250);
   canvas.centred("msgbox_decor_bottom1", 0, -125);
-  canvas.centred("msgbox_decor_bottom1", 0, 125, {.turn = HALF, .mirrored = true});
-  if (result == "victory") {
+  canvas.centred("msgbox_decor_bottom1", 0, 125, {.turn = HALF_TURN, .mirrored = true});
+  if (isVictory) {
     canvas.centred("victory_header", -130, -185);
     canvas.centred("victory_header", 130, -185, {.mirrored = true});
   } else {
@@ -30,8 +31,8 @@ void drawMessage(Canvas& canvas, const std::string& result, double x, double y) 
     canvas.centred("img_defeat_sculls", -265, -185, {.scale = 0.75});
     canvas.centred("img_defeat_sculls", 265, -185, {.scale = 0.75, .mirrored = true});
   }
-  canvas.text(result == "victory" ? "ПОБЕДА!" : "DEFEAT!", 0, -185, 40);
-  canvas.text(result == "victory" ? "ВЫ ПОЛУЧАЕТЕ 25 МОНЕТ" : "YOUR ENEMY HAS 2 HEALTH LEFT", 0, 0, 25);
+  canvas.text(isVictory ? "ПОБЕДА!" : "DEFEAT!", 0, -185, 40);
+  canvas.text(isVictory ? "ВЫ ПОЛУЧАЕТЕ 25 МОНЕТ" : "YOUR ENEMY HAS 2 HEALTH LEFT", 0, 0, 25);
   drawButton(canvas, "green", "ДА", -130, 190, 0.5, 70);
   drawButton(canvas, "red", "НЕТ", 130, 190, 0.5, 70);
   canvas.leave();
@@ -40,10 +41,10 @@ void drawMessage(Canvas& canvas, const std::string& result, double x, double y) 
 void drawDescription(Canvas& canvas, const std::string& id, double x, double y) {
   canvas.enter(x, y, 1);
   canvas.centred("msbox_back_800x420", 0, 0);
-  for (const bool right : {false, true})
-    for (const bool low : {false, true})
-      canvas.centred("msgbox_decor_corner1", right ? 355 : -355, low ? 165 : -165,
-                     {.turn = low ? HALF : 0, .mirrored = right != low});
+  for (const bool isRight : {false, true})
+    for (const bool isLow : {false, true})
+      canvas.centred("msgbox_decor_corner1", isRight ? 355 : -355, isLow ? 165 : -165,
+                     {.turn = isLow ? HALF_TURN : 0, .mirrored = isRight != isLow});
   canvas.centred("msgbox_header_pad3", 0, -210);
   canvas.text("PHOENIX", 0, -210, 40);
   drawCard(canvas, id, -205, 0, 1);
@@ -59,27 +60,29 @@ void drawStatus(Canvas& canvas, double x, double y) {
   canvas.enter(x, y, 1);
   canvas.centred("turnTextPlask", 0, -210);
   canvas.text("ВАШ ХОД", 0, -210, 30);
-  for (const int side : {0, 1}) {
-    const int sign = side ? 1 : -1;
-    canvas.centred("hud_element_health_field", 380 * sign, 0, {.mirrored = side == 1});
-    for (int i = 0; i < 10; ++i) {
+
+  for (const bool isRight : {false, true}) {
+    const int sign = isRight ? 1 : -1;
+    const std::string healthPicture = isRight ? "hud_elements_health_1" : "hud_elements_health_0";
+    canvas.centred("hud_element_health_field", 380 * sign, 0, {.mirrored = isRight});
+    for (int i = 0; i < 10; ++i) {  // ten points of health, of which seven are left
       canvas.centred("hud_elements_health_frame", 380 * sign, 76 - 16 * i);
-      if (i < 7) canvas.centred("hud_elements_health_" + std::to_string(side), 380 * sign, 76 - 16 * i);
+      if (i < 7) canvas.centred(healthPicture, 380 * sign, 76 - 16 * i);
     }
-    canvas.centred("hud_element_name_field", 220 * sign, -150, {.mirrored = side == 1});
-    canvas.text(side ? "ДРУИД" : "MORGAN", 220 * sign, -150, 20);
+    canvas.centred("hud_element_name_field", 220 * sign, -150, {.mirrored = isRight});
+    canvas.text(isRight ? "ДРУИД" : "MORGAN", 220 * sign, -150, 20);
   }
+
   canvas.centred("timer_field", 0, -130);
   canvas.centred("timer_circle", -35, -130);
   canvas.text("25", 20, -130, 25);
   canvas.centred("turnBarPlask", 0, -80);
   canvas.centred("turnBar", 0, -80, {.tint = 0x0081FF});
   for (int i = 0; i < 3; ++i) canvas.centred(i < 2 ? "phase_buble" : "phase_buble_off", -30 + 30 * i, -40);
+
   canvas.centred("dialog_plask", -60, 60);
-  for (int i = 0; i < 3; ++i) {
-    const char* moods[] = {"smile_hello", "snile_rofl", "smile_angry"};
-    canvas.centred(moods[i], -190 + 125 * i, 60, {.scale = 0.5});
-  }
+  const char* emotes[] = {"smile_hello", "snile_rofl", "smile_angry"};
+  for (int i = 0; i < 3; ++i) canvas.centred(emotes[i], -190 + 125 * i, 60, {.scale = 0.5});
   const char* buttons[] = {"btn_magnify_a", "btn_magnify_b", "btn_sound",
                            "btn_emotes",    "btn_surrender", "btn_pass"};
   for (int i = 0; i < 6; ++i) canvas.centred(buttons[i], -225 + 90 * i, 190, {.scale = 0.5});

@@ -10,8 +10,9 @@
 
 namespace {
 
-constexpr double rate = SAMPLE_RATE, lowest = 50, highest = 16000;
-constexpr std::size_t window = 4096;
+constexpr double rate = SAMPLE_RATE;
+constexpr double lowest = 50, highest = 16000;  // frequencies of a spectrum, in hertz
+constexpr std::size_t window = 4096;            // samples whose spectrum is computed at once
 using Samples = std::vector<float>;
 
 // Reads a sound file and returns the mean of both channels.
@@ -21,9 +22,10 @@ Samples read(const Decoder& decoder, const std::filesystem::path& file) {
   return samples;
 }
 
-double decibels(double part) { return 20 * std::log10(std::max(part, 1e-6)); }
+double decibels(double amplitude) { return 20 * std::log10(std::max(amplitude, 1e-6)); }
 
-void transform(std::vector<std::complex<double>>& values) {
+// A fast Fourier transform. The number of values must be a power of two.
+void fourierTransform(std::vector<std::complex<double>>& values) {
   const std::size_t count = values.size();
   if (count == 1) return;
   std::vector<std::complex<double>> even, odd;
@@ -31,24 +33,27 @@ void transform(std::vector<std::complex<double>>& values) {
     even.push_back(values[i]);
     odd.push_back(values[i + 1]);
   }
-  transform(even);
-  transform(odd);
+  fourierTransform(even);
+  fourierTransform(odd);
   for (std::size_t i = 0; i < count / 2; ++i) {
-    const auto turned = std::polar(1.0, -2 * std::numbers::pi * double(i) / double(count)) * odd[i];
-    values[i] = even[i] + turned;
-    values[i + count / 2] = even[i] - turned;
+    const auto rotated = std::polar(1.0, -2 * std::numbers::pi * double(i) / double(count)) * odd[i];
+    values[i] = even[i] + rotated;
+    values[i + count / 2] = even[i] - rotated;
   }
 }
 
-// Returns the mean power at each frequency.
+// Returns the power at each frequency, relative to the others.
 std::vector<double> spectrum(const Samples& samples) {
   std::vector<double> power(window / 2);
   const std::size_t step = std::max(window / 2, samples.size() / 400);
+  // A sound shorter than the window is padded with silence.
   for (std::size_t first = 0; first == 0 || first + window <= samples.size(); first += step) {
     std::vector<std::complex<double>> part(window);
-    for (std::size_t i = 0; i < window && first + i < samples.size(); ++i)
-      part[i] = samples[first + i] * std::pow(std::sin(std::numbers::pi * double(i) / window), 2);
-    transform(part);
+    for (std::size_t i = 0; i < window && first + i < samples.size(); ++i) {
+      const double fade = std::pow(std::sin(std::numbers::pi * double(i) / window), 2);  // towards both ends
+      part[i] = samples[first + i] * fade;
+    }
+    fourierTransform(part);
     for (std::size_t i = 0; i < power.size(); ++i) power[i] += std::norm(part[i]);
   }
   return power;
@@ -57,30 +62,35 @@ std::vector<double> spectrum(const Samples& samples) {
 void drawWave(Canvas& sheet, const Samples& samples, double x, double y, int width, double height) {
   for (int column = 0; column < width; ++column) {
     const std::size_t from = samples.size() * column / width, to = samples.size() * (column + 1) / width;
-    float low = 0, high = 0;
+    float minimum = 0, maximum = 0;
     for (std::size_t i = from; i < to; ++i) {
-      low = std::min(low, samples[i]);
-      high = std::max(high, samples[i]);
+      minimum = std::min(minimum, samples[i]);
+      maximum = std::max(maximum, samples[i]);
     }
-    sheet.bar(x + column, y + height / 2 * (1 - high), 1, std::max(1.0, height / 2 * (high - low)), 0xECB23E);
+    const double top = y + height / 2 * (1 - maximum), length = height / 2 * (maximum - minimum);
+    sheet.bar(x + column, top, 1, std::max(1.0, length), 0xECB23E);
   }
 }
 
-// Draws a sound's spectrum. The frequency scale is logarithmic, and the full height is 72 dB.
+// Draws a sound's spectrum, with frequencies above 6 kHz in red. Their scale is logarithmic, and the full
+// height is 72 dB.
 void drawSpectrum(Canvas& sheet, const Samples& samples, double x, double y, int width, double height) {
   const std::vector<double> power = spectrum(samples);
   const double strongest = *std::ranges::max_element(power);
+  const auto frequencyAt = [&](int column) {
+    return lowest * std::pow(highest / lowest, double(column) / width);
+  };
+  const auto indexAt = [&](int column) {  // in `power`
+    return static_cast<std::size_t>(frequencyAt(column) / rate * window);
+  };
   for (int column = 0; column < width; ++column) {
-    const auto bin = [&](double place) {
-      return lowest * std::pow(highest / lowest, place / width) / rate * window;
-    };
-    double sum = 0;
-    const auto first = static_cast<std::size_t>(bin(column));
-    const std::size_t last = std::max(first + 1, static_cast<std::size_t>(bin(column + 1)));
-    for (std::size_t i = first; i < last; ++i) sum = std::max(sum, power[i]);
-    const double high = height * std::clamp(1 + decibels(std::sqrt(sum / strongest)) / 72, 0.0, 1.0);
-    sheet.bar(x + column, y + height - high, 1, high,
-              bin(column) / window * rate > 6000 ? 0xC8402A : 0x5AA0D8);
+    const std::size_t first = indexAt(column), end = std::max(first + 1, indexAt(column + 1));
+    double columnPower = 0;
+    for (std::size_t i = first; i < end; ++i) columnPower = std::max(columnPower, power[i]);
+    const double level = decibels(std::sqrt(columnPower / strongest));  // 0 or less
+    const double barHeight = height * std::clamp(1 + level / 72, 0.0, 1.0);
+    const unsigned colour = frequencyAt(column) > 6000 ? 0xC8402A : 0x5AA0D8;
+    sheet.bar(x + column, y + height - barHeight, 1, barHeight, colour);
   }
 }
 
