@@ -15,13 +15,13 @@ using Bodies = std::map<std::string, std::vector<SoundRecipe::Partial>>;
 // Reads a layer such as "steel pitch 620..400 ring 190  # comment": a body or "noise", and its settings.
 SoundRecipe::Layer readLayer(const std::string& body, std::istringstream& settings, const Bodies& bodies) {
   using Layer = SoundRecipe::Layer;
-  static const std::map<std::string, double Layer::*> times = {{"at", &Layer::at},
+  static const std::map<std::string, double Layer::*> times = {{"at", &Layer::start},
                                                                {"attack", &Layer::attack},
                                                                {"hold", &Layer::hold},
                                                                {"ring", &Layer::ring},
-                                                               {"over", &Layer::over}};
+                                                               {"over", &Layer::period}};
   static const std::map<std::string, double Layer::*> amounts = {
-      {"width", &Layer::width}, {"level", &Layer::level}, {"vary", &Layer::vary}};
+      {"width", &Layer::bandwidth}, {"level", &Layer::level}, {"vary", &Layer::pitchVariation}};
   Layer layer;
   if (body != "noise") {
     const auto partials = bodies.find(body);

@@ -12,14 +12,14 @@ struct SoundRecipe {
   };
   struct Layer {
     std::vector<Partial> partials;  // the tones of a struck body; empty if the layer is noise
-    double at = 0;
+    double start = 0;
     double pitch = 440, endPitch = 440;
-    double width = 1;                         // bandwidth of noise, in octaves
+    double bandwidth = 1;                     // of noise, in octaves
     double attack = 0, hold = 0, ring = 0.1;  // times to rise, to stay, and to fade to a hundredth
     double level = 1;
-    int times = 1;    // how many times the layer is played, at random moments
-    double over = 0;  // length of the period that contains these moments, in seconds
-    double vary = 0;  // random change of the pitch, by at most this many octaves
+    int times = 1;              // how many times the layer is played, at random moments
+    double period = 0;          // in which these moments are, from `start` on
+    double pitchVariation = 0;  // random change of the pitch, by at most this many octaves
   };
 
   std::string name;

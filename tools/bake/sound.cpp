@@ -47,7 +47,7 @@ double pitchAt(const Layer& layer, double time) {
 
 // Adds the tones of a struck body, each as a sine wave.
 void addBody(Samples& samples, const Layer& layer, Chance& chance) {
-  const size_t first = static_cast<size_t>(layer.at / STEP);
+  const size_t first = static_cast<size_t>(layer.start / STEP);
   for (const SoundRecipe::Partial& partial : layer.partials) {
     double phase = chance.deviation();
     for (size_t i = first; i < samples.size(); ++i) {
@@ -65,23 +65,24 @@ class BandPass {
  public:
   // `tangent` is tan(pi * pitch / sample rate), and `damping` is the width of the band relative to its pitch.
   double filter(double input, double tangent, double damping) {
-    const double a = 1 / (1 + tangent * (tangent + damping)), rest = input - low_;
-    const double band = a * (band_ + tangent * rest), low = low_ + tangent * band;
-    band_ = 2 * band - band_;
-    low_ = 2 * low - low_;
+    const double gain = 1 / (1 + tangent * (tangent + damping));
+    const double band = gain * (bandState_ + tangent * (input - lowState_));  // frequencies around the pitch
+    const double low = lowState_ + tangent * band;                            // those below it
+    bandState_ = 2 * band - bandState_;
+    lowState_ = 2 * low - lowState_;
     return damping * band;
   }
 
  private:
-  double low_ = 0, band_ = 0;
+  double lowState_ = 0, bandState_ = 0;
 };
 
 // Adds white noise in a frequency band that follows the layer's pitch.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;
-  const double bandRatio = std::exp2(layer.width);  // of the band's highest frequency to its lowest
+  const double bandRatio = std::exp2(layer.bandwidth);  // of the band's highest frequency to its lowest
   const double damping = (bandRatio - 1) / std::sqrt(bandRatio);
-  const size_t first = static_cast<size_t>(layer.at / STEP);
+  const size_t first = static_cast<size_t>(layer.start / STEP);
   for (size_t i = first; i < samples.size(); ++i) {
     const double time = (i - first) * STEP, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
     // Noise in a narrow band is amplified, so that it is as loud as in a wide one.
@@ -123,10 +124,10 @@ void normalize(Samples& samples) {
 Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
   Layer result = layer;
   if (layer.times > 1) {
-    result.at += layer.over * std::abs(chance.deviation());
+    result.start += layer.period * std::abs(chance.deviation());
     result.level *= 0.6 + 0.4 * chance.deviation();
   }
-  const double pitchFactor = pitchOfTake * std::exp2(layer.vary * chance.deviation());
+  const double pitchFactor = pitchOfTake * std::exp2(layer.pitchVariation * chance.deviation());
   result.pitch *= pitchFactor;
   result.endPitch *= pitchFactor;
   return result;
