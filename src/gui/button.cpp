@@ -12,7 +12,7 @@ Button::Button(Gui& gui, const std::string& layout) : Button(gui) {
   gui.layouts.build(*this, layout);
 }
 
-Button::Button(Gui& gui) : Symbol(gui) { setButtonMode(true); }
+Button::Button(Gui& gui) : Symbol(gui) { setClickable(true); }
 
 TextField* Button::caption() const {
   for (const auto& child : children()) {
@@ -32,7 +32,7 @@ std::string Button::text() const {
 
 void Button::setEnabled(bool enabled) {
   if (enabled == this->enabled()) return;
-  setButtonMode(enabled);
+  setClickable(enabled);
   if (enabled) {
     filters.clear();
   } else {
@@ -40,10 +40,10 @@ void Button::setEnabled(bool enabled) {
   }
 }
 
-void Button::react(bool lively) {
-  lively = lively && enabled();
-  face_.x = face_.y = !lively ? 0 : gui.mobile ? 1 : -1;
-  face_.shine = lively ? livelyShine : runtime::Color(0, 0, 0);
+void Button::setLit(bool isLit) {
+  isLit = isLit && enabled();
+  face_.x = face_.y = !isLit ? 0 : gui.mobile ? 1 : -1;
+  face_.shine = isLit ? livelyShine : runtime::Color(0, 0, 0);
 }
 
 // The button's whole box reacts to the pointer, even where its picture is transparent.

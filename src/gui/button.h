@@ -18,7 +18,7 @@ class Button : public Symbol {
 
   // A disabled button is grey. Clicks on it are rejected with a sound.
   void setEnabled(bool enabled);
-  bool enabled() const { return buttonMode(); }
+  bool enabled() const { return isClickable(); }
 
   bool hitByContent = false;  // reacts where its content is drawn, instead of in its whole box
   double fingerReach = 0;     // margin around the box in which a finger still hits the button
@@ -37,7 +37,7 @@ class Button : public Symbol {
   };
 
   TextField* caption() const;
-  void react(bool lively) override;
+  void setLit(bool isLit) override;
 
   Face face_{*this};
 };

@@ -85,7 +85,7 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
   const auto* symbol = dynamic_cast<const Symbol*>(clicked);
   const bool isButton = dynamic_cast<const Button*>(clicked) != nullptr;
-  if (symbol && !symbol->buttonMode()) {
+  if (symbol && !symbol->isClickable()) {
     sounds.Play("gui_cancel");
     return;
   }

@@ -51,8 +51,8 @@ class Gui {
   bool ignoresTap(runtime::Point place) const;
   bool ignoresClick() const { return ignoresClick_; }  // whether the current click is ignored
 
-  // Plays the sound of a click and calls the handler. For a disabled button, or another symbol that isn't in
-  // button mode, it only plays a sound of rejection. Null and objects that aren't symbols are treated like
+  // Plays the sound of a click and calls the handler. For a disabled button, or another symbol that isn't
+  // clickable, it only plays a sound of rejection. Null and objects that aren't symbols are treated like
   // enabled buttons with the sound "gui_click_hard".
   void ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler);
 

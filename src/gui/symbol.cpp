@@ -79,23 +79,23 @@ void Symbol::onClick(std::function<void()> handler) {
   if (handler) click_.emplace(gui, *this, std::move(handler));
 }
 
-void Symbol::setButtonMode(bool on) {
-  handCursor = on;
-  if (!on) react(false);
-  if (!on || pointer_) return;
+void Symbol::setClickable(bool isClickable) {
+  handCursor = isClickable;
+  if (!isClickable) setLit(false);
+  if (!isClickable || pointer_) return;
   constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
   pointer_ = pointer().add(
       [this](const runtime::PointerEvent& event) {
         using enum runtime::PointerEvent::Kind;
-        if (event.kind == (gui.mobile ? press : over)) react(true);
+        if (event.kind == (gui.mobile ? press : over)) setLit(true);
         const bool slides = event.kind == move && !gui.application.stage.mayTap();
-        if (event.kind == out || (gui.mobile && (event.kind == release || slides))) react(false);
+        if (event.kind == out || (gui.mobile && (event.kind == release || slides))) setLit(false);
       },
       beforeClicks);
 }
 
-void Symbol::react(bool lively) {
-  if (gui.mobile) shine = lively && buttonMode() ? livelyShine : runtime::Color(0, 0, 0);
+void Symbol::setLit(bool isLit) {
+  if (gui.mobile) shine = isLit && isClickable() ? livelyShine : runtime::Color(0, 0, 0);
 }
 
 std::optional<runtime::Rectangle> Symbol::contentBounds(const runtime::Matrix& toSpace) const {

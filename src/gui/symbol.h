@@ -62,8 +62,8 @@ class Symbol : public runtime::Container {
   void onClick(std::function<void()> handler);
   // Whether the symbol can be clicked. By default, only buttons can; clicks on other symbols are rejected
   // with a sound. On a phone, the symbol lights up while the finger on it may still click.
-  bool buttonMode() const { return handCursor; }
-  void setButtonMode(bool on);
+  bool isClickable() const { return handCursor; }
+  void setClickable(bool isClickable);
   std::string clickSound;  // "" for the default sound of buttons or of other symbols
   void setUnaffectedByInteractions(bool unaffected) { touchable = touchableChildren = !unaffected; }
 
@@ -77,9 +77,8 @@ class Symbol : public runtime::Container {
 
  protected:
   static constexpr runtime::Color livelyShine{0x181814};
-  // Called with true when the pointer may click the symbol, which then lights up, and with false when it no
-  // longer may.
-  virtual void react(bool lively);
+  // Called with true when the pointer may click the symbol, and with false when it no longer may.
+  virtual void setLit(bool isLit);
 
  private:
   friend class Builder;

@@ -71,16 +71,16 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
     return title.shine != runtime::Color(0, 0, 0);
   };
   application.stage.press(onTitle, 1);
-  EXPECT_FALSE(shinesUnder(onTitle)) << "the symbol isn't in button mode";
+  EXPECT_FALSE(shinesUnder(onTitle)) << "the symbol isn't clickable";
   application.stage.release(onTitle, 1);
   turn();
-  title.setButtonMode(true);
+  title.setClickable(true);
   application.stage.press(onTitle, 1);
   EXPECT_TRUE(shinesUnder(onTitle));
   EXPECT_FALSE(shinesUnder(onTitle + runtime::Point{13, 0}));
   application.stage.press(onTitle, 2);
   turn();
-  title.setButtonMode(false);
+  title.setClickable(false);
   EXPECT_FALSE(shinesUnder(onTitle));
 }
 
@@ -140,7 +140,7 @@ TEST_F(Controls, SymbolsAreOnlyClickableInButtonMode) {
   title.onClick([&] { ++clicks; });
   press(onTitle);
   EXPECT_EQ(clicks, 0);
-  title.setButtonMode(true);
+  title.setClickable(true);
   press(onTitle);
   EXPECT_EQ(clicks, 1);
 }

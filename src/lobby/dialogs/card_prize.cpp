@@ -19,7 +19,7 @@ void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& 
     frame.replaceChild(icons.createIcon(card, size, size), "card_icon", size / 2, size / 2);
     frame.onClick(std::move(on_card_click_fn));
   }
-  frame.setButtonMode(!shards);
+  frame.setClickable(!shards);
 }
 
 }  // namespace lobby

@@ -84,7 +84,7 @@ void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_told) {
   enter(State::judged);
   on_verdict_shown_ = std::move(on_told);
   btn_close.setEnabled(false);
-  for (Button* button : btn_answers) button->setButtonMode(false);
+  for (Button* button : btn_answers) button->setClickable(false);
   lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours")
                                : gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
   wg_tooltip_.color = correct ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};

@@ -13,7 +13,7 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
     const InventoryCard* owned = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
     fillupCardFrame(slot, icons, card ? &*card : nullptr, card.has_value());
-    slot.setButtonMode(card.has_value());
+    slot.setClickable(card.has_value());
     slot.alpha = card ? 1 : 0.4;
     lbl_names_[i]->setText(card ? card->sku().name : "");
   }

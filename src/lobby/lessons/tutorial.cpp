@@ -67,7 +67,7 @@ class Tutorial::Overlay : public runtime::Container {
     wg_tip_.visible = !tip.text.en.empty();
     lbl_text_.setText(client_.language.tr(tip.text));
     wg_tap_notification_.visible = canBeTapped;
-    wg_tip_.setButtonMode(canBeTapped);
+    wg_tip_.setClickable(canBeTapped);
     stick_to_top_ = tip.stick_to_top;
     layout();
   }

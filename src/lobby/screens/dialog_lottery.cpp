@@ -66,7 +66,7 @@ void Dialog_Lottery::show(Slot& slot, const LotterySlot& prize, const AllItemsDa
     card->fused_skill_level = 1;
     slot.card = std::move(card);
   }
-  slot.slot.setButtonMode(slot.card != nullptr);
+  slot.slot.setClickable(slot.card != nullptr);
   slot.slot.touchable = slot.slot.touchableChildren = slot.card != nullptr;
   if (!slot.card) return;
   constexpr double size = 184;

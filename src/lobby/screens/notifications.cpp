@@ -45,7 +45,7 @@ class Notification final : public LobbyNotification {
     if (!icon_) {
       icon_ = std::make_shared<Symbol>(gui_, symbol_);
       icon_->setScale(height / 80.0);  // 80 is the icon's height without the timer below it
-      icon_->setButtonMode(true);
+      icon_->setClickable(true);
       icon_->touchableChildren = false;
       if (const auto session = session_.lock()) evaluate_(*session, icon_.get());
     }

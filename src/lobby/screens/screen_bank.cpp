@@ -23,7 +23,7 @@ Screen_Bank::Screen_Bank(Gui& gui)
     slot.btn_gift_info.onClick(
         [this, &slot] { on_gamblechest_info_(static_cast<std::uint32_t>(giftOf(slot.product))); });
   }
-  wg_dragonegg.setButtonMode(true);
+  wg_dragonegg.setClickable(true);
 }
 
 std::optional<std::string_view> Screen_Bank::title() const { return gui.language.tr("БАНК", "BANK"); }

@@ -36,7 +36,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
     slot.wg_backside.scaleX = 1;
     slot.wg_backside.visible = true;
     slot.slot.visible = slot.lbl_name.visible = slot.wg_name_pad.visible = false;
-    slot.slot.setButtonMode(false);
+    slot.slot.setClickable(false);
     slot.slot.filters.clear();
     slot.slot.alpha = i < cards.size() ? 1 : 0.4;
     if (i >= cards.size()) {
@@ -99,7 +99,7 @@ bool Screen_Booster::update() {
 }
 
 bool Screen_Booster::turn(Slot& slot, double seconds) {
-  if (slot.slot.buttonMode()) return true;
+  if (slot.slot.isClickable()) return true;
   if (seconds < backTurns) {
     slot.wg_backside.scaleX = core::easing::circ_in(1 - std::max(seconds, 0.0) / backTurns);
     return false;
@@ -116,7 +116,7 @@ bool Screen_Booster::turn(Slot& slot, double seconds) {
   slot.wg_flash.scaleX = slot.wg_flash.scaleY = 0.6 + 0.5 * share;
   if (share < 1) return false;
   slot.lbl_name.visible = slot.wg_name_pad.visible = true;
-  slot.slot.setButtonMode(true);
+  slot.slot.setClickable(true);
   return true;
 }
 

@@ -20,7 +20,7 @@ static std::vector<Screen_Clanhall::Site> sitesOf(const Symbol& map) {
 
 Screen_Clanhall::Screen_Clanhall(Gui& gui)
     : Screen(gui, "asset_dlg_clanhall"), sites(sitesOf(symbol("wg_map"))) {
-  for (const Site& site : sites) site.cell.setButtonMode(true);
+  for (const Site& site : sites) site.cell.setClickable(true);
   wg_clanwars_exclamation.touchable = false;
 }
 

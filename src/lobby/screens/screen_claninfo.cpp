@@ -13,7 +13,7 @@ namespace lobby {
 Screen_ClanInfo::Screen_ClanInfo(Gui& gui) : Screen(gui, "asset_dlg_clan_info") {
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
     Symbol& row = wg_memberlist_[i].row;
-    row.setButtonMode(true);
+    row.setClickable(true);
     row.onClick([this, i] { on_member_profile_click_fn_(members_.at(page_offset_ + i).qvuid); });
   }
 }

@@ -36,10 +36,10 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
     const std::string place(kind.place);
     sites_.push_back({std::string(kind.id), child("wg_map.wg_" + place),
                       find<Button>("wg_map.btn_selector_" + place), child("wg_map.wg_speedup_" + place)});
-    sites_.back().cell.setButtonMode(true);
+    sites_.back().cell.setClickable(true);
     sites_.back().speedup.displayObject("wg_icon_chestkey").visible = false;
   }
-  wg_portal.setButtonMode(true);
+  wg_portal.setClickable(true);
   for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
     mark->touchable = false;
   }
@@ -149,7 +149,7 @@ void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
   for (int i = 0; i < ribbonSlots; ++i) {
     Symbol& slot = wg_appfriends_.symbol("wg_slot" + std::to_string(i + 1));
     const bool shown = i + 1 < ribbonSlots && i < static_cast<int>(session.appfriends.size());
-    slot.setButtonMode(!shown);
+    slot.setClickable(!shown);
     slot.displayObject("wg_cross").visible = !shown;
     slot.removeChild("avatar");
     if (!shown) continue;

@@ -19,7 +19,7 @@ Screen_Ranking::Screen_Ranking(Gui& gui) : Screen(gui, "asset_dlg_globalrating")
   for (Symbol* column : wg_columns_) {
     const std::array<Row, 8> rows = column->children("wg_row");
     for (const Row& row : rows) {
-      row.row.setButtonMode(true);
+      row.row.setClickable(true);
       row.row.onClick([this, place = wg_entries_.size()] {
         on_entry_click_fn_(bound_table_data_.at(page_offset_ + place).qvuid);
       });
