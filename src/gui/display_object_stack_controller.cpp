@@ -59,11 +59,11 @@ void DisplayObjectStackController::show(Element& element, Showing showing, doubl
     stack_.back()->handlers.clear();
     covered_ = stack_.back()->content;
     covered_->touchableChildren = false;
-    takeRole(*covered_, false, false);
+    startMotion(*covered_, Motion::slideOut);
   }
   coming_ = coming;
   element.touchableChildren = false;
-  takeRole(element, true, false);
+  startMotion(element, Motion::zoomIn);
   enter(State::show);
 }
 
@@ -90,11 +90,11 @@ void DisplayObjectStackController::hide(Callback onFinish, double timescale) {
   end(leaving_);
   leaving_->content->touchableChildren = false;
   const bool last = stack_.empty();
-  takeRole(*leaving_->content, !last, !last);
+  startMotion(*leaving_->content, last ? Motion::slideOut : Motion::zoomOut);
   if (!last) {
     returning_ = stack_.back()->content;
     returning_->touchableChildren = false;
-    takeRole(*returning_, false, true);
+    startMotion(*returning_, Motion::slideIn);
   }
   onClose_ = std::move(onFinish);
   enter(State::hide);
@@ -167,13 +167,13 @@ void DisplayObjectStackController::update() {
   if (state_ != State::show && state_ != State::hide) return;
 
   const double progress = gui_.loop.clock.progress(changedAt_, duration_ * timescale_);
-  for (const auto& role : {upper_, lower_}) {
-    if (role) pose(*role, progress);
+  for (const auto& moving : {zooming_, sliding_}) {
+    if (moving) pose(*moving, progress);
   }
   if (stack_.empty()) updateTint(state_ == State::hide ? 1 - progress : keepsShade_ ? 1 : progress);
   if (progress < 1) return;
-  upper_.reset();
-  lower_.reset();
+  zooming_.reset();
+  sliding_.reset();
   if (state_ == State::show) {
     finishShow();
   } else {
@@ -261,42 +261,46 @@ const ClickHandler* DisplayObjectStackController::findClickHandler(
 
 // Transitions
 
-void DisplayObjectStackController::takeRole(Element& element, bool upper, bool backwards) {
-  gui_.displayList.insertOrReorder(element, layer_ + (upper != backwards));
-  (upper ? upper_ : lower_) = makeRole(element, upper, upper != backwards);
+void DisplayObjectStackController::startMotion(Element& element, Motion motion) {
+  const bool appears = motion == Motion::zoomIn || motion == Motion::slideIn;
+  gui_.displayList.insertOrReorder(element, appears ? layer_ + 1 : layer_);
+  const bool zooms = motion == Motion::zoomIn || motion == Motion::zoomOut;
+  (zooms ? zooming_ : sliding_) = makeMovingElement(element, motion);
 }
 
-DisplayObjectStackController::Role DisplayObjectStackController::makeRole(Element& element, bool upper,
-                                                                          bool reverse) const {
+DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMovingElement(
+    Element& element, Motion motion) const {
   const runtime::Rectangle bounds = element.contentBounds({}).value_or(runtime::Rectangle{});
   // Bounds that begin right of or below the origin are centred as if they began at the origin.
   const Point center{bounds.width / 2 - std::max(0.0, -bounds.x),
                      bounds.height / 2 - std::max(0.0, -bounds.y)};
-  return {hold(element), upper, reverse, {bounds.width, bounds.height}, center};
+  return {hold(element), motion, {bounds.width, bounds.height}, center};
 }
 
-void DisplayObjectStackController::pose(const Role& role, double t) const {
+void DisplayObjectStackController::pose(const MovingElement& moving, double t) const {
   if (effect_ == InterstitialEffect::instantSwap) return;
   const Point stage{double(gui_.application.stage.stageWidth()),
                     double(gui_.application.stage.stageHeight())};
-  const double largest = std::min(0.85 * stage.x / role.size.x, 0.8 * stage.y / role.size.y);
+  const double largest = std::min(0.85 * stage.x / moving.size.x, 0.8 * stage.y / moving.size.y);
   double scale = 1, distance = 1;  // `distance` is 0 at the stage's corner, 1 in its middle
   if (effect_ == InterstitialEffect::fade) {
     using namespace core::easing;
-    const double far = role.upper ? 1.35 : 0.2;
+    const bool appears = moving.motion == Motion::zoomIn || moving.motion == Motion::slideIn;
+    const bool slides = moving.motion == Motion::slideIn || moving.motion == Motion::slideOut;
+    const double far = slides ? 0.2 : 1.35;
     const double zoom = std::min(1.0, back_out(t));
-    scale = role.reverse ? far + (1 - far) * zoom : 1 + (far - 1) * zoom;
-    role.element->alpha = role.reverse ? circ_out(t) : 1 - circ_out(t);
-    if (!role.upper) distance = 1 - (role.reverse ? expo_in(1 - t) : expo_out(t));
+    scale = appears ? far + (1 - far) * zoom : 1 + (far - 1) * zoom;
+    moving.element->alpha = appears ? circ_out(t) : 1 - circ_out(t);
+    if (slides) distance = 1 - (appears ? expo_in(1 - t) : expo_out(t));
   }
   scale = std::min(scale * globalScale_, largest);
-  role.element->setScale(scale);
-  role.element->setPosition(stage * (0.5 * distance) - role.center * scale);
+  moving.element->setScale(scale);
+  moving.element->setPosition(stage * (0.5 * distance) - moving.center * scale);
 }
 
 void DisplayObjectStackController::setGlobalScale(double scale) {
   globalScale_ = scale;
-  if (state_ == State::on) pose(makeRole(*stack_.back()->content, true, true), 1);
+  if (state_ == State::on) pose(makeMovingElement(*stack_.back()->content, Motion::zoomIn), 1);
 }
 
 // The darkened background

@@ -98,16 +98,17 @@ class DisplayObjectStackController {
     std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // empty while the element is covered
   };
   using Entry = std::shared_ptr<StackElement>;
-  // An element's part in a transition: the upper one zooms, the lower one slides.
-  struct Role {
+  // In a transition, the upper element zooms and the lower one slides.
+  enum class Motion { zoomIn, zoomOut, slideIn, slideOut };
+  struct MovingElement {
     std::shared_ptr<Element> element;
-    bool upper, reverse;
+    Motion motion;
     runtime::Point size, center;  // the element's size and centre at the beginning of the transition
   };
 
-  Role makeRole(Element& element, bool upper, bool reverse) const;
-  void takeRole(Element& element, bool upper, bool backwards);
-  void pose(const Role& role, double t) const;
+  MovingElement makeMovingElement(Element& element, Motion motion) const;
+  void startMotion(Element& element, Motion motion);
+  void pose(const MovingElement& moving, double t) const;
   void enter(State state);
   void fill(const Entry& entry);
   void enableClicks(StackElement& element);
@@ -132,7 +133,7 @@ class DisplayObjectStackController {
   bool keepsShade_ = false;
   // In milliseconds of real time, since the game clock runs fast after standby.
   double transitionBeganAt_ = 0;
-  std::optional<Role> upper_, lower_;
+  std::optional<MovingElement> zooming_, sliding_;
   Entry coming_, leaving_;  // the elements that appear and disappear in the running transition
   std::shared_ptr<Element> covered_, returning_;
   Entry filled_;  // the showing whose `fill` is running
