@@ -15,10 +15,11 @@ static std::vector<double> sorted(std::vector<double> values) {
 }
 
 PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
-                                           std::vector<double> pages, bool horizontal, PageCallback activated)
-    : horizontal_(horizontal),
+                                           std::vector<double> pages, Direction direction,
+                                           PageCallback activated)
+    : horizontal_(direction == Direction::horizontal),
       forFingers_(gui.mobile),
-      length_(horizontal ? barLine.width() : barLine.height()),
+      length_(horizontal_ ? barLine.width() : barLine.height()),
       pages_(sorted(std::move(pages))),
       activated_(std::move(activated)) {
   ASSERT(!pages_.empty(), "there are no pages");
@@ -28,7 +29,7 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
   for (int i = 0; i < count; ++i) {
     const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
     Button& button = make<Button>(gui, mark);
-    (horizontal ? button.x : button.y) = share * length_;
+    (horizontal_ ? button.x : button.y) = share * length_;
     button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
@@ -45,12 +46,12 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
   return GenerateUniformPages(pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0);
 }
 
-void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
-                                     const std::function<void(std::size_t)>& show) {
+void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items,
+                                     Direction direction, const std::function<void(std::size_t)>& show) {
   static constexpr char name[] = "wg_pages";
   const auto pages = std::make_shared<PageNavigationWidget>(
       view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-      GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items)), horizontal,
+      GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items)), direction,
       [show](double, int page) { show(static_cast<std::size_t>(page)); });
   pages->showSamePageAs(view.find<PageNavigationWidget>(name));
   view.replaceChild(pages, name);

@@ -10,12 +10,13 @@ namespace gui {
 
 class PageNavigationWidget : public runtime::Container {
  public:
+  enum class Direction { horizontal, vertical };
   using PageCallback = std::function<void(double value, int index)>;
 
   // Creates one mark for each value in `pages`, in ascending order; `mark` is the layout of a button. The
   // values are only passed to `activated`. The owner has to add the widget to the parent of `barLine`.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
-                       std::vector<double> pages, bool horizontal, PageCallback activated);
+                       std::vector<double> pages, Direction direction, PageCallback activated);
 
   // These return values from 0 to 1 in even steps, one for each page.
   static std::vector<double> GenerateUniformPages(int numPages);
@@ -24,7 +25,7 @@ class PageNavigationWidget : public runtime::Container {
   // Creates the marks for a list of `items` in a view, beside its "wg_navigation_bar". If the view already
   // has marks, they are replaced. The current page stays if they were on the stage; otherwise the first page
   // is shown.
-  static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, bool horizontal,
+  static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, Direction direction,
                         const std::function<void(std::size_t page)>& show);
   // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
   void showSamePageAs(const PageNavigationWidget* former);

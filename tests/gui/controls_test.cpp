@@ -152,7 +152,8 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   application.stage.addChild(line);
   std::vector<std::pair<double, int>> reported;
   const auto pages = std::make_shared<PageNavigationWidget>(
-      gui, *line, "asset_btn_navigation_mark", std::vector{0.5, 0.0, 0.25}, true,
+      gui, *line, "asset_btn_navigation_mark", std::vector{0.5, 0.0, 0.25},
+      PageNavigationWidget::Direction::horizontal,
       [&](double value, int index) { reported.emplace_back(value, index); });
   application.stage.addChild(pages);
   EXPECT_EQ(pages->childAt(0).x, 20);
@@ -182,8 +183,8 @@ TEST_F(ControlsOnAPhone, TapsCloseToButtonsAndPageMarksStillClickThem) {
   application.stage.addChild(line);
   std::vector<int> reported;
   const auto pages = std::make_shared<PageNavigationWidget>(
-      gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(3), false,
-      [&](double, int index) { reported.push_back(index); });
+      gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(3),
+      PageNavigationWidget::Direction::vertical, [&](double, int index) { reported.push_back(index); });
   application.stage.addChild(pages);
   for (const double y : {395., 320., 290., 420.}) press({1005, y});
   EXPECT_THAT(reported, ElementsAre(2, 1))

@@ -15,7 +15,8 @@ static constexpr int pageCount = AchievementsSet::all_categories.size() / column
 Dialog_Achievements::Dialog_Achievements(Gui& gui)
     : Symbol(gui, "asset_dlg_achievements"),
       pages_(make<PageNavigationWidget>(gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-                                        PageNavigationWidget::GenerateUniformPages(pageCount), false,
+                                        PageNavigationWidget::GenerateUniformPages(pageCount),
+                                        PageNavigationWidget::Direction::vertical,
                                         [this](double, int page) { showPage(page); })) {
   for (std::uint32_t i = 0; i < rows_.size(); ++i) {
     rows_[i].btn_collect.onClick([this, i] {

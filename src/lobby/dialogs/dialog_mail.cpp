@@ -29,7 +29,8 @@ void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, Clic
   const int size = static_cast<int>(rows_.size()), count = static_cast<int>(entries.size());
   pages_ = std::make_shared<PageNavigationWidget>(
       gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformUnknownPages(size, count), false,
+      PageNavigationWidget::GenerateUniformUnknownPages(size, count),
+      PageNavigationWidget::Direction::vertical,
       [this](double, int page) { showPage(static_cast<std::size_t>(page) * rows_.size()); });
   addChild(pages_);
   showPage(0);

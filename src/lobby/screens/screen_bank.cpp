@@ -14,7 +14,8 @@ Screen_Bank::Screen_Bank(Gui& gui)
     : Screen(gui, "asset_dlg_bank"),
       wg_pages_(make<PageNavigationWidget>(
           gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", std::vector<double>{0, 1},
-          true, [this](double page, int) { showPage(static_cast<std::size_t>(page)); })) {
+          PageNavigationWidget::Direction::horizontal,
+          [this](double page, int) { showPage(static_cast<std::size_t>(page)); })) {
   int frame = 0;
   for (Slot& slot : wg_slots_) {
     runtime::Clip& emerald = slot.slot.child("wg_emerald_icon");

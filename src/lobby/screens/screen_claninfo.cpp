@@ -39,7 +39,8 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
   btn_leave_clan.setEnabled(!leads);
   fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
   fillupClanBrief(symbol("wg_clan"), clan);
-  PageNavigationWidget::replaceIn(*this, wg_memberlist_.size(), members_.size(), false,
+  PageNavigationWidget::replaceIn(*this, wg_memberlist_.size(), members_.size(),
+                                  PageNavigationWidget::Direction::vertical,
                                   [this](std::size_t page) { showPage(page); });
 }
 

@@ -48,7 +48,8 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
   Record entries = Record::array();
   std::ranges::copy_if(raw_entries, std::back_inserter(entries), groupOf);
   entries_ = runtime::share(std::move(entries));
-  PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(), false,
+  PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(),
+                                  PageNavigationWidget::Direction::vertical,
                                   [this](std::size_t page) { showPage(page); });
 }
 

@@ -31,7 +31,8 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
   wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;
-  PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(), true,
+  PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
+                                  PageNavigationWidget::Direction::horizontal,
                                   [this](std::size_t page) { showPage(page); });
 }
 

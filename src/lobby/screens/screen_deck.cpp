@@ -149,7 +149,8 @@ void Screen_Deck::reconstruct() {
   if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);
 
   wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_, false, [this](double offset, int) {
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_, PageNavigationWidget::Direction::vertical,
+      [this](double offset, int) {
         scroll_ctrl_.scrollTo({0, offset * total_height_}, true);
       });
   replaceChild(wg_pages_, "wg_pages");

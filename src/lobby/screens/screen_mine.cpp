@@ -53,10 +53,11 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, 
     pages.push_back(y);
     y += added.bounds().height + 4;
   }
-  const auto former =
-      std::exchange(wg_pages_, std::make_shared<PageNavigationWidget>(
-                                   gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(pages),
-                                   false, [this](double top, int) { wg_rows_.y = -top; }));
+  const auto former = std::exchange(
+      wg_pages_,
+      std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
+                                             std::move(pages), PageNavigationWidget::Direction::vertical,
+                                             [this](double top, int) { wg_rows_.y = -top; }));
   wg_pages_->showSamePageAs(former.get());
   if (former) removeChild(*former);
   addChild(wg_pages_);

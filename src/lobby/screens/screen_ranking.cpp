@@ -83,7 +83,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
       static_cast<int>((bound_table_data_.size() + wg_entries_.size() - 1) / wg_entries_.size());
   wg_pages_ = std::make_shared<PageNavigationWidget>(
       gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformPages(numPages), false,
+      PageNavigationWidget::GenerateUniformPages(numPages), PageNavigationWidget::Direction::vertical,
       [this](double, int page) { showPage(static_cast<std::size_t>(page) * wg_entries_.size()); });
   addChild(wg_pages_);
   showPage(0);
