@@ -47,7 +47,7 @@ void search(benchmark::State& state) {
   server::Game& game = crowded();
   for (auto _ : state) {
     for (const std::string& key : game.database.clansWithRoom(3)) {
-      benchmark::DoNotOptimize(clanOf(game, key).describe(game, false).dump());
+      benchmark::DoNotOptimize(clanOf(game, key).describe(game, server::ClanDetail::summary).dump());
     }
   }
 }
@@ -56,7 +56,7 @@ BENCHMARK(search)->Unit(benchmark::kMillisecond);
 void fullRecord(benchmark::State& state) {
   server::Game& game = crowded();
   for (auto _ : state) {
-    benchmark::DoNotOptimize(clanOf(game, "CLAN 0").describe(game, true).dump());
+    benchmark::DoNotOptimize(clanOf(game, "CLAN 0").describe(game, server::ClanDetail::withMembers).dump());
   }
 }
 BENCHMARK(fullRecord)->Unit(benchmark::kMillisecond);

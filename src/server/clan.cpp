@@ -164,13 +164,13 @@ void Clan::gainPoints(std::uint32_t points) { raise(change()["snapshot"]["points
 
 void Clan::increment(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
 
-void Clan::note(const char* type, const Player& player, double unixTime, const Record& more) {
+void Clan::addToLog(const char* type, const Player& player, double unixTime, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
   if (!more.is_null()) entry.update(more);
-  note(type, unixTime, entry);
+  addToLog(type, unixTime, entry);
 }
 
-void Clan::note(const char* type, double unixTime, const Record& more) {
+void Clan::addToLog(const char* type, double unixTime, const Record& more) {
   static constexpr std::size_t longest = 100;
   Record entry = {{"type", type}, {"unixtime_ms", unixTime}};
   entry.update(more);
@@ -181,39 +181,40 @@ void Clan::note(const char* type, double unixTime, const Record& more) {
 
 // Records for clients
 
-Looks::Looks(const Record& values)
+PublicProfile::PublicProfile(const Record& values)
     : name(cleaned(toText(values[0]), longestField)),
       avatar(cleaned(toText(values[1]), longestField)),
       rank(toUnsigned(values[2])),
       visit(toNumber(values[3]) + toNumber(values[4])) {}
 
-Looks looksOf(Game& game, const std::string& player) {
-  Looks looks(game.database.values(Database::Table::players, player, Looks::paths));
-  looks.avatar = game.pictures.shown(looks.avatar);
-  return looks;
+PublicProfile profileOf(Game& game, const std::string& player) {
+  PublicProfile profile(game.database.values(Database::Table::players, player, PublicProfile::paths));
+  profile.avatar = game.pictures.shown(profile.avatar);
+  return profile;
 }
 
-Record describeClan(const Record& clan, const std::function<Looks(const std::string&)>& look, bool full) {
+Record describeClan(const Record& clan, const std::function<PublicProfile(const std::string&)>& findProfile,
+                    ClanDetail detail) {
   Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
   const Record& members = member(clan, "members");
   const std::string leader = toText(snapshot["leader_qvuid"]);
-  const Looks head = look(leader);
-  snapshot["leader_name"] = head.name;
+  const PublicProfile leaderProfile = findProfile(leader);
+  snapshot["leader_name"] = leaderProfile.name;
   snapshot["members_count"] = members.size();
-  realtime["last_leader_visit"] = head.visit;
-  if (full) {
+  realtime["last_leader_visit"] = leaderProfile.visit;
+  if (detail == ClanDetail::withMembers) {
     std::vector<std::string> ids, names, avatars;
     Record flags = Record::array(), deposits = Record::array();
-    const auto list = [&](const std::string& id, const Looks& looks) {
+    const auto list = [&](const std::string& id, const PublicProfile& profile) {
       ids.push_back(id);
-      names.push_back(looks.name);
-      avatars.push_back(looks.avatar);
-      flags.push_back(lobby::ClanMember::EmbedMemberRank(0, looks.rank));
+      names.push_back(profile.name);
+      avatars.push_back(profile.avatar);
+      flags.push_back(lobby::ClanMember::EmbedMemberRank(0, profile.rank));
       deposits.push_back(toUnsigned(member(member(members, id), "deposit")));
     };
-    if (members.contains(leader)) list(leader, head);
+    if (members.contains(leader)) list(leader, leaderProfile);
     for (const auto& [id, entry] : members.items()) {
-      if (id != leader) list(id, look(id));
+      if (id != leader) list(id, findProfile(id));
     }
     snapshot["member_qvuids"] = runtime::join(ids, "\n");
     snapshot["member_names"] = runtime::join(names, "\n");
@@ -224,9 +225,9 @@ Record describeClan(const Record& clan, const std::function<Looks(const std::str
   return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
 }
 
-Record Clan::describe(Game& game, bool full) const {
+Record Clan::describe(Game& game, ClanDetail detail) const {
   return describeClan(
-      record_, [&](const std::string& player) { return looksOf(game, player); }, full);
+      record_, [&](const std::string& player) { return profileOf(game, player); }, detail);
 }
 
 // Membership
@@ -260,7 +261,7 @@ void askToJoin(Game& game, Player& player, Clan& clan) {
 void joinClan(Game& game, Player& player, Clan& clan) {
   expectRoom(player, clan);
   clan.add(player.id);
-  clan.note("MEMBER_JOIN", player, game.clock.unixTime());
+  clan.addToLog("MEMBER_JOIN", player, game.clock.unixTime());
   player.user()[UserKey::CLAN_TAG] = clan.tag();
 }
 
@@ -268,7 +269,7 @@ void leaveClan(Game& game, Player& player, const char* how) {
   Clan& clan = *player.clan();
   game.wars.cancelRegistration(player, clan);
   clan.remove(player.id);
-  clan.note(how, player, game.clock.unixTime());
+  clan.addToLog(how, player, game.clock.unixTime());
   player.user().erase(UserKey::CLAN_TAG);
 }
 

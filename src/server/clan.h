@@ -20,6 +20,9 @@ namespace server {
 class Game;
 class Player;
 
+// How much clients get of a clan. `withMembers` lists all members, the leader first.
+enum class ClanDetail { summary, withMembers };
+
 class Clan {
  public:
   Clan(const lobby::ServerVariables& variables, runtime::Record record);
@@ -74,11 +77,10 @@ class Clan {
 
   void increment(const char* statistic);
   // Adds an entry to the clan's log; `more` has the fields of its type.
-  void note(const char* type, const Player& player, double unixTime, const runtime::Record& more = {});
-  void note(const char* type, double unixTime, const runtime::Record& more);
+  void addToLog(const char* type, const Player& player, double unixTime, const runtime::Record& more = {});
+  void addToLog(const char* type, double unixTime, const runtime::Record& more);
 
-  // For clients; `full` adds the members, the leader first
-  runtime::Record describe(Game& game, bool full) const;
+  runtime::Record describe(Game& game, ClanDetail detail) const;  // for clients
 
  private:
   const lobby::ServerVariables& variables_;
@@ -87,8 +89,8 @@ class Clan {
 };
 
 // What others see of a player: name, picture, rank and last visit
-struct Looks {
-  explicit Looks(const runtime::Record& values);  // the values at `paths`
+struct PublicProfile {
+  explicit PublicProfile(const runtime::Record& values);  // the values at `paths`
   static constexpr const char* paths[] = {"session.personal_data.name", "session.personal_data.avatar_url",
                                           "user.inv_items.items.mrank.N", "user.reg_date",
                                           "user.last_login_ms"};
@@ -96,9 +98,10 @@ struct Looks {
   std::uint32_t rank;
   double visit;  // Unix time in milliseconds
 };
-Looks looksOf(Game& game, const std::string& player);
+PublicProfile profileOf(Game& game, const std::string& player);
 runtime::Record describeClan(const runtime::Record& clan,
-                             const std::function<Looks(const std::string& player)>& look, bool full);
+                             const std::function<PublicProfile(const std::string& player)>& findProfile,
+                             ClanDetail detail);
 
 // Sends a request to join to the leader of an invite-only clan. Further ones are rejected until it expires.
 void askToJoin(Game& game, Player& player, Clan& clan);

@@ -193,12 +193,12 @@ ClanWar ClanWars::createWar(const std::array<Side, 2>& sides) {
     snapshot[name + "_score"] = toUnsigned(member(member(clan.record(), "snapshot"), "score"));
     std::uint32_t power = 0;
     for (const auto& [player, powers] : sides[team].team) {
-      const Looks looks = looksOf(game_, player);
+      const PublicProfile profile = profileOf(game_, player);
       const auto [x, y] = field.starts[snapshot["players_info"].size()];
       snapshot["players_info"].push_back({{"team", team},
                                           {"qvuid", player},
-                                          {"name", looks.name},
-                                          {"avatar", looks.avatar},
+                                          {"name", profile.name},
+                                          {"avatar", profile.avatar},
                                           {"army", powers[0]},
                                           {"spells", powers[1]},
                                           {"weapons", powers[2]}});
@@ -220,7 +220,7 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   for (std::size_t team = 0; team < sides.size(); ++team) {
     Clan& clan = sides[team].clan;
     clan.beginWar(war.id());
-    clan.note("WAR_STARTED", game_.clock.unixTime(), {{"enemy", sides[1 - team].clan.tag()}});
+    clan.addToLog("WAR_STARTED", game_.clock.unixTime(), {{"enemy", sides[1 - team].clan.tag()}});
     for (const auto& [player, powers] : sides[team].team) {
       if (isBot(player)) continue;
       removeRegistration(clan, player);
@@ -330,7 +330,7 @@ void ClanWars::finish(const ClanWar& war) {
       entry["treasury_reward"] = coins;
     }
     clan.increment("clanwars");
-    clan.note(team == winner ? "WAR_VICTORY" : "WAR_DEFEAT", game_.clock.unixTime(), entry);
+    clan.addToLog(team == winner ? "WAR_VICTORY" : "WAR_DEFEAT", game_.clock.unixTime(), entry);
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (isBot(fighter.id)) continue;
@@ -364,7 +364,7 @@ void ClanWars::release(const ClanWar& war) {
   for (std::uint32_t team = 0; team < clans.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     clan.endWar(war.id());
-    clans[team] = clan.describe(game_, true).dump();
+    clans[team] = clan.describe(game_, ClanDetail::withMembers).dump();
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (isBot(fighter.id)) continue;
@@ -430,7 +430,7 @@ void ClanWars::notifyAfterLogin(const Player& player) {
     player.record.erase(warEnded);
     const Clan* clan = player.clan();
     if (!clan) return;
-    const Record told = clan->describe(game_, true);
+    const Record told = clan->describe(game_, ClanDetail::withMembers);
     game_.push(id, {{"__cmd", "clanwar.finished"}, {"clan", told.dump()}});
   });
 }

@@ -105,14 +105,14 @@ std::string drawOpponent(Game& game, Player& player) {
   return chosen;
 }
 
-static Looks looksOf(const Record& player) {
+static PublicProfile profileOf(const Record& player) {
   Record values = Record::array();
-  for (const char* path : Looks::paths) {
+  for (const char* path : PublicProfile::paths) {
     const Record* value = &player;
     for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
     values.push_back(*value);
   }
-  return Looks(values);
+  return PublicProfile(values);
 }
 
 Record clanOfModel(const Record& file, const Record& player, const std::string& qvuid) {
@@ -123,8 +123,8 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
   clan["members"][qvuid] = {{"deposit", toUnsigned(member(player, "deposit"))}};
   Record login = describeClan(
       clan,
-      [&](const std::string& id) { return looksOf(id == qvuid ? player : memberOfFile(file, tag, id, 0)); },
-      true);
+      [&](const std::string& id) { return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, 0)); },
+      ClanDetail::withMembers);
   login["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
   return login;
 }

@@ -165,14 +165,15 @@ static Record broadcastMail(const Request& request) {
 
 static Record showClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
-  return clan ? Record{{"clan", clan->describe(request.game, true).dump()}} : fault("unknown clan");
+  return clan ? Record{{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}}
+              : fault("unknown clan");
 }
 
 static Record fillTreasury(const Request& request) {
   Clan* clan = request.game.clan(toText(request["tag"]));
   if (!clan) return fault("unknown clan");
   clan->gain(std::min(toUnsigned(request["amount"]), 1000000000u));
-  return {{"clan", clan->describe(request.game, true).dump()}};
+  return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
 static Record deleteClanWar(const Request& request) {

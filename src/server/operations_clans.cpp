@@ -23,7 +23,7 @@ using platform::StaticConfig::MILITARY_RANK_ID;
 namespace server {
 
 static Record answerWith(const Request& request, const Clan& clan) {
-  return {{"clan", clan.describe(request.game, true).dump()}};
+  return {{"clan", clan.describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
 static Clan& clanOf(const Player& player) {
@@ -57,7 +57,7 @@ static Record search(const Request& request) {
   }
   if (found.empty()) return Record::object();
   Record clans = Record::array();
-  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game, false));
+  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game, ClanDetail::summary));
   const std::uint32_t price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
   return {{"softcurrency", player.pay("softcurrency", price)}, {"clans", clans.dump()}};
 }
@@ -97,7 +97,8 @@ static Record create(const Request& request) {
 static Record fetchClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   expect(clan, "no_clan");
-  return {{"clan", clan->describe(request.game, request["full"] == true).dump()}};
+  const ClanDetail detail = request["full"] == true ? ClanDetail::withMembers : ClanDetail::summary;
+  return {{"clan", clan->describe(request.game, detail).dump()}};
 }
 
 static Record fetchLog(const Request& request) {
@@ -117,7 +118,7 @@ static Record takeLead(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
-  const double absent = game.clock.unixTime() - looksOf(game, clan.leader()).visit;
+  const double absent = game.clock.unixTime() - profileOf(game, clan.leader()).visit;
   expect(player.vip(), "no_vip");
   expect(clan.leader() != player.id, "leader");
   expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
@@ -153,7 +154,7 @@ static Record purchaseBuilding(const Request& request) {
   const std::uint32_t price = prices.find(id)->second.price;
   payFor(player, clan, price);
   clan.build(id, 0);
-  clan.note("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
+  clan.addToLog("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
   return {{"treasury", clan.treasury()}};
 }
 
@@ -177,8 +178,8 @@ static Record upgradeClanBuilding(const Request& request) {
   expect(next && mayRise(game.rules, clan, id, *level), "no_upgrade");
   payFor(player, clan, next->price);
   clan.build(id, *level + 1);
-  clan.note("UPGRADE_COMPLETE", player, game.clock.unixTime(),
-            {{"building", id}, {"level", *level + 1}, {"price", next->price}});
+  clan.addToLog("UPGRADE_COMPLETE", player, game.clock.unixTime(),
+                {{"building", id}, {"level", *level + 1}, {"price", next->price}});
   return {{"treasury", clan.treasury()}};
 }
 
@@ -198,7 +199,7 @@ static Record deposit(const Request& request) {
                       coins = player.pay("softcurrency", price);
   clan.gain(price + bonus);
   raise(clan.change()["members"][player.id]["deposit"], price);
-  clan.note("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
+  clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},
           {"softcurrency", coins},
@@ -245,8 +246,8 @@ static Record payWithHonor(const Request& request) {
   Record answer;
   if (id.starts_with("mrank_")) {
     giveRank(player, id);
-    clan.note("RANK_PURCHASED", player, game.clock.unixTime(),
-              {{"rank", player.itemNumber(MILITARY_RANK_ID)}});
+    clan.addToLog("RANK_PURCHASED", player, game.clock.unixTime(),
+                  {{"rank", player.itemNumber(MILITARY_RANK_ID)}});
   } else if (id.starts_with("dhero_")) {
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {

@@ -62,7 +62,7 @@ static Record act(const Request& request) {
     expect(!player.clan(), "already_in_clan");
     expect(clan && clan->freePlaces() > 0, "cannot_join");
     joinClan(request.game, player, *clan);
-    answer["clan"] = clan->describe(request.game, true).dump();
+    answer["clan"] = clan->describe(request.game, ClanDetail::withMembers).dump();
   }
   return answer;
 }

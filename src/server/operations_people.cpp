@@ -31,7 +31,7 @@ static Record fetchOwnData(const Request& request) {
   request.game.calendar.updateEvents(player);  // a new week may have begun since the login
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
-    login["session"]["clan"] = clan->describe(request.game, true);
+    login["session"]["clan"] = clan->describe(request.game, ClanDetail::withMembers);
   } else {
     login["user"].erase(UserKey::CLAN_TAG);
   }
@@ -102,7 +102,7 @@ static Record fetchPlayer(const Request& request) {
         toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now + request.player().now;
   }
   const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
-  if (clan) answer["clan"] = clan->describe(request.game, false).dump();
+  if (clan) answer["clan"] = clan->describe(request.game, ClanDetail::summary).dump();
   return answer;
 }
 
