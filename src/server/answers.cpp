@@ -79,7 +79,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   if (request["__once"].is_null()) return answerTo(operation, request);
   const std::string number = numberIn(request["__once"]);
   demand(!isOver(request.player(), number), "the request has expired");
-  if (operation.repeated == Repeated::anew) {
+  if (operation.onRepeat == OnRepeat::runAgain) {
     Record answer = operation.run(request);
     ASSERT(request.player().paid.empty(), operation.name);
     return answer;

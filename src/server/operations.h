@@ -24,16 +24,16 @@ struct Request {
 using Operation = runtime::Record (*)(const Request& request);
 
 // What happens if a client repeats a request because its answer got lost
-enum class Repeated {
-  once,  // the operation doesn't run again; the client gets the first answer
-  anew,  // the operation runs again, because it is harmless and costs nothing
+enum class OnRepeat {
+  sendFirstAnswer,  // the operation doesn't run again
+  runAgain,         // for operations that are harmless and cost nothing
 };
 
 // Each area of the lobby has a source file for its operations, with their table at the end.
 struct OperationRow {
   const char* name;
   Operation run;
-  Repeated repeated = Repeated::once;
+  OnRepeat onRepeat = OnRepeat::sendFirstAnswer;
   // Called if the operation has run, but the client has given up waiting for the answer. Gives back what the
   // player has lost because of that.
   void (*compensate)(Player& player, const std::string& number) = nullptr;

@@ -256,7 +256,7 @@ static Record fetchDuel(const Request& request) {
 
 static constexpr OperationRow battleRows[] = {
     {"misc: practice_reward", rewardPractice},
-    {"misc: enter_dungeon", enterDungeon, Repeated::once, keepRun},
+    {"misc: enter_dungeon", enterDungeon, OnRepeat::sendFirstAnswer, keepRun},
     {"misc: exit_dungeon", exitDungeon},
     {"portal: challenge_result", endTrial},
     {"portal: speedup_white_seal", completeWhiteSeal},
@@ -265,8 +265,8 @@ static constexpr OperationRow battleRows[] = {
     {"arena: createoffer", createOffer},
     {"arena: acceptoffer", acceptOffer},
     {"arena: deleteoffer", leaveQueue},
-    {"/arena/command", fetchRoom, Repeated::anew},
-    {"misc: fetch_duel", fetchDuel, Repeated::anew},
+    {"/arena/command", fetchRoom, OnRepeat::runAgain},
+    {"misc: fetch_duel", fetchDuel, OnRepeat::runAgain},
 };
 const std::span<const OperationRow> battleOperations = battleRows;
 

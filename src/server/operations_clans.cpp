@@ -341,8 +341,8 @@ static constexpr OperationRow clanRows[] = {
     {"clan: search", search},
     {"clan: join", join},
     {"clan: create", create},
-    {"clan: fetch", fetchClan, Repeated::anew},
-    {"clan: fetch_log", fetchLog, Repeated::anew},
+    {"clan: fetch", fetchClan, OnRepeat::runAgain},
+    {"clan: fetch_log", fetchLog, OnRepeat::runAgain},
     {"clan: leave_clan", leave},
     {"clan: switch_leader", takeLead},
     {"clan: kick_member", kick},
@@ -353,8 +353,8 @@ static constexpr OperationRow clanRows[] = {
     {"clan: shop_purchase", payWithHonor},
     {"card: sacrifice", sacrifice},
     {"clanwar: register", enlist},
-    {"clanwar: query_queue_size", countVolunteers, Repeated::anew},
-    {"clanwar: fetch", fetchWar, Repeated::anew},
+    {"clanwar: query_queue_size", countVolunteers, OnRepeat::runAgain},
+    {"clanwar: fetch", fetchWar, OnRepeat::runAgain},
     {"clanwar: player_action", actInWar},
 };
 const std::span<const OperationRow> clanOperations = clanRows;

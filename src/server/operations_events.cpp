@@ -130,7 +130,7 @@ static Record openSecretChest(const Request& request) {
 }
 
 static constexpr OperationRow eventRows[] = {
-    {"misc: start_weeklyevent_goblin_session", askRiddle, Repeated::once, giveRiddleBack},
+    {"misc: start_weeklyevent_goblin_session", askRiddle, OnRepeat::sendFirstAnswer, giveRiddleBack},
     {"misc: weeklyevent_goblin_commit_prize", rewardRiddle},
     {"misc: start_weeklyevent_warlock_session", playWarlock},
     {"misc: consume_secret_chest", openSecretChest},

@@ -73,7 +73,7 @@ static Record remove(const Request& request) {
 }
 
 static constexpr OperationRow mailRows[] = {
-    {"mail: fetch", fetchMail, Repeated::anew},
+    {"mail: fetch", fetchMail, OnRepeat::runAgain},
     {"mail: action", act},
     {"mail: delete", remove},
 };

@@ -249,14 +249,14 @@ static Record detectFriends(const Request& request) {
 }
 
 static constexpr OperationRow peopleRows[] = {
-    {"users.fetch_own_data", fetchOwnData, Repeated::anew},
-    {"users.fetch", fetchPlayer, Repeated::anew},
-    {"users.fetch_personal_data", fetchPersonalData, Repeated::anew},
-    {"time.sync", nothing, Repeated::anew},
-    {"push_id.store", nothing, Repeated::anew},
-    {"personal_data.update", updatePersonalData, Repeated::anew},
-    {"ranktable.fetch", fetchRanking, Repeated::anew},
-    {"users: detect_appfriends", detectFriends, Repeated::anew},
+    {"users.fetch_own_data", fetchOwnData, OnRepeat::runAgain},
+    {"users.fetch", fetchPlayer, OnRepeat::runAgain},
+    {"users.fetch_personal_data", fetchPersonalData, OnRepeat::runAgain},
+    {"time.sync", nothing, OnRepeat::runAgain},
+    {"push_id.store", nothing, OnRepeat::runAgain},
+    {"personal_data.update", updatePersonalData, OnRepeat::runAgain},
+    {"ranktable.fetch", fetchRanking, OnRepeat::runAgain},
+    {"users: detect_appfriends", detectFriends, OnRepeat::runAgain},
     {"misc: chat_ban_user", banInChat},
     {"misc: chat_unban_user", unbanInChat},
     {"misc: commit_referrer", nameReferrer},

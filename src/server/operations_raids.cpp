@@ -232,8 +232,8 @@ static Record endRaid(const Request& request) {
 }
 
 static constexpr OperationRow raidRows[] = {
-    {"raid: search_candidates", searchRaid, Repeated::anew},
-    {"raid: choose_opponent", beginRaid, Repeated::once, giveAttemptBack},
+    {"raid: search_candidates", searchRaid, OnRepeat::runAgain},
+    {"raid: choose_opponent", beginRaid, OnRepeat::sendFirstAnswer, giveAttemptBack},
     {"raid: finish", endRaid},
     {"raid: speedup_renewal", renewRaids},
 };

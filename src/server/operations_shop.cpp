@@ -180,7 +180,7 @@ static constexpr OperationRow shopRows[] = {
     {"shop.purchase", purchase},
     {"payment.bootstrap", bootstrapPayment},
     {"user.poll_pending_transactions", deliver},
-    {"user.fetch_inapp_subscriptions", fetchSubscriptions, Repeated::anew},
+    {"user.fetch_inapp_subscriptions", fetchSubscriptions, OnRepeat::runAgain},
     {"misc: pickup_dragonegg", crackEgg},
     {"misc: generate_lottery_slots", showLottery},
     {"misc: spin_lottery", spin},

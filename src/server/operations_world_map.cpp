@@ -400,7 +400,7 @@ static Record consumeRessurectedBoss(const Request& request) {
 }
 
 static constexpr OperationRow worldMapRows[] = {
-    {"worldmap: load", loadWorldMap, Repeated::anew},
+    {"worldmap: load", loadWorldMap, OnRepeat::runAgain},
     {"worldmap: reset", resetWorldMap},
     {"worldmap: commit_queue", commitWorldMap},
     {"worldmap: consume_encounter", consumeEncounter},
