@@ -23,7 +23,7 @@ static void change(benchmark::State& state, const char* like) {
   server::Game& game = server.game();
   const auto idOf = [](int number) { return "se@player" + std::to_string(number % numPlayers); };
   game.change([&] {
-    Record player = rules.of("players." + std::string(like));
+    Record player = rules.value("players." + std::string(like));
     player["user"]["reg_date"] = player["registered"] = 0;
     player["session"].erase("clan");
     for (int i = 0; i < numPlayers; ++i) game.database.save(Database::Table::players, idOf(i), player);

@@ -70,7 +70,7 @@ static void giveUp(Player& player, const Record& numbers) {
 
 static Record answerTo(const OperationRow& operation, const Request& request) {
   Record answer = operation.run(request);
-  request.player().tellProgress(answer);
+  request.player().addQuestProgress(answer);
   return answer;
 }
 

@@ -33,7 +33,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
 // Returns the reason as the answer's result. Lobbies show one message for all reasons but "won_enough".
 Record Arena::refuse(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
-  return {{"result", fault}, {"won_a_day", game_.rules.of("rules.arena.won_a_day")}};
+  return {{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
 }
 
 void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
@@ -85,7 +85,7 @@ void Arena::offer(Seeker seeker) {
   auto place = std::ranges::find_if(places_, [](const Place& place) { return !place; });
   if (place == places_.end()) place = places_.emplace(place);
   *place = {std::move(seeker), runtime::share(std::move(shown)), key, game_.clock.milliseconds()};
-  tellRoom();
+  publishRoom();
 }
 
 void Arena::leave(const std::string& player) {
@@ -99,7 +99,7 @@ void Arena::leave(const std::string& player) {
     showNextAt(*place);
     places_.erase(places_.begin() + shownPlaces);
   }
-  tellRoom();
+  publishRoom();
 }
 
 void Arena::showNextAt(Place& place) {
@@ -115,7 +115,7 @@ void Arena::takeTurns() {
     return one->seenSince < other->seenSince;
   }));
   std::rotate(hidden, hidden + 1, places_.end());
-  tellRoom();
+  publishRoom();
 }
 
 std::uint32_t Arena::betOf(const std::string& player) const {
@@ -131,7 +131,7 @@ std::string Arena::room() const {
   return room.dump();
 }
 
-void Arena::tellRoom() {
+void Arena::publishRoom() {
   game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}});
   if (std::ssize(places_) <= shownPlaces) {
     turn_.cancel();

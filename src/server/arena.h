@@ -38,7 +38,7 @@ class Arena {
   void demandCoins(const std::string& player, std::uint32_t bet);
   void showNextAt(Place& place);  // swaps the offer with the first hidden one
   void takeTurns();
-  void tellRoom();
+  void publishRoom();
 
   Game& game_;
   // The first few places are visible to players, and their offers stay in place while others come and go.

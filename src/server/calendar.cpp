@@ -25,7 +25,7 @@ static void require(bool condition, const std::string& path, const char* what) {
 }
 
 Calendar::Calendar(const Rules& rules) : rules_(rules) {
-  const Record& order = rules.of("rules.events.order");
+  const Record& order = rules.value("rules.events.order");
   require(order.is_array() && !order.empty(), "order", "names no event");
   for (const Record& type : order) {
     const bool known =
@@ -34,7 +34,7 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
     order_.push_back(type == "PAUSE" ? "" : toText(type));
   }
   const auto number = [&](const char* path) {
-    return toNumber(rules.of(std::string("rules.events.") + path));
+    return toNumber(rules.value(std::string("rules.events.") + path));
   };
   length_ = number("days") * 24 * 3600e3;
   require(length_ > attemptTime, "days", "must be more than a minute");
@@ -65,7 +65,7 @@ void Calendar::updateEvents(Player& player) const {
   if (player.user().contains(LoginKey::SECRET_END_TIME_MS)) return;
   player.record["chest_week"] = number;
   player.user()[LoginKey::SECRET_END_TIME_MS] =
-      player.now + toNumber(rules_.of("rules.events.secret_chest.wait")) * 1000;
+      player.now + toNumber(rules_.value("rules.events.secret_chest.wait")) * 1000;
 }
 
 void Calendar::openLottery(Player& player, double now) const {

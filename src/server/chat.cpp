@@ -42,7 +42,7 @@ bool giveShards(Game& game, Player& player, const std::string& card, std::uint32
 
 // Messages between players
 
-bool Chat::mayHear(const Player& player, std::string_view channel) const {
+bool Chat::mayRead(const Player& player, std::string_view channel) const {
   if (!channel.starts_with(channels)) return false;
   const std::string_view name = channel.substr(channels.size());
   const Clan* clan = player.clan();
@@ -53,7 +53,7 @@ Record Chat::handleMessage(Player& player, std::string_view channel, const Recor
   const std::size_t end = channel.rfind('/');
   const std::string_view verb = channel.substr(end);
   channel = channel.substr(0, end);
-  demand(mayHear(player, channel), "the player isn't in this channel");
+  demand(mayRead(player, channel), "the player isn't in this channel");
   const std::string name(channel.substr(channels.size()));
   if (verb == "/say") return say(player, name, data);
   demand(verb == "/fetch", "unknown channel");

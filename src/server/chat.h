@@ -29,7 +29,7 @@ class Chat {
   // tag of a clan.
   static constexpr std::string_view channels = "/chat/";
   static constexpr char events[] = "events";
-  bool mayHear(const Player& player, std::string_view channel) const;
+  bool mayRead(const Player& player, std::string_view channel) const;
   // Handles a message from a player. On "CHANNEL/say" it is a new line for the channel; on "CHANNEL/fetch"
   // the answer contains the channel's latest lines.
   runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);

@@ -132,14 +132,14 @@ std::uint32_t Clan::treasury() const {
 
 void Clan::gain(std::uint32_t coins) {
   if (coins == 0) return;
-  raise(change()["realtime"]["softcurrency"], coins);
-  raise(record_["snapshot"]["stats"]["treasury_income"], coins);
+  increase(change()["realtime"]["softcurrency"], coins);
+  increase(record_["snapshot"]["stats"]["treasury_income"], coins);
 }
 
 void Clan::pay(std::uint32_t coins) {
   expect(treasury() >= coins, "not_enough");
   change()["realtime"]["softcurrency"] = treasury() - coins;
-  raise(record_["snapshot"]["stats"]["treasury_expenses"], coins);
+  increase(record_["snapshot"]["stats"]["treasury_expenses"], coins);
 }
 
 // Wars
@@ -158,11 +158,11 @@ void Clan::endWar(const std::string& id) {
   wars = left.empty() ? Record() : Record(runtime::join(left, ";"));
 }
 
-void Clan::gainPoints(std::uint32_t points) { raise(change()["snapshot"]["points"], points); }
+void Clan::gainPoints(std::uint32_t points) { increase(change()["snapshot"]["points"], points); }
 
 // Statistics and log
 
-void Clan::increment(const char* statistic) { raise(change()["snapshot"]["stats"][statistic], 1); }
+void Clan::increment(const char* statistic) { increase(change()["snapshot"]["stats"][statistic], 1); }
 
 void Clan::addToLog(const char* type, const Player& player, double unixTime, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};

@@ -124,7 +124,7 @@ void ClanWars::fightBots() {
   Clan& clan = *game_.clan(toText(waiting["tag"]));
   if (!isReady(clan)) return;
   std::vector<Clan*> enemies;
-  for (const auto& [tag, given] : game_.rules.of("clans").items()) {
+  for (const auto& [tag, given] : game_.rules.value("clans").items()) {
     Clan* enemy = game_.clan(tag);
     if (enemy && enemy != &clan && enemy->building(ClanBuildingType::GATES) &&
         teamOf(*enemy).size() == teamOf(clan).size()) {
@@ -146,7 +146,7 @@ void ClanWars::armBots(std::array<Side, 2>& sides) {
       for (std::size_t i = 0; i < total.size(); ++i) total[i] += recruit.powers[i];
     }
   }
-  const Record& percent = game_.rules.of("rules.clanwar.stand_ins");
+  const Record& percent = game_.rules.value("rules.clanwar.stand_ins");
   const std::uint32_t least = toUnsigned(percent[0]), most = toUnsigned(percent[1]);
   for (Side& side : sides) {
     for (Recruit& recruit : side.team) {
@@ -317,7 +317,7 @@ void ClanWars::report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32
 static constexpr char warEnded[] = "war_ended";  // a war has ended since the player's last login
 
 void ClanWars::finish(const ClanWar& war) {
-  const Record results = war.results(), &reward = game_.rules.of("rules.clanwar.reward");
+  const Record results = war.results(), &reward = game_.rules.value("rules.clanwar.reward");
   const std::uint32_t winner = toUnsigned(results["winner"]), turns = toUnsigned(results["turns"]),
                       coins = toUnsigned(reward["treasury"]), points = toUnsigned(reward["points"]);
   for (std::uint32_t team = 0; team < 2; ++team) {
@@ -378,7 +378,7 @@ void ClanWars::release(const ClanWar& war) {
 // Scheduling. Wars need no processor time between their turns.
 
 void ClanWars::resume() {
-  for (const std::string& id : game_.database.having(Table::wars, "lasts")) {
+  for (const std::string& id : game_.database.idsWithValue(Table::wars, "lasts")) {
     schedule(0, [this, id] { scheduleTurn(loadAndSettle(id)); });
   }
   schedule(0, [this] { fightBots(); });

@@ -250,7 +250,7 @@ Record Database::values(Table table, const std::string& id, std::span<const char
   return values.empty() ? Record(paths.size(), nullptr) : runtime::parse(values);
 }
 
-std::vector<std::string> Database::having(Table table, const std::string& path) {
+std::vector<std::string> Database::idsWithValue(Table table, const std::string& path) {
   return list(std::string("SELECT id FROM ") + nameOf(table) + " WHERE json_extract(record, '$." + path +
               "') IS NOT NULL ORDER BY id");
 }
@@ -267,7 +267,7 @@ bool Database::mentions(Table table, const std::string& id, const std::string& w
               .empty();
 }
 
-std::vector<std::string> Database::placesOfKnown(Table table, const std::vector<std::string>& ids) {
+std::vector<std::string> Database::indexesOfExisting(Table table, const std::vector<std::string>& ids) {
   return list(std::string("SELECT key FROM json_each(?) WHERE value IN (SELECT id FROM ") + nameOf(table) +
                   ") ORDER BY key",
               {runtime::toJson(ids)});

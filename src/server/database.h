@@ -47,13 +47,13 @@ class Database {
   // value. This is much faster than loading the whole record.
   runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
   // Returns the ids of all records that have a value at this path.
-  std::vector<std::string> having(Table table, const std::string& path);
+  std::vector<std::string> idsWithValue(Table table, const std::string& path);
   // The next ids after this one, in alphabetical order; "" begins with the first
   std::vector<std::string> next(Table table, const std::string& id, std::size_t amount);
   // Whether the word is anywhere in the text of the record
   bool mentions(Table table, const std::string& id, const std::string& word);
   // Returns the indexes of those ids in the list that exist in the table.
-  std::vector<std::string> placesOfKnown(Table table, const std::vector<std::string>& ids);
+  std::vector<std::string> indexesOfExisting(Table table, const std::vector<std::string>& ids);
   bool isEmpty(Table table);
   // Size of a record's text in characters, or of all records if `id` is "", which is slow to compute
   std::uint64_t size(Table table, const std::string& id = "");

@@ -104,8 +104,8 @@ void Duel::reconnect(int side, const Record& heard) {
     lacksMoves_ |= toUnsigned(heard) > sentMoves_[side];
     sentMoves_[side] = std::min<std::size_t>(sentMoves_[side], toUnsigned(heard));
   }
-  tell(side, "opponent_bootstrapped", {});
-  tellMoves(side);
+  sendEvent(side, "opponent_bootstrapped", {});
+  sendMoves(side);
   restartDeadline();
 }
 
@@ -139,7 +139,7 @@ Record Duel::command(int side, const Record& request) {
     if (number.is_null() || toInteger(number) > skips_[side]) skip(side);
   } else if (command == "chat") {
     if (++boards_[side].emotes <= mostEmotes) {
-      tell(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
+      sendEvent(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
     }
   } else if (command == "endgame_check") {
     checkEnd(side, request);
@@ -177,14 +177,14 @@ bool Duel::finishLoading(int side) {
   const bool first = !loaded_[side];
   loaded_[side] = true;
   if (first && loaded_[1 - side]) {
-    tell(1 - side, "opponent_bootstrapped", {});
+    sendEvent(1 - side, "opponent_bootstrapped", {});
     begun_ = game_.clock.milliseconds();
     restartDeadline();
   }
   return loaded_[1 - side];
 }
 
-void Duel::leave(int side, bool saysSo) {
+void Duel::leave(int side, bool isAnnounced) {
   if (setup.againstComputer) {
     // Without a move the duel hasn't begun: the player may not even have seen the battle.
     if (log_.empty()) return end("NOT_STARTED");
@@ -195,19 +195,19 @@ void Duel::leave(int side, bool saysSo) {
   // A player who hasn't reconnected since a restart of the server may still do so, unless the client reports
   // that the player leaves.
   if (playing() && isAway_[side]) {
-    if (saysSo) callOff();
+    if (isAnnounced) callOff();
     return;
   }
   // Leaving isn't a defeat if the opponent hasn't reconnected. Nor is it one if the server may have lost
   // moves, since the player may have won with them.
-  if (playing() && saysSo && (isAway_[1 - side] || lacksMoves_)) return callOff();
+  if (playing() && isAnnounced && (isAway_[1 - side] || lacksMoves_)) return callOff();
   if (playing()) return giveUp(side, "GONE");
   const bool hadGathered = ready[0] && ready[1];
   // If the player has waited long enough for an opponent who is still loading, the opponent counts as the one
   // who left.
   const bool waitsInVain = hadGathered && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;
-  hasLeft[waitsInVain ? 1 - side : side] = saysSo;
-  wasMissed[side] = !saysSo && !(hadGathered ? loaded_ : ready)[side];
+  hasLeft[waitsInVain ? 1 - side : side] = isAnnounced;
+  wasMissed[side] = !isAnnounced && !(hadGathered ? loaded_ : ready)[side];
   if (hadGathered) return end("NOT_STARTED");
   ready[side] = false;
   ready[1 - side] = true;
@@ -250,13 +250,13 @@ void Duel::move(int side, const Record& request) {
   boards_ = {};
   // Clients report that the board isn't over only after a card was played, so it is set here after a pass.
   boards_[side].goesOn = passes;
-  tellMoves(1 - side);
+  sendMoves(1 - side);
   restartDeadline();
 }
 
 // Sends the opponent's moves to this side's client, exactly as they are in the log. So the client's board
 // plays the same moves as a referee's would.
-void Duel::tellMoves(int side) {
+void Duel::sendMoves(int side) {
   if (setup.againstComputer || isAway_[side]) return;
   const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
   int turnsOver = 0;
@@ -269,17 +269,17 @@ void Duel::tellMoves(int side) {
     if (opponentsMoves <= sentMoves_[side]) continue;
     ++sentMoves_[side];
     if (!move) {
-      tell(side, "enemy_skip", {{"turn", turnsOver}});
+      sendEvent(side, "enemy_skip", {{"turn", turnsOver}});
       continue;
     }
     const bool passes = move->card_id.empty();
-    tell(side, "enemy_turn",
-         {{"turn", turnsOver},
-          {"turn_is_over", move->enemy_turn_is_over},
-          {passes ? "pass_card_id" : "card_id", orNull(passes ? move->pass_card_id : move->card_id)},
-          {"card_index", passes ? move->pass_card_index : move->card_index},
-          {"cell_id", move->cell_id},
-          {"fetched_card_id", orNull(move->fetched_card_id)}});
+    sendEvent(side, "enemy_turn",
+              {{"turn", turnsOver},
+               {"turn_is_over", move->enemy_turn_is_over},
+               {passes ? "pass_card_id" : "card_id", orNull(passes ? move->pass_card_id : move->card_id)},
+               {"card_index", passes ? move->pass_card_index : move->card_index},
+               {"cell_id", move->cell_id},
+               {"fetched_card_id", orNull(move->fetched_card_id)}});
   }
 }
 
@@ -294,7 +294,7 @@ void Duel::skip(int side) {
   boards_ = {};
   boards_[side].goesOn = true;
   if (++skips_[side] == mostSkips && !setup.againstComputer) return giveUp(side, "AFK");
-  tellMoves(1 - side);
+  sendMoves(1 - side);
   restartDeadline();
 }
 
@@ -305,7 +305,7 @@ void Duel::skipLate() {
   if (endByBoard()) return;
   game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " took too long and was skipped");
   skip(side);
-  if (!verdict_) tell(side, "enemy_skip", {{"turn", turn}, {"skips", skips_[side]}});
+  if (!verdict_) sendEvent(side, "enemy_skip", {{"turn", turn}, {"skips", skips_[side]}});
 }
 
 void Duel::write(int side, std::vector<std::string> event) {
@@ -412,14 +412,14 @@ void Duel::end(const std::string& code) {
   if (!verdict_) verdict_ = code;
   // This retry only happens if the end can't be saved, since the duel is destroyed otherwise.
   due_ = game_.after(retryDelay, [this] { end(*verdict_); });
-  for (const int side : {0, 1}) tell(side, "endgame", {{"type", *verdict_}});
+  for (const int side : {0, 1}) sendEvent(side, "endgame", {{"type", *verdict_}});
   const EndCallback call = endCallback_;
   call(std::string(*verdict_));  // may destroy this duel
 }
 
 // Sends an event of the battle, except to a client that is still loading the battle module, which couldn't
 // receive it.
-void Duel::tell(int side, const char* event, Record data) {
+void Duel::sendEvent(int side, const char* event, Record data) {
   if (setup.againstComputer || !loaded_[side] || isAway_[side]) return;
   data["__cmd"] = "gameplay";
   data["event"] = event;

@@ -42,8 +42,9 @@ class Duel {
 
   // Handles a request of "duel.commands". Throws a Refusal if the player can't do this now.
   runtime::Record command(int side, const runtime::Record& request);
-  // `saysSo` is true if the client has reported that the player leaves, and false if the connection was lost.
-  void leave(int side, bool saysSo = true);
+  // `isAnnounced` is true if the client has reported that the player leaves, and false if the connection was
+  // lost.
+  void leave(int side, bool isAnnounced = true);
 
   const Setup setup;
   const std::string uuid;
@@ -76,7 +77,7 @@ class Duel {
 
   bool playing() const { return setup.againstComputer || (loaded_[0] && loaded_[1]); }
   void write(int side, std::vector<std::string> event);
-  void tellMoves(int side);
+  void sendMoves(int side);
   void reconnect(int side, const runtime::Record& heard);
   void restartDeadline();
   void settleUnconfirmedEnd();
@@ -85,7 +86,7 @@ class Duel {
   bool endByBoard();
   void giveUp(int side, const char* reason);
   void callOff();
-  void tell(int side, const char* event, runtime::Record data);
+  void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void endAgainstComputer(const std::string& result);  // `result` comes from the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }

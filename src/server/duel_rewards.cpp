@@ -39,7 +39,7 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
   const bool vip = player.vip();
   answer["vip_used"] = vip;
   const std::uint32_t league = player.league();
-  std::int32_t rating = toInteger(rules.of(std::string("rules.duel.rating.") + outcome));
+  std::int32_t rating = toInteger(rules.value(std::string("rules.duel.rating.") + outcome));
   if (vip)
     rating += rating * (rating > 0 ? privileges.victory_rating_mod : -privileges.defeat_rating_mod) / 100;
   answer["rating_gain"] = player.changeRating(fought ? rating : std::min(rating, 0));
@@ -50,7 +50,7 @@ static void rank(Player& player, const Record& duel, bool fought, Record& answer
   answer["rating_elo_gain"] = elo - toInteger(player.user()[UserKey::RATING_ELO]);
   player.user()[UserKey::RATING_ELO] = elo;
 
-  std::uint32_t coins = toUnsigned(rules.of(std::string("rules.duel.coins.") + outcome).at(league));
+  std::uint32_t coins = toUnsigned(rules.value(std::string("rules.duel.coins.") + outcome).at(league));
   const bool hasLeft = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
   if (hasLeft || !fought) coins = 0;
   answer["softcurrency_gain"] = player.earn("softcurrency", coins, true);
@@ -68,7 +68,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
   std::vector<std::string> specials;
   for (const Record& placed : duel["cards"]) {
     const std::string card = toText(placed);
-    const Record& bonus = member(rules.of("rules.duel.bonuses"), card);
+    const Record& bonus = member(rules.value("rules.duel.bonuses"), card);
     if (const std::uint32_t copies = unpaid.getCardsNumber(card); copies > 0 && fought && !bonus.is_null()) {
       unpaid.setCardsNumber(card, copies - 1);
       const std::string resource = toText(bonus[0]);
@@ -105,7 +105,7 @@ static void earn(Game& game, Player& player, Record& duel, bool fought, const Re
         player.now + rules.variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
   }
 
-  player.tellProgress(answer);
+  player.addQuestProgress(answer);
   if (won) maybeFindTrophyChest(game, player, "duel", answer);
 }
 
@@ -116,21 +116,21 @@ bool countFight(Game& game, Player& player) {
                                                                {"day", core::MS_IN_DAY}};
   Record& fights = player.record["fights"];
   for (const auto& [name, length] : periods) {
-    if (sumOf(fights[name], player.now, length) < game.rules.number("rules.fights." + std::string(name)))
+    if (recentSum(fights[name], player.now, length) < game.rules.number("rules.fights." + std::string(name)))
       continue;
     game.log.write(player.id + " fights too often and gets no reward");
     return false;
   }
-  for (const auto& [name, length] : periods) addTo(fights[name], 1, player.now, length);
+  for (const auto& [name, length] : periods) addRecent(fights[name], 1, player.now, length);
   return true;
 }
 
 bool mayWin(const Player& player, std::uint32_t bet) {
-  return sumOf(member(player.record, "bets"), player.now, core::MS_IN_DAY) + bet <=
+  return recentSum(member(player.record, "bets"), player.now, core::MS_IN_DAY) + bet <=
          player.rules.number("rules.arena.won_a_day");
 }
 
-void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
+void payForDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
   const Record& battle = *duel.setup.battle;
   const auto elo = [&](int side) {
     return toNumber(member(game.player(duel.players[side]).user(), UserKey::RATING_ELO));
@@ -149,7 +149,7 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
     if (score == 1) player.receive("softcurrency", bet);
     if (score == 0) player.pay("softcurrency", bet);
     const double gain = (score * 2 - 1) * bet;
-    if (gain != 0) addTo(player.record["bets"], gain, player.now, core::MS_IN_DAY);
+    if (gain != 0) addRecent(player.record["bets"], gain, player.now, core::MS_IN_DAY);
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},
                              {"elo", std::lround(eloStep * (score - expected))},
@@ -175,10 +175,10 @@ void bookDuel(Game& game, const Duel& duel, const std::string& code, std::uint32
 // a few duels a day are called off.
 bool callOff(Player& player, const std::string& uuid) {
   static constexpr double mostADay = 2;
-  Record& lately = player.record["called_off"];
-  const double left = mostADay - sumOf(lately, player.now, core::MS_IN_DAY);
+  Record& recent = player.record["called_off"];
+  const double left = mostADay - recentSum(recent, player.now, core::MS_IN_DAY);
   if (left < 1) return false;
-  addTo(lately, 1, player.now, core::MS_IN_DAY);
+  addRecent(recent, 1, player.now, core::MS_IN_DAY);
   player.record["duel"] = {
       {"uuid", uuid}, {"answer", {{"result", "NOT_STARTED"}, {"called_off", true}, {"is_last", left < 2}}}};
   player.session()[LoginKey::LAST_DUEL_UUID] = uuid;

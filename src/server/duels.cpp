@@ -98,19 +98,19 @@ void Duels::pairUp() {
   }
 }
 
-void Duels::leave(const std::string& player, bool saysSo) {
+void Duels::leave(const std::string& player, bool isAnnounced) {
   std::erase_if(seekers_, [&](const Seeker& seeker) { return seeker.player == player; });
   game_.arena.leave(player);
   const Running* running = runningOf(player);
   if (!running) return;
   const std::shared_ptr<Duel> duel = running->duel;
-  duel->leave(duel->sideOf(player), saysSo);
+  duel->leave(duel->sideOf(player), isAnnounced);
 }
 
 // Duels against bots are suspended: until the player comes back, only the database contains them.
-void Duels::suspendOrLeave(const std::string& player, bool saysSo) {
+void Duels::suspendOrLeave(const std::string& player, bool isAnnounced) {
   const Running* running = runningOf(player);
-  if (!running || !running->duel->setup.againstComputer) return leave(player, saysSo);
+  if (!running || !running->duel->setup.againstComputer) return leave(player, isAnnounced);
   save(*running);
   const Running suspended = forget(running->duel->uuid);
   game_.onRollback([this, suspended] { keep(suspended); });
@@ -148,7 +148,7 @@ bool Duels::isShunned(const Player& player) const {
 // a few are fine.
 static bool countLeaving(Player& player) {
   static constexpr std::uint32_t often = 5;
-  return countIn(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
+  return countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
 }
 
 // Matches the player only with bots for a while. Each exclusion takes twice as long as the last one, up to an
@@ -249,7 +249,8 @@ void Duels::loadSaved(const std::string& player) {
 }
 
 void Duels::resume() {
-  for (const std::string& player : game_.database.having(Table::runningDuels, "rival")) loadSaved(player);
+  for (const std::string& player : game_.database.idsWithValue(Table::runningDuels, "rival"))
+    loadSaved(player);
 }
 
 // Saves the duels in a transaction of their own, so that they continue even if this fails.
@@ -289,7 +290,7 @@ Record Duels::drawHand(const lobby::DeckPreset& deck) {
 Record Duels::describe(const Player& player) {
   const lobby::DeckPreset deck = player.deck();
   const Record& shown = member(player.session(), UserKey::PERSONAL_DATA);
-  const Record& health = game_.rules.of("session.hp_tab");
+  const Record& health = game_.rules.value("session.hp_tab");
   Record levels = Record::object(), skilled = Record::array();
   for (const auto& [card, copies] : deck.allIds()) {
     if (runtime::holds(game_.rules.items.special_cards, card)) continue;
@@ -339,7 +340,7 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
     if (runtime::holds(items.spell_cards, id)) draw(id, copies, cards.spells);
     if (runtime::holds(items.weapon_cards, id)) draw(id, copies, cards.weapons);
   }
-  const Record& skills = game.rules.of("rules.duel.computers_skills");
+  const Record& skills = game.rules.value("rules.duel.computers_skills");
   const auto percent = static_cast<std::uint32_t>(core::remap(
       toNumber(member(player.user(), UserKey::RATING_ELO)), toNumber(skills["mmr"][0]),
       toNumber(skills["mmr"][1]), toNumber(skills["percent"][0]), toNumber(skills["percent"][1])));
@@ -366,7 +367,7 @@ Record Duels::drawBot(Player& player) {
         GetAvatarUrl(id, toText(member(member(shown.session(), UserKey::PERSONAL_DATA), "avatar_url")));
     opponent["rating"] = toUnsigned(member(shown.user(), UserKey::RATING));
   } else {
-    const Record& names = game_.rules.of("rules.opponents");
+    const Record& names = game_.rules.value("rules.opponents");
     opponent["name"] = names[game_.pick(names.size())];
     opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
   }
@@ -376,7 +377,7 @@ Record Duels::drawBot(Player& player) {
   opponent["hand"] = drawHand(deck);
   opponent["grinds"] = std::move(levels);
   opponent["skilled_units"] = std::move(skilled);
-  opponent["hp"] = game_.rules.of("session.hp_tab").at(player.league());  // without the player's bonus
+  opponent["hp"] = game_.rules.value("session.hp_tab").at(player.league());  // without the player's bonus
   return opponent;
 }
 
@@ -395,7 +396,7 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
                    {"players", Record::array()},
                    {"snapshot_id", map},
                    {"snapshot_setting", settings[game_.pick(4)]},
-                   {"turn_timeout", game_.rules.of("session.turn_timeout")},
+                   {"turn_timeout", game_.rules.value("session.turn_timeout")},
                    {"seed", game_.pick(1u << 31)}};
   for (const Seeker& seeker : seekers) {
     battle["players"].push_back(seeker.player);
@@ -517,7 +518,7 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
   game_.log.write("Duel " + uuid + " of " + runtime::join({duel.players[0], duel.players[1]}, " and ") +
                   ": " + code);
   const Seeker& seeker = running.seekers.front();
-  bookDuel(game_, duel, code, seeker.bet);
+  payForDuel(game_, duel, code, seeker.bet);
   if (seeker.bet == 0 || code == "DRAW" || !hasLasted) return;
   const bool first = code.starts_with("P1") == code.ends_with("VICTORY");
   const Player &winner = game_.player(duel.players[first ? 0 : 1]),

@@ -40,9 +40,9 @@ class Duels {
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
   // Leaves the queue, the arena and the current duel.
-  void leave(const std::string& player, bool saysSo = true);
+  void leave(const std::string& player, bool isAnnounced = true);
   // Called after the end of the player's session. Suspends a duel against a bot, and leaves everything else.
-  void suspendOrLeave(const std::string& player, bool saysSo);
+  void suspendOrLeave(const std::string& player, bool isAnnounced);
   // The player's client was restarted and has forgotten what it was doing, so the player leaves everything.
   // `reports` are messages about a duel that the client couldn't send before.
   void leaveAfterRestart(const std::string& player, const runtime::Record& reports);

@@ -67,7 +67,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
 
 static constexpr char lastMet[] = "last_met";
 
-void noteMet(Player& player, const std::string& opponent) {
+void rememberOpponent(Player& player, const std::string& opponent) {
   static constexpr std::size_t most = 3;
   Record& met = player.record[lastMet];
   if (!met.is_array()) met = Record::array();
@@ -101,7 +101,7 @@ std::string drawOpponent(Game& game, Player& player) {
   });
   if (others.empty()) return "";
   const std::string chosen = others[game.pick(others.size())].second;
-  noteMet(player, chosen);
+  rememberOpponent(player, chosen);
   return chosen;
 }
 
@@ -129,7 +129,7 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
   return login;
 }
 
-void enrol(Game& game, Player& player) {
+void joinClanOfModel(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
   const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
   player.record.erase("deposit");
@@ -146,7 +146,7 @@ void enrol(Game& game, Player& player) {
 // Converts old databases, in which each player's record has its own copy of the clan. Data about other
 // members is dropped, since it was never correct in these copies.
 static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
-  const std::vector<std::string> players = database.having(Database::Table::players, "user.clan_tag");
+  const std::vector<std::string> players = database.idsWithValue(Database::Table::players, "user.clan_tag");
   for (const std::string& id : players) {
     Record player = database.find(Database::Table::players, id).value();
     Record old = member(player["session"], "clan");
@@ -182,7 +182,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
       for (const auto& [id, entry] : clan["members"].items()) {
         const Record player = memberOfFile(file, tag, id, unixTime);
         database.save(Database::Table::players, id, player);
-        bookRatings(database, id, player);
+        updateRatings(database, id, player);
       }
       clans[Clan::keyOf(tag)] = std::move(clan);
     }

@@ -19,7 +19,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime);
 
 // Adds a new player to the clan of the model player, if there is one. The first player to join becomes its
 // leader.
-void enrol(Game& game, Player& player);
+void joinClanOfModel(Game& game, Player& player);
 
 // Whether this is the id of a bot: a member of server.json's clans, who never logs in
 bool isBot(const std::string& player);
@@ -30,7 +30,7 @@ bool looksLike(const Player& player, const std::string& id);
 // or that have the player's picture. Returns "" if none is left.
 std::string drawOpponent(Game& game, Player& player);
 // Remembers the opponent, so that the player doesn't meet the same one again soon.
-void noteMet(Player& player, const std::string& opponent);
+void rememberOpponent(Player& player, const std::string& opponent);
 
 // Returns the clan of a model player, who leads it, in the format of login records.
 runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,

@@ -54,12 +54,12 @@ void Game::change(const std::function<void()>& changes, const std::function<void
 void Game::save() {
   for (const auto& [id, player] : players_) {
     database.save(Database::Table::players, id, player.record);
-    ranking.book(player);
+    ranking.update(player);
   }
   for (auto& [key, clan] : clans_) {
     if (!clan.changed()) continue;
     clan.change()["room"] = clan.freePlaces();
-    ranking.book(clan);
+    ranking.update(clan);
     database.save(Database::Table::clans, key, clan.record());
   }
 }

@@ -36,13 +36,13 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
                 .onPublish = [this](const std::string& player, const std::string& channel,
                                     const Record& data) { handlePublished(player, channel, data); },
                 .onLeave =
-                    [this](const std::string& player, bool saysSo) {
-                      game_.change([&] { game_.duels.suspendOrLeave(player, saysSo); });
+                    [this](const std::string& player, bool isAnnounced) {
+                      game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
                     },
                 .fightsIn = [this](const std::string& player,
                                    const std::string& run) { return game_.duels.fightsIn(player, run); },
-                .mayHear = [this](const std::string& player,
-                                  const std::string& channel) { return mayHear(player, channel); }}),
+                .mayRead = [this](const std::string& player,
+                                  const std::string& channel) { return mayRead(player, channel); }}),
       database(options.database, [&log](const std::string& line) { log.write(line); }),
       options_(std::move(options)),
       rules_(rules),
@@ -53,7 +53,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       line_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
-  (void)rules.of("players." + options_.like);  // throws if there is no such model player
+  (void)rules.value("players." + options_.like);  // throws if there is no such model player
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress +
                              ": games only connect to a public address that begins with https://");
@@ -252,7 +252,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
   const std::string platform = toText(member(authentication, "pid")),
                     uid = toText(member(authentication, "uid"));
   if (!isPlain(platform) || !isPlain(uid)) return {.player = "", .refusal = "invalid_player"};
-  if (isOlder(toText(member(authentication, "app_version")), toText(rules_.of("rules.oldest_version")))) {
+  if (isOlder(toText(member(authentication, "app_version")), toText(rules_.value("rules.oldest_version")))) {
     return {.player = "", .refusal = "update_required"};
   }
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
@@ -272,7 +272,7 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     if (!saved) {
       admitNewcomer(asker.origin());
       database.save(Database::Table::players, login.player, beginner());
-      enrol(game_, game_.player(login.player));
+      joinClanOfModel(game_, game_.player(login.player));
     } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
                toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
       // A registration in the future means that the system clock was ahead when the player registered, or is
@@ -377,10 +377,10 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
   }
 }
 
-bool GameServer::mayHear(const std::string& player, const std::string& channel) {
+bool GameServer::mayRead(const std::string& player, const std::string& channel) {
   if (!channel.starts_with(Chat::channels)) return true;
   bool may = false;
-  game_.change([&] { may = game_.chat.mayHear(game_.player(player), channel); });
+  game_.change([&] { may = game_.chat.mayRead(game_.player(player), channel); });
   return may;
 }
 

@@ -50,7 +50,7 @@ class GameServer {
   bool isSigned(const std::string& player, const runtime::Record& proof);
   void admitNewcomer(const std::string& origin);
   void handleRequest(const std::string& player, const runtime::Record& data);
-  bool mayHear(const std::string& player, const std::string& channel);
+  bool mayRead(const std::string& player, const std::string& channel);
   void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;

@@ -43,7 +43,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
 
 // Draws the prizes, one of which the next spin wins.
 static Record drawSlots(Game& game, Player& player) {
-  const Record& prizes = game.rules.of("rules.lottery.prizes");
+  const Record& prizes = game.rules.value("rules.lottery.prizes");
   std::vector<std::pair<std::string, Record>> cards, others;
   for (const auto& [prize, entry] : prizes.items()) {
     if (const Record& amount = member(entry, "amount"); !amount.is_null()) {
@@ -77,7 +77,7 @@ static bool owns(const Player& player, const std::string& prize, const std::stri
 // Prizes stay the same until the next spin. Otherwise players could request new ones until they like them.
 // Only cards that the player has got in the meantime are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
-  const Record& prizes = game.rules.of("rules.lottery.prizes");
+  const Record& prizes = game.rules.value("rules.lottery.prizes");
   Record slots = member(player.record, "lottery_slots");
   if (slots.size() != lotterySlotCount) return drawSlots(game, player);
   const auto isTaken = [&](const Record& value) {
@@ -124,7 +124,7 @@ static void givePrize(Game& game, Player& player, const std::string& prize, cons
                                                                         {"expts", UserKey::EXPTS_EXTRA}};
   for (const auto& [name, field] : fields) {
     Record& number = player.user()[field];
-    if (prize.starts_with(name)) raise(number, toUnsigned(value));
+    if (prize.starts_with(name)) increase(number, toUnsigned(value));
   }
 }
 

@@ -70,7 +70,7 @@ static double powerOfUnits(const Player& player) {
 static double dungeonDifficulty(const Player& player) {
   static constexpr double growth = 0.45;
   const auto rule = [&](const std::string& name) {
-    return toNumber(player.rules.of("rules.dungeon." + name));
+    return toNumber(player.rules.value("rules.dungeon." + name));
   };
   double strongest = 0;
   for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
@@ -177,7 +177,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   constexpr std::uint32_t path = 21;
   const std::uint32_t gone = trial < 2 ? path : std::max(request.amount("extra", path), 1u);
   const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
-  Record answer = payCoins(player, earned(toUnsigned(game.rules.of("rules.trials.coins").at(trial))));
+  Record answer = payCoins(player, earned(toUnsigned(game.rules.value("rules.trials.coins").at(trial))));
   if (trial < 2) {
     player.give(seals[trial + 1]);
     return answer;

@@ -198,7 +198,7 @@ static Record deposit(const Request& request) {
                       bonus = price * clan.valueOf(ClanBuildingType::TREASURY) / 100,
                       coins = player.pay("softcurrency", price);
   clan.gain(price + bonus);
-  raise(clan.change()["members"][player.id]["deposit"], price);
+  increase(clan.change()["members"][player.id]["deposit"], price);
   clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},
@@ -256,7 +256,7 @@ static Record payWithHonor(const Request& request) {
     const auto vial = variables.pack_amounts.find(id);
     expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
            "no_such_goods");
-    raise(player.user()[UserKey::RESPTS_EXTRA], vial->second);
+    increase(player.user()[UserKey::RESPTS_EXTRA], vial->second);
     answer["ressurection_points_gain"] = vial->second;
   }
   answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));

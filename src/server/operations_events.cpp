@@ -54,7 +54,7 @@ static Record begin(const Request& request, std::string_view type, Record answer
   demand(event.type == type && now < event.end - Calendar::attemptTime, "no such event now");
   demand(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
          "too early");
-  const double end = player.now + toNumber(request.game.rules.of("rules.events.wait")) * 1000;
+  const double end = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
   player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = answer["new_cd_ms"] = end;
   return answer;
 }

@@ -242,7 +242,7 @@ static Record detectFriends(const Request& request) {
   std::vector<std::string> ids;
   for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
   Record places = Record::array();
-  for (const std::string& place : request.game.database.placesOfKnown(Database::Table::players, ids)) {
+  for (const std::string& place : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
     places.push_back(toUnsigned(Record(place)));
   }
   return {{"result", std::move(places)}};

@@ -58,7 +58,7 @@ static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;
   raid.erase("salt");
-  if (raise(player.record[givenBack], 1) > mostGivenBack) return;
+  if (increase(player.record[givenBack], 1) > mostGivenBack) return;
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
@@ -120,7 +120,7 @@ static Player victim(Game& game, const std::string& id) {
 static constexpr char edge[] = "raid_edge";
 
 static void noteEdge(Player& player, bool victory) {
-  const Record& rule = player.rules.of("rules.raid_edge");
+  const Record& rule = player.rules.value("rules.raid_edge");
   const int now = runtime::toInteger(member(player.record, edge)),
             change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
   player.record[edge] =
@@ -157,7 +157,7 @@ static Record searchRaid(const Request& request) {
     if (id == player.id || isDouble || victims.size() == numSlots) continue;
     victims.push_back(describe(game, victim(game, id)));
   }
-  Record names = game.rules.of("rules.opponents");
+  Record names = game.rules.value("rules.opponents");
   // Fills the remaining slots with bots that have no record. Each has a different name.
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.pick(names.size());
@@ -177,7 +177,7 @@ static Record searchRaid(const Request& request) {
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     if (toText(victims[slot]["qvuid"]).find("@~") == std::string::npos) continue;
     arm(victims[slot], me, game,
-        runtime::toInteger(game.rules.of("rules.raid_stand_ins").at(slot)) +
+        runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot)) +
             runtime::toInteger(member(player.record, edge)));
   }
   player.record["raid"] = {{"victims", Record::array()}};
@@ -195,7 +195,7 @@ static Record beginRaid(const Request& request) {
   demand(slot < victims.size() && victims[slot] == request["qvuid"],
          "the player wasn't offered this opponent");
   if (toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1) {
-    raise(player.record[givenBack], 1);  // so that the message is logged only once
+    increase(player.record[givenBack], 1);  // so that the message is logged only once
     request.game.log.write(
         player.id +
         " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
@@ -206,7 +206,7 @@ static Record beginRaid(const Request& request) {
   raid["since"] = player.now;
   const Record me = describe(request.game, player);
   const Record answer = {{"units", me["units"]}, {"grinds", me["grinds"]}, {"salt", raid["salt"]}};
-  noteMet(player, toText(request["qvuid"]));
+  rememberOpponent(player, toText(request["qvuid"]));
   return answer;
 }
 

@@ -59,7 +59,7 @@ static Record sellCoins(const Request& request, const std::string& item) {
 
 static Record sellElixir(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  raise(request.player().user()[UserKey::EXPTS_EXTRA], amount);
+  increase(request.player().user()[UserKey::EXPTS_EXTRA], amount);
   return {{"exploration_points_gain", amount}};
 }
 

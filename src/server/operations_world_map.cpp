@@ -194,13 +194,13 @@ static void countFinds(Player& player, const Found& found, std::uint32_t explore
     demand(sum <= expected + luck * std::sqrt(expected) + 5, "more finds than luck explains");
   };
   Record& all = player.record["finds"];
-  const double fields = raise(all["fields"], explored);
+  const double fields = increase(all["fields"], explored);
   Record& told = all["told"];
   if (!told.is_array()) told = Found{};
   std::uint32_t bosses = 0, newBosses = 0;
   for (std::size_t i = 0; i < found.size(); ++i) {
     const lobby::Discovery& discovery = lobby::discoveries[i];
-    const std::uint32_t sum = raise(told[i], found[i]);
+    const std::uint32_t sum = increase(told[i], found[i]);
     if (found[i] > 0) demandLuck(sum, shareOf(discovery) * fields, lucky);
     if (discovery.encounter != Cell::ENCOUNTER_BOSS) continue;
     bosses += sum;
@@ -294,7 +294,7 @@ static Record commitWorldMap(const Request& request) {
 
 // Interpolates between the two values of a rule by the boss's power.
 static std::uint32_t byPower(const Rules& rules, const char* rule, double power) {
-  const Record& range = rules.of(rule);
+  const Record& range = rules.value(rule);
   return static_cast<std::uint32_t>(toNumber(range[0]) + (toNumber(range[1]) - toNumber(range[0])) * power);
 }
 
@@ -329,7 +329,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
   Game& game = request.game;
   const char* kind = discoveryIn(cell).name;
   demand(request["resource_type"] == kind, "the cell contains another resource");
-  const Record& range = game.rules.of(std::string("rules.resources.") + kind);
+  const Record& range = game.rules.value(std::string("rules.resources.") + kind);
   const std::uint32_t least = toUnsigned(range[0]),
                       gain = player.earn(kind, least + game.pick(toUnsigned(range[1]) - least + 1));
   Record answer = {

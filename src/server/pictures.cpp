@@ -37,10 +37,10 @@ static bool liesBelow(const std::string& address, const std::string& place) {
 
 // Hosts of networks are listed in the rules, and include their subdomains.
 bool Pictures::isKnown(const std::string& address) const {
-  if (liesBelow(address, server) || liesBelow(address, toText(rules_.of("rules.pictures.server"))))
+  if (liesBelow(address, server) || liesBelow(address, toText(rules_.value("rules.pictures.server"))))
     return true;
   const std::string host = "." + hostOf(address);
-  return std::ranges::any_of(rules_.of("rules.pictures.hosts"),
+  return std::ranges::any_of(rules_.value("rules.pictures.hosts"),
                              [&](const Record& known) { return host.ends_with("." + toText(known)); });
 }
 

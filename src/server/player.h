@@ -22,16 +22,16 @@ class Clan;
 class Rules;
 
 // Adds to a counter without overflow, and returns the new value.
-std::uint32_t raise(runtime::Record& counter, std::uint32_t amount);
+std::uint32_t increase(runtime::Record& counter, std::uint32_t amount);
 
 // Counts an event, and returns how often it has happened in this period. When a period is over, the next
 // event begins a new one. Times in milliseconds
-std::uint32_t countIn(runtime::Record& period, double now, double length);
+std::uint32_t countEvent(runtime::Record& period, double now, double length);
 
 // The sum of the amounts in the last `length` milliseconds. Since this window slides, nobody gains by waiting
 // for the end of a period.
-double sumOf(const runtime::Record& lately, double now, double length);
-void addTo(runtime::Record& lately, double amount, double now, double length);
+double recentSum(const runtime::Record& recent, double now, double length);
+void addRecent(runtime::Record& recent, double amount, double now, double length);
 
 // Milliseconds that waiting times may end early, since a client's clock may be ahead
 constexpr double clockTolerance = 1500;
@@ -128,9 +128,9 @@ class Player {
   // have regenerated meanwhile. Throws a Refusal if the player can't have had that many.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
-  // Daily quests. `tellProgress` adds the progress that was made in this transaction to an answer, as
+  // Daily quests. `addQuestProgress` adds the progress that was made in this transaction to an answer, as
   // "quest_update".
-  void tellProgress(runtime::Record& answer) const;
+  void addQuestProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
   // Begins a new day if the last one is over, and pays completed quests that weren't collected. Call it when

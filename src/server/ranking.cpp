@@ -38,7 +38,7 @@ static double startOf(int month) {
 // Seasons. The rules have their length in months, and the number of the first one.
 
 static const Record& rulesOf(const Game& game, const std::string& table) {
-  return game.rules.of("session.seasons." + table);
+  return game.rules.value("session.seasons." + table);
 }
 
 Record Ranking::state() {
@@ -104,7 +104,7 @@ Record Ranking::seasons() {
 
 // Scores
 
-void bookRatings(Database& database, const std::string& player, const Record& record) {
+void updateRatings(Database& database, const std::string& player, const Record& record) {
   static constexpr std::pair<const char*, const char*> ratings[] = {
       {ScoreTableType::RATING_CURRENT, UserKey::RATING}, {ScoreTableType::MMR, UserKey::RATING_ELO}};
   const std::string name = toText(member(member(member(record, "session"), UserKey::PERSONAL_DATA), "name"));
@@ -113,10 +113,10 @@ void bookRatings(Database& database, const std::string& player, const Record& re
   }
 }
 
-void Ranking::book(const Player& player) {
+void Ranking::update(const Player& player) {
   const Record& leftOut = member(player.record, "left_out_until");
   if (toNumber(leftOut) > game_.clock.unixTime()) return;
-  bookRatings(game_.database, player.id, player.record);
+  updateRatings(game_.database, player.id, player.record);
   const std::uint32_t earned = player.coinsEarned();
   if (earned > player.formerCoinsEarned) {
     game_.database.addScore(ScoreTableType::COINS,
@@ -124,7 +124,7 @@ void Ranking::book(const Player& player) {
   }
 }
 
-void Ranking::book(const Clan& clan) {
+void Ranking::update(const Clan& clan) {
   static constexpr const char* points[] = {"snapshot.points"};
   const std::string tag = clan.tag();
   const std::uint32_t now = toUnsigned(member(member(clan.record(), "snapshot"), "points")),

@@ -15,16 +15,16 @@ class Game;
 class Player;
 
 // Updates a player in the tables of ratings.
-void bookRatings(Database& database, const std::string& player, const runtime::Record& record);
+void updateRatings(Database& database, const std::string& player, const runtime::Record& record);
 
 class Ranking {
  public:
   explicit Ranking(Game& game) : game_(game) {}
 
-  void endSeasons();                // ends the seasons that are over; called before each transaction
-  void book(const Player& player);  // called whenever a player is saved
-  void book(const Clan& clan);      // called before a clan is saved
-  void leaveOut(Player& player);    // removes the player for the rest of the current season
+  void endSeasons();                  // ends the seasons that are over; called before each transaction
+  void update(const Player& player);  // called whenever a player is saved
+  void update(const Clan& clan);      // called before a clan is saved
+  void leaveOut(Player& player);      // removes the player for the rest of the current season
 
   runtime::Record seasons();  // as in login records
   // For clients; throws a Refusal for unknown tables and seasons

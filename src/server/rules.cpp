@@ -85,13 +85,13 @@ Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& o
   demandWhole(*file, variables, items);
 }
 
-const Record& Rules::of(const std::string& path) const {
+const Record& Rules::value(const std::string& path) const {
   const Record* value = file.get();
   for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
   if (value->is_null()) throw std::runtime_error("server.json: " + path + " is missing");
   return *value;
 }
 
-std::uint32_t Rules::number(const std::string& path) const { return runtime::toUnsigned(of(path)); }
+std::uint32_t Rules::number(const std::string& path) const { return runtime::toUnsigned(value(path)); }
 
 }  // namespace server

@@ -25,7 +25,7 @@ class Rules {
   const std::map<std::string, int> maps;  // number of cells of each battle map
 
   // A value of the file, by a path such as `rules.duel.coins`; throws if there is none
-  const runtime::Record& of(const std::string& path) const;
+  const runtime::Record& value(const std::string& path) const;
   std::uint32_t number(const std::string& path) const;
 };
 

@@ -231,7 +231,7 @@ void Sessions::subscribe(Session& session, const std::string& channel, bool list
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
-  if (!game_.mayHear(session.player, channel)) throw std::runtime_error("the player isn't in this channel");
+  if (!game_.mayRead(session.player, channel)) throw std::runtime_error("the player isn't in this channel");
   session.subscriptions.insert(channel);
 }
 
@@ -304,7 +304,7 @@ void Sessions::restartTimeout(const SessionPtr& session) {
   session->due = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, call);
 }
 
-void Sessions::end(const SessionPtr& session, bool saysSo) {
+void Sessions::end(const SessionPtr& session, bool isAnnounced) {
   session->due.cancel();
   if (session->poll)
     sendAnswer(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
@@ -312,7 +312,7 @@ void Sessions::end(const SessionPtr& session, bool saysSo) {
   sessions_.erase(session->id);
   if (session->replaced) return;
   players_.erase(session->player);
-  game_.onLeave(session->player, saysSo);
+  game_.onLeave(session->player, isAnnounced);
 }
 
 // Messages of the game

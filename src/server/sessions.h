@@ -31,11 +31,11 @@ class Sessions {
     // this channel.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         onPublish;
-    // Called when a player's session ends. `saysSo` is true if the client has logged out, and false after a
-    // timeout or a newer login.
-    std::function<void(const std::string& player, bool saysSo)> onLeave;
+    // Called when a player's session ends. `isAnnounced` is true if the client has logged out, and false
+    // after a timeout or a newer login.
+    std::function<void(const std::string& player, bool isAnnounced)> onLeave;
     std::function<bool(const std::string& player, const std::string& run)> fightsIn;
-    std::function<bool(const std::string& player, const std::string& channel)> mayHear;
+    std::function<bool(const std::string& player, const std::string& channel)> mayRead;
   };
 
   Sessions(runtime::Timers& timers, runtime::Log& log, Game game);
@@ -87,7 +87,7 @@ class Sessions {
   void enqueue(const SessionPtr& session, const std::string& message);
   void respond(const SessionPtr& session);
   void restartTimeout(const SessionPtr& session);
-  void end(const SessionPtr& session, bool saysSo = false);
+  void end(const SessionPtr& session, bool isAnnounced = false);
   SessionPtr ofDevice(const HttpServer::Exchange& exchange) const;  // null before a login
   SessionPtr find(const runtime::Record& message, const HttpServer::Exchange& exchange) const;
 

@@ -293,10 +293,10 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
                                                                   {"rv_coins", "softcurrency"}};
   for (const auto& [field, resource] : gains) player.gain(resource, toUnsigned(amount(field)));
   if (amount("raid_trials") == 1) refillRaids(player);
-  raise(user["paid_soft_currency"], toUnsigned(amount("starterpack_coins")));
-  raise(user["paid_hard_currency"], toUnsigned(amount("pkg_emeralds")));
-  raise(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
-  raise(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
+  increase(user["paid_soft_currency"], toUnsigned(amount("starterpack_coins")));
+  increase(user["paid_hard_currency"], toUnsigned(amount("pkg_emeralds")));
+  increase(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
+  increase(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
   if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
     Record told;  // unused, since the transaction already names the scrolls
@@ -306,7 +306,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
     giveShards(game, player, card, toUnsigned(amount("lootbox_card_shards")));
   }
   payments.erase(payment);
-  if (price > 0) raise(player.record["donation_value"], price);
+  if (price > 0) increase(player.record["donation_value"], price);
 }
 
 }  // namespace server

@@ -15,7 +15,7 @@ namespace server {
 
 bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
   using namespace platform::StaticConfig;
-  const Record& contents = game.rules.of("rules.chests." + size);
+  const Record& contents = game.rules.value("rules.chests." + size);
   const Record& content = contents[game.pick(contents.size())];
   const lobby::ServerVariables& variables = game.rules.variables;
   const auto kind = variables.trophy_chests_info.find(size);
@@ -53,7 +53,7 @@ bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record
 
 void maybeFindTrophyChest(Game& game, Player& player, const std::string& occasion, Record& answer) {
   std::uint32_t roll = game.pick(100);
-  for (const auto& [size, chance] : game.rules.of("rules.finds." + occasion).items()) {
+  for (const auto& [size, chance] : game.rules.value("rules.finds." + occasion).items()) {
     if (roll < toUnsigned(chance)) {
       giveTrophyChest(game, player, size, answer);
       return;

@@ -739,7 +739,7 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
   // The difficulty is that of air, the element of the hired hero.
-  const double factor = runtime::toNumber(rules->of("rules.dungeon.difficulty.air"));
+  const double factor = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
       << "server and lobby calculate with the same units";
 }

@@ -158,7 +158,7 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   expectGain<Dialog_DuelResults>("duel", "lbl_coins_value", before);
   if (GetParam().vip) return;
   const std::uint32_t victory =
-      runtime::toUnsigned(rules->of("rules.duel.coins.victory").at(client->session->user.league()));
+      runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(client->session->user.league()));
   EXPECT_EQ(
       numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text()),
       client->session->server_vars.earnedCoins(victory, GetParam().rank, true, true))

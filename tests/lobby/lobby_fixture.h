@@ -111,7 +111,7 @@ struct LobbyFixture : testing::Test {
 
   // Returns the signature with which a social network confirms a player's login.
   std::string proofOf(const std::string& player) const {
-    return runtime::signature(player, runtime::toText(rules->of("rules.network_secret")));
+    return runtime::signature(player, runtime::toText(rules->value("rules.network_secret")));
   }
 
   // Restarts the server with other settings: `change` edits a copy of its files.

@@ -193,7 +193,7 @@ TEST(Calendar, ErrorsNameTheInvalidEventRule) {
   for (const char* sample : {"goblins", "warlock"}) {
     const server::Rules rules(applicationFolder() / "assets",
                               projectFolder() / "tests/server" / (std::string(sample) + ".json"));
-    EXPECT_EQ(server::Calendar(rules).at(0).type, rules.of("rules.events.order")[0].get<std::string>());
+    EXPECT_EQ(server::Calendar(rules).at(0).type, rules.value("rules.events.order")[0].get<std::string>());
   }
   std::filesystem::remove(file);
 }

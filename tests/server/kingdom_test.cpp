@@ -261,7 +261,7 @@ TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
     server::Player& player = server->game().player("se@anna");
     player.increment(lobby::StatisticKey::RESBOSS_KILLS);
     Record answer;
-    player.tellProgress(answer);
+    player.addQuestProgress(answer);
     EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
     for (std::uint32_t i = 1; i < few; ++i) player.increment(lobby::StatisticKey::BOSS_KILLS);
     EXPECT_EQ(runtime::toUnsigned(player.user()["achievements"]) >> 3 * lobby::AchievementsSet::HUNTER & 7,

@@ -207,7 +207,7 @@ void Life::collect() {
     }
   }
   for (const std::string& chest : rules.items.trophies) ask("trophy.open", {{"sku_id", chest}}, "chests");
-  for (const auto& [quest, values] : rules.of("players.new.session.daily_quests").items()) {
+  for (const auto& [quest, values] : rules.value("players.new.session.daily_quests").items()) {
     ask("misc: consume_quest_reward", {{"id", quest}}, "quests");
   }
   ask("misc: consume_secret_chest", {}, "secret chest");

@@ -35,7 +35,7 @@ void duel(Life& life) {
   duel->cards[0] = {"c_red_musketer"};
   life.pass(minutes);
   life.change(won ? "duels won" : "duels lost",
-              [&](Player&) { server::bookDuel(life.game, *duel, won ? "P1_VICTORY" : "P2_VICTORY", 0); });
+              [&](Player&) { server::payForDuel(life.game, *duel, won ? "P1_VICTORY" : "P2_VICTORY", 0); });
   note(life, "duels", won);
 }
 

@@ -83,7 +83,7 @@ class Shopping {
   void spendHonor() {
     if (life_.level("bld_clanhall") == 0) return;
     const bool isAlone = life_.look([](const Player& player) { return !player.clan(); });
-    for (const auto& [tag, clan] : life_.rules.of("clans").items()) {
+    for (const auto& [tag, clan] : life_.rules.value("clans").items()) {
       if (!isAlone || !life_.ask("clan: join", {{"tag", tag}}, "clan").is_null()) break;
     }
     const auto buyRank = [&] {
