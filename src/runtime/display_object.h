@@ -69,6 +69,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   void setPosition(Point point) { x = point.x, y = point.y; }
   Point position() const { return {x, y}; }
   Rectangle getBounds(const DisplayObject* space) const;  // in the space of any object; null: in the root's
+  Rectangle globalBounds() const { return getBounds(nullptr); }  // in the root's space, mostly the stage's
   virtual std::optional<Rectangle> contentBounds(const Matrix& toSpace) const = 0;
 
   virtual Matrix matrix() const;  // maps the object's own space to the parent's

@@ -234,7 +234,7 @@ struct Window::Screen : Window::Surface {
       return;  // waits for the end of a tap, because closing the keyboard moves the view
     editedField = field.get();
     if (!field) return SDL_StopTextInput();
-    const Rectangle box = field->getBounds(nullptr);
+    const Rectangle box = field->globalBounds();
     const SDL_Rect place{static_cast<int>(box.x / pixels), static_cast<int>(box.y / pixels),
                          static_cast<int>(box.width / pixels), static_cast<int>(box.height / pixels)};
     SDL_SetTextInputRect(&place);

@@ -20,7 +20,7 @@ struct Controls : GuiFixture {
   }
   const std::shared_ptr<Symbol> box = std::make_shared<Symbol>(gui, "asset_dlg_msgbox_confirmation");
   Button& yes = box->child("btn_yes");
-  const runtime::Point onYes = yes.getBounds(nullptr).center();
+  const runtime::Point onYes = yes.globalBounds().center();
   int clicks = 0;
 };
 
@@ -64,7 +64,7 @@ TEST_F(ControlsOnAPhone, ButtonsOnAPhoneLightUpWhileTheyArePressed) {
 TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   Symbol& title = box->child("wg_title_bar");
   box->setPosition({0, 100});
-  const runtime::Point onTitle = title.getBounds(nullptr).center();
+  const runtime::Point onTitle = title.globalBounds().center();
   const auto shinesUnder = [&](runtime::Point finger) {
     application.stage.move(finger, 1);
     turn();
@@ -136,7 +136,7 @@ TEST_F(Controls, DisabledButtonsRejectClicks) {
 TEST_F(Controls, SymbolsAreOnlyClickableInButtonMode) {
   Symbol& title = box->child("wg_title_bar");
   box->setPosition({0, 100});
-  const runtime::Point onTitle = title.getBounds(nullptr).center();
+  const runtime::Point onTitle = title.globalBounds().center();
   title.onClick([&] { ++clicks; });
   press(onTitle);
   EXPECT_EQ(clicks, 0);
@@ -169,7 +169,7 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
 
 TEST_F(ControlsOnAPhone, TapsCloseToButtonsAndPageMarksStillClickThem) {
   yes.onClick([&] { ++clicks; });
-  const runtime::Rectangle box = yes.getBounds(nullptr);
+  const runtime::Rectangle box = yes.globalBounds();
   const runtime::Point beside{box.x - 8, box.center().y};
   press(beside);
   EXPECT_EQ(clicks, 0);

@@ -61,7 +61,7 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   }
   const auto tapTwice = [&] {
     for (int i = 0; i < 2; ++i) {
-      press(one->getBounds(nullptr).center() + runtime::Point{0, -90});
+      press(one->globalBounds().center() + runtime::Point{0, -90});
       clock->advance(400);
     }
   };
@@ -137,7 +137,7 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
     gui.pauseTaps();  // the next dialog looks the same
   });
   for (int i = 0; i < 6; ++i) {
-    press(close.getBounds(nullptr).center());
+    press(close.globalBounds().center());
     clock->advance(293);
   }
   EXPECT_EQ(notes, "closed closed closed ");
@@ -190,7 +190,7 @@ TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   EXPECT_EQ(stack.objectOnTop(), one.get());
   EXPECT_THAT(stack.objectsStack(), ElementsAre());
   update(stack, 0.4);  // the zoom has ended, but the dialog isn't opaque yet
-  EXPECT_EQ(one->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  EXPECT_EQ(one->globalBounds().center(), (runtime::Point{400, 300}));
   EXPECT_EQ(one->scaleX, 1);
   EXPECT_THAT(one->alpha, DoubleNear(0.8, 1e-6));
   EXPECT_EQ(static_cast<BlockerWidget&>(tint).childAt(0).alpha, 12. / 32);
@@ -210,7 +210,7 @@ TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   EXPECT_GT(gui.displayList.getZOrder(*one), gui.displayList.getZOrder(*two));
   update(stack, 1);
   EXPECT_EQ(one->alpha, 1);
-  EXPECT_EQ(one->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  EXPECT_EQ(one->globalBounds().center(), (runtime::Point{400, 300}));
   stack.hide();
   EXPECT_EQ(stack.objectOnTop(), nullptr);
   EXPECT_TRUE(stack.on());
@@ -247,7 +247,7 @@ TEST_F(Stack, DialogsAreScaledToFitTheStage) {
   EXPECT_EQ(one->scaleX, 0.5);
   stack.show(*wide, {});
   EXPECT_EQ(wide->scaleX, 0.5);
-  EXPECT_EQ(wide->getBounds(nullptr).center(), (runtime::Point{400, 300}));
+  EXPECT_EQ(wide->globalBounds().center(), (runtime::Point{400, 300}));
   stack.onResize(1600, 1200);
   EXPECT_EQ(gui.displayList.getAtZOrder(tintLayer)->width(), 1600);
 }

@@ -103,7 +103,7 @@ struct HudTest : testing::Test {
   }
 
   static runtime::Point middleOf(const runtime::DisplayObject& object) {
-    return object.getBounds(nullptr).center();
+    return object.globalBounds().center();
   }
   void tap(runtime::Point place, double held = 0.05) {
     application.stage.press(place);

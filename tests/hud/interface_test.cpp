@@ -53,7 +53,7 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
     application.stage.resize(width, height);
     startTurn();
     run(1);
-    const runtime::Rectangle board = game().scene.cellsContainer->getBounds(nullptr);
+    const runtime::Rectangle board = game().scene.cellsContainer->globalBounds();
     const runtime::Rectangle free = gui().freeRectangle();
     EXPECT_GE(board.x, free.x - 1);
     EXPECT_GE(board.y, free.y - 1);
@@ -61,11 +61,11 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
     EXPECT_LE(board.bottom(), free.bottom() + 1);
     for (const UIComponent* part : {static_cast<UIComponent*>(gui().turnTime),
                                     static_cast<UIComponent*>(gui().GetWindow<WindowTools>())}) {
-      EXPECT_FALSE(board.intersects(part->getBounds(nullptr)));
+      EXPECT_FALSE(board.intersects(part->globalBounds()));
     }
     for (const UICardsHub* hand : {gui().myHub, gui().enemyHub}) {
       for (const CardObject* card : hand->list) {
-        EXPECT_FALSE(board.intersects(card->face->frame.getBounds(nullptr)));
+        EXPECT_FALSE(board.intersects(card->face->frame.globalBounds()));
       }
     }
     main.reset();

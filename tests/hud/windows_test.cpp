@@ -153,8 +153,8 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   application.stage.press(place, 1);
   run(0.7);
   EXPECT_EQ(tooltip.target, lit.childCard);
-  const runtime::Rectangle shown = tooltip.getBounds(nullptr);
-  EXPECT_FALSE(shown.intersects(lit.getBounds(nullptr)));
+  const runtime::Rectangle shown = tooltip.globalBounds();
+  EXPECT_FALSE(shown.intersects(lit.globalBounds()));
   EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the tooltip shouldn't cover the hand";
   application.stage.release(place, 1);
   run(0.2);

@@ -76,7 +76,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   showDailyBonus(*client, client->completion([] {}));
   wait(100);
   server.reset();
-  press(*device, bonus.btn_take.getBounds(nullptr).center());
+  press(*device, bonus.btn_take.globalBounds().center());
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
   press(*device, "GOT IT");
   wait(200);
@@ -85,7 +85,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   client->requests.renewSession();
   ASSERT_TRUE(until([&] { return client->frame.isOpen(bonus); }));
   wait(100);
-  press(*device, bonus.btn_take.getBounds(nullptr).center());
+  press(*device, bonus.btn_take.globalBounds().center());
   ASSERT_TRUE(until([&] { return !client->session->dailybonus_stage; }));
   wait(300);
   client->requests.renewSession();
@@ -139,7 +139,7 @@ struct ClosedRunTest : BadConnectionTest {
     if (!client->session->login->dungeon_is_paid) {
       wait(100);
       const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
-      if (yes.stage()) press(*device, yes.getBounds(nullptr).center());
+      if (yes.stage()) press(*device, yes.globalBounds().center());
     }
     ASSERT_TRUE(until([&] { return client->battles.running(); }));
   }
@@ -257,7 +257,7 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
 TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   const std::uint32_t attempts = user().raidTrials();
   const auto choose = [&](std::size_t slot) {
-    press(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select.getBounds(nullptr).center());
+    press(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select.globalBounds().center());
   };
   client->navigator.searchRaid();
   wait(200);
@@ -383,7 +383,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "the dialog waits for the answer";
   device->application->stage.resize(480, 320);
   ASSERT_TRUE(until([&] { return failureIsShown(); }));
-  const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr).center();
+  const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.globalBounds().center();
   EXPECT_NEAR(gotIt.x, 240, 1);
   EXPECT_LT(gotIt.y, 320);
   const auto touched = [&](runtime::Point place) {
@@ -396,8 +396,8 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   runtime::Stage& stage = device->application->stage;
   for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
     stage.resize(width, height);
-    const auto button = client->dialogs.get<Dialog_Process>().btn_close.getBounds(nullptr);
-    EXPECT_TRUE(stage.getBounds(nullptr).contains(button.center()));
+    const auto button = client->dialogs.get<Dialog_Process>().btn_close.globalBounds();
+    EXPECT_TRUE(stage.globalBounds().contains(button.center()));
     EXPECT_NEAR(button.center().x, width / 2., 1);
     for (int x = 5; x < width; x += width / 9) EXPECT_FALSE(touched({double(x), 5.})) << x;
   }
@@ -409,7 +409,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
     for (const gui::Button* button : {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
                                       &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close,
                                       &client->dialogs.get<Dialog_Process>().btn_close}) {
-      if (button->stage()) press(*device, button->getBounds(nullptr).center());
+      if (button->stage()) press(*device, button->globalBounds().center());
     }
   }
   EXPECT_FALSE(client->frame.modalDialog());
@@ -454,7 +454,7 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
       if (!dialog) continue;
       boxes.push_back(dialog->name);
       wait(100);
-      press(*device, dialog->displayObject("btn_close").getBounds(nullptr).center());
+      press(*device, dialog->displayObject("btn_close").globalBounds().center());
       wait(100);
       quiet = 0;
     }
@@ -550,7 +550,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheStartIsSlow) {
   client->duels.showUnseenResults("first", runtime::share(answer));
   ASSERT_TRUE(until([&] { return client->frame.isOpen(results); }));
   wait(100);
-  press(*device, results.btn_close.getBounds(nullptr).center());
+  press(*device, results.btn_close.globalBounds().center());
   ASSERT_TRUE(until([&] { return !client->frame.isOpen(results); }));
   bool isOver = false;
   client->duels.showLastDuel("first", [&] { isOver = true; });

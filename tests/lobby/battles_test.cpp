@@ -209,7 +209,7 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   EXPECT_TRUE(until([&] { return next.client->frame.isOpen(results); }));
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
   wait(200);
-  press(next, results.btn_close.getBounds(nullptr).center());
+  press(next, results.btn_close.globalBounds().center());
   EXPECT_TRUE(until([&] { return next.client->requests.trySync(); }));
   wait(200);
   EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
@@ -442,7 +442,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   for (int i = 0; i < 2; ++i) {
     LobbyFixture::wait(200);
     EXPECT_TRUE(isOpen()) << i;
-    press(device, results.btn_close.getBounds(nullptr).center());
+    press(device, results.btn_close.globalBounds().center());
   }
   EXPECT_TRUE(until([&] { return !isOpen(); }));
 }
@@ -553,7 +553,7 @@ TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   client.navigator.searchRaid();
   wait(200);
   gui::Button& raid = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
-  press(device, raid.getBounds(nullptr).center());
+  press(device, raid.globalBounds().center());
   ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
   retreat(device);
   wait(200);
@@ -575,7 +575,7 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
   client.navigator.searchRaid();
   wait(200);
-  press(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select.getBounds(nullptr).center());
+  press(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select.globalBounds().center());
   wait(100);
   EXPECT_FALSE(client.battles.running());
   press(device, "OK");
@@ -608,7 +608,7 @@ TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
   EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!"))
       << "players aren't notified of their own offer";
   press(*boris,
-        boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").getBounds(nullptr).center());
+        boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").globalBounds().center());
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
   ASSERT_TRUE(until([&] { return fights(anna) && fights(boris); }));
   wait(200);
@@ -676,7 +676,7 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
   wait(100);
   holdAnswersTo(*anna);
   const auto& screen = boris->client->screens.get<Screen_Arena>();
-  press(*boris, screen.button("wg_slot1.btn_accept").getBounds(nullptr).center());
+  press(*boris, screen.button("wg_slot1.btn_accept").globalBounds().center());
   wait(1200);
   EXPECT_TRUE(anna->client->opponent_wait.running());
   releaseAnswers();
@@ -700,12 +700,12 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
     auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
     for (gui::Button* help : {&screen.btn_duel_info, &screen.btn_arena_info, &screen.btn_worldmap_info,
                               &screen.btn_raid_info, &screen.btn_contest_info, &screen.btn_practice_info}) {
-      press(device, help->getBounds(nullptr).center());
+      press(device, help->globalBounds().center());
       ASSERT_TRUE(until([&] { return client.frame.isOpen(notice); }));
       wait(80);
-      const runtime::Rectangle text = notice.displayObject("lbl_message").getBounds(nullptr);
-      EXPECT_LT(text.y + text.height, notice.btn_close.getBounds(nullptr).y) << spoken << help->name;
-      press(device, notice.btn_close.getBounds(nullptr).center());
+      const runtime::Rectangle text = notice.displayObject("lbl_message").globalBounds();
+      EXPECT_LT(text.y + text.height, notice.btn_close.globalBounds().y) << spoken << help->name;
+      press(device, notice.btn_close.globalBounds().center());
       wait(80);
     }
   }
@@ -772,7 +772,7 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   ASSERT_TRUE(until([&] { return client.frame.isOpen(loot); }));
   wait(80);  // the dialog slides in first
   const auto close = [&] {
-    press(device, loot.btn_close.getBounds(nullptr).center());
+    press(device, loot.btn_close.globalBounds().center());
     wait(80);
     return !client.frame.isOpen(loot);
   };

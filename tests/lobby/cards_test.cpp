@@ -35,7 +35,7 @@ struct CardsTest : LobbyFixture {
   }
   using LobbyFixture::press;
   void press(Device& device, const runtime::DisplayObject& control) {
-    LobbyFixture::press(device, control.getBounds(nullptr).center());
+    LobbyFixture::press(device, control.globalBounds().center());
   }
   // Returns the player's record on the server.
   Record saved() {
@@ -93,7 +93,7 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
 TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  const runtime::Point place = screen.first_unit_card_slot->getBounds(nullptr).center();
+  const runtime::Point place = screen.first_unit_card_slot->globalBounds().center();
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
   LobbyFixture::press(anna, place);
   ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
@@ -112,7 +112,7 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   stage.release({place.x, place.y - 100});
   wait(200);
   EXPECT_EQ(anna.client->frame.modalDialog(), nullptr);
-  EXPECT_LT(screen.first_unit_card_slot->getBounds(nullptr).center().y, place.y - 50);
+  EXPECT_LT(screen.first_unit_card_slot->globalBounds().center().y, place.y - 50);
 }
 
 TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {

@@ -38,7 +38,7 @@ struct ClanWarsPlay : LobbyFixture {
     wait(150);
   }
   void tap(Device& device, const runtime::DisplayObject& control) {
-    press(device, control.getBounds(nullptr).center());
+    press(device, control.globalBounds().center());
     wait(100);
   }
   // Taps a cell of the battlefield, which is shown slightly smaller than a world map. The difference is less

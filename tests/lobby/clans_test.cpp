@@ -60,7 +60,7 @@ TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
   const GameSession& session = *otto->client->session;
   const std::uint32_t coins = session.user.softCurrency();
   runtime::Stage& stage = otto->application->stage;
-  const runtime::Point search = findButton(stage, "SEARCH...")->getBounds(nullptr).center();
+  const runtime::Point search = findButton(stage, "SEARCH...")->globalBounds().center();
   for (int i = 0; i < 2; ++i) {
     stage.press(search);
     turn();
@@ -77,8 +77,7 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   join();
   go(otto, "TREASURY");
   const std::uint32_t honor = otto->client->session->user.honor();
-  press(*otto,
-        otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase").getBounds(nullptr).center());
+  press(*otto, otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase").globalBounds().center());
   wait(150);
   EXPECT_EQ(otto->client->session->user.honor(), honor + 200);
   const ClanMember* self = clanOf(otto)->findMember(otto->client->session->user.qvuid());
@@ -94,7 +93,7 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   EXPECT_FALSE(altar->cell.visible);
   ASSERT_TRUE(altar->selector->visible);
-  press(*anna, altar->selector->getBounds(nullptr).center());
+  press(*anna, altar->selector->globalBounds().center());
   wait(150);
   go(anna, "BUILD");
   EXPECT_EQ(clanOf(anna)->softcurrency, 0u);
@@ -118,7 +117,7 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   Screen& screen = *otto->client->frame.screen();
   ASSERT_EQ(screen.name, "asset_dlg_clan_altar");
   for (const char* button : {"wg_slot1.btn_sacrifice", "wg_slot2.btn_sacrifice", "wg_slot3.btn_sacrifice"}) {
-    if (screen.button(button).enabled()) press(*otto, screen.button(button).getBounds(nullptr).center());
+    if (screen.button(button).enabled()) press(*otto, screen.button(button).globalBounds().center());
   }
   wait(200);
   go(otto, "YES");
@@ -149,9 +148,9 @@ TEST_F(ClansTest, MembersLeaveOrAreExpelled) {
   go(anna, "CLAN");
   EXPECT_EQ(clanOf(anna)->members->size(), 2u);
   const Screen& members = *anna->client->frame.screen();
-  press(*anna, members.displayObject("wg_members.wg_slot2").getBounds(nullptr).center());
+  press(*anna, members.displayObject("wg_members.wg_slot2").globalBounds().center());
   wait(150);
-  press(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick").getBounds(nullptr).center());
+  press(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick").globalBounds().center());
   wait(200);
   go(anna, "YES");
   go(anna, "OK");

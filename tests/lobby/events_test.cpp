@@ -40,7 +40,7 @@ struct EventsTest : LobbyFixture {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 20; ++i) turn(50);
   }
-  void click(const runtime::DisplayObject& control) { press(*device, control.getBounds(nullptr).center()); }
+  void click(const runtime::DisplayObject& control) { press(*device, control.globalBounds().center()); }
   void closeFailure() {
     Dialog_Process& failure = client().dialogs.get<Dialog_Process>();
     ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));

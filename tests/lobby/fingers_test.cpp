@@ -87,7 +87,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   const double start = heightOf();
   for (const char* part : {"btn_increase", "wg_icon"}) {
     deck.scrollTo(0);
-    const runtime::Point from = card.displayObject(part).getBounds(nullptr).center();
+    const runtime::Point from = card.displayObject(part).globalBounds().center();
     stage().press(from, 1);
     turn();
     for (const double way : {20, 60, 100}) {
@@ -115,7 +115,7 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   wait(1);
   const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
   const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
-  const runtime::Point finger = minus.getBounds(nullptr).center();
+  const runtime::Point finger = minus.globalBounds().center();
   for (int i = 0; i < 4; ++i) {
     stage().press(finger, 1);
     turn(50);

@@ -34,7 +34,7 @@ struct FrameTest : LobbyFixture {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 100; ++i) turn();
   }
-  void click(runtime::DisplayObject& control) { press(*device, control.getBounds(nullptr).center()); }
+  void click(runtime::DisplayObject& control) { press(*device, control.globalBounds().center()); }
   std::string noticeText() {
     return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
   }

@@ -50,13 +50,13 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     closeDialogs(*boris);
   }
   void press(const runtime::DisplayObject& control) {
-    LobbyFixture::press(*anna, control.getBounds(nullptr).center());
+    LobbyFixture::press(*anna, control.globalBounds().center());
     wait(100);
   }
   void closeDialogs(Device& device) {
     for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
-      LobbyFixture::press(
-          device, device.client->frame.modalDialog()->button("btn_close").getBounds(nullptr).center());
+      LobbyFixture::press(device,
+                          device.client->frame.modalDialog()->button("btn_close").globalBounds().center());
       wait(100);
     }
   }

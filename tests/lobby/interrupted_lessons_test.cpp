@@ -190,7 +190,7 @@ TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
     wait(50);
   };
   const auto click = [&](runtime::DisplayObject& control) {
-    press(*device, control.getBounds(nullptr).center());
+    press(*device, control.globalBounds().center());
     wait(50);
   };
   const auto changeTo = [&](std::size_t account) {
@@ -228,7 +228,7 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   enterLesson("anna", "tut_complex");
   comeTo(23);
   gui::Symbol& card = dynamic_cast<gui::Symbol&>(*client->screens.get<Screen_Deck>().first_unit_card_slot);
-  press(*device, card.button("btn_decrease").getBounds(nullptr).center());
+  press(*device, card.button("btn_decrease").globalBounds().center());
   wait(50);
   EXPECT_TRUE(isShown(23));
   doNextStep();
@@ -263,7 +263,7 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   ASSERT_EQ(client->frame.screen(), &shop);
-  press(*device, shop.buttons_by_category[1]->getBounds(nullptr).center());
+  press(*device, shop.buttons_by_category[1]->globalBounds().center());
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 

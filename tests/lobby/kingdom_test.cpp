@@ -43,7 +43,7 @@ struct KingdomTest : LobbyFixture {
     }
   }
   void press(runtime::DisplayObject& control) {
-    LobbyFixture::press(*device, control.getBounds(nullptr).center());
+    LobbyFixture::press(*device, control.globalBounds().center());
     wait(100);
   }
   User& user() { return client->session->user; }
@@ -181,7 +181,7 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
     wait(1);
     for (const Screen_Lobby::Site& site : sites) {
       if (!site.speedup.visible) continue;
-      const runtime::Rectangle button = site.btn_speedup.getBounds(nullptr);
+      const runtime::Rectangle button = site.btn_speedup.globalBounds();
       for (int i = 0; i < 25; ++i) {
         const runtime::Point point{button.x + button.width * (0.05 + 0.225 * (i % 5)),
                                    button.y + button.height * (0.05 + 0.225 * (i / 5))};

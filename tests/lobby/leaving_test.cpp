@@ -38,7 +38,7 @@ struct LeavingTest : BadConnectionFixture {
     client->navigator.searchRaid();
     wait(200);
     const auto& screen = client->screens.get<Screen_Raid>();
-    press(*device, screen.wg_slots[0].btn_select.getBounds(nullptr).center());
+    press(*device, screen.wg_slots[0].btn_select.globalBounds().center());
   }
   void showMap() {
     client->navigator.showWorldMap();

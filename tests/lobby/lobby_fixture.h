@@ -186,7 +186,7 @@ struct LobbyFixture : testing::Test {
   void press(Device& device, const std::string& caption) {
     gui::Button* button = findButton(device.application->stage, caption);
     ASSERT_TRUE(button) << caption;
-    press(device, button->getBounds(nullptr).center());
+    press(device, button->globalBounds().center());
   }
   void press(Device& device, runtime::Point point) {
     // Taps right after a change of the view are ignored.
@@ -207,7 +207,7 @@ struct LobbyFixture : testing::Test {
       yes = findText(device.application->stage, "YES");
     }
     ASSERT_TRUE(yes);
-    press(device, yes->getBounds(nullptr).center());
+    press(device, yes->globalBounds().center());
     ASSERT_TRUE(until([&] { return lobbyIsShown(*device.client); }));
   }
   // Also finds the captions of a battle's buttons, which aren't of type gui::Button.

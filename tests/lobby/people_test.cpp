@@ -30,7 +30,7 @@ struct PeoplePlay : LobbyFixture {
     return device;
   }
   void click(Device& device, runtime::DisplayObject& control) {
-    press(device, control.getBounds(nullptr).center());
+    press(device, control.globalBounds().center());
     wait(60);
   }
   void say(Device& device, const std::string& text) {
@@ -82,7 +82,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   wait(60);
   gui::Button& unban = headerButton(annas, "ben", "btn_reply");
   runtime::Stage& stage = anna.application->stage;
-  runtime::Point finger = unban.getBounds(nullptr).center();
+  runtime::Point finger = unban.globalBounds().center();
   stage.press(finger);
   turn();
   stage.move(finger = finger + runtime::Point{0, 40});
@@ -113,8 +113,8 @@ TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
   wait(150);
   const runtime::TextField* newest = findText(dialog, "line 11");
   ASSERT_TRUE(newest);
-  const runtime::Rectangle seen = dialog.displayObject("wg_pad").getBounds(nullptr),
-                           line = newest->getBounds(nullptr);
+  const runtime::Rectangle seen = dialog.displayObject("wg_pad").globalBounds(),
+                           line = newest->globalBounds();
   EXPECT_GE(line.y, seen.y);
   EXPECT_LE(line.y + line.height, seen.y + seen.height + 1);
 }
@@ -192,7 +192,7 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   EXPECT_TRUE(findText(screen, "You're ranked #1!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 –\nNov 30, 2023"));
-  press(ben, findText(screen, "anna")->getBounds(nullptr).center());
+  press(ben, findText(screen, "anna")->globalBounds().center());
   wait(100);
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
 }

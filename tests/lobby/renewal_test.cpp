@@ -259,7 +259,7 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   const auto open = [&] {
-    LobbyFixture::press(*device, altar->cell.getBounds(nullptr).center());
+    LobbyFixture::press(*device, altar->cell.globalBounds().center());
     wait(200);
   };
   open();
@@ -528,17 +528,16 @@ TEST_F(RenewalTest, RefilledListStaysOnItsPage) {
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
-  const runtime::Rectangle line = mine.displayObject("wg_navigation_bar").getBounds(nullptr);
+  const runtime::Rectangle line = mine.displayObject("wg_navigation_bar").globalBounds();
   LobbyFixture::press(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
-  const double first = mine.first_miner_row_for_tutorial->getBounds(nullptr).y;
+  const double first = mine.first_miner_row_for_tutorial->globalBounds().y;
   client->frame.refill();
   wait(10);
-  EXPECT_EQ(mine.first_miner_row_for_tutorial->getBounds(nullptr).y, first);
+  EXPECT_EQ(mine.first_miner_row_for_tutorial->globalBounds().y, first);
   press("btn_back");
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
-  EXPECT_GT(mine.first_miner_row_for_tutorial->getBounds(nullptr).y, first)
-      << "reopened lists start at the top";
+  EXPECT_GT(mine.first_miner_row_for_tutorial->globalBounds().y, first) << "reopened lists start at the top";
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   client.navigator.showBank(client.completion([&] { isLeft = true; }), {});
   wait(100);
   Screen_Bank& bank = client.screens.get<Screen_Bank>();
-  const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").getBounds(nullptr);
+  const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").globalBounds();
   press(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
 
@@ -99,7 +99,7 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   const std::uint32_t scrolls = user(device).scrolls();
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(100);
-  press(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy").getBounds(nullptr).center());
+  press(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy").globalBounds().center());
   const Screen_Booster& booster = client.screens.get<Screen_Booster>();
   ASSERT_TRUE(until([&] { return client.frame.screen() == &booster; }));
   const std::uint32_t gain = user(device).scrolls() - scrolls;
@@ -194,14 +194,14 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++left; }));
   wait(100);
   Screen_Shop& shop = client.screens.get<Screen_Shop>();
-  press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
+  press(device, shop.booster_for_tutorial->globalBounds().center());
   ASSERT_TRUE(waitFor(device, "FAILURE"));
   wait(100);
   press(device, "YES");
   wait(200);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
   EXPECT_EQ(left, 0);
-  press(device, shop.booster_for_tutorial->getBounds(nullptr).center());
+  press(device, shop.booster_for_tutorial->globalBounds().center());
   ASSERT_TRUE(waitFor(device, "TREASURE CHEST"));
   wait(100);
   press(device, "OK");
@@ -245,7 +245,7 @@ struct VideoPlay : ShopPlay {
   }
   // Starts a video and waits until it plays.
   void begin(Device& device) {
-    press(device, device.client->screens.get<Screen_Bank>().btn_rewads.getBounds(nullptr).center());
+    press(device, device.client->screens.get<Screen_Bank>().btn_rewads.globalBounds().center());
     ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
     wait(100);
     press(device, "YES");
@@ -260,7 +260,7 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   begin(device);
   wait(300);
   runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
-  press(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close").getBounds(nullptr).center());
+  press(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close").globalBounds().center());
   wait(300);
   EXPECT_EQ(findText(device.application->stage, "TEST ADVERTISEMENT"), nullptr);
   EXPECT_EQ(user(device).hardCurrency(), 1500u);

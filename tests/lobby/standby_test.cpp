@@ -327,7 +327,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   const auto read = [&] {
     client->navigator.showChat();
     wait(100);
-    LobbyFixture::press(*device, chat.btn_tabs[1]->getBounds(nullptr).center());
+    LobbyFixture::press(*device, chat.btn_tabs[1]->globalBounds().center());
     wait(100);
     EXPECT_FALSE(client->session->unread_chat_message);
     const std::string text = textOf(chat);
@@ -416,7 +416,7 @@ TEST_F(StandbyTest, RenewalWaitsUntilTheFingerIsLifted) {
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(100);
   const auto coins = balances()[ResourceType::COINS];
-  const runtime::Point button = find(top(), "btn_buy")->getBounds(nullptr).center();
+  const runtime::Point button = find(top(), "btn_buy")->globalBounds().center();
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   device->application->stage.press(button);
   connection->cut();

@@ -170,7 +170,7 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& phone = enter("phone");
   phone.client->navigator.searchRaid();
   wait(200);
-  press(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select.getBounds(nullptr).center());
+  press(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select.globalBounds().center());
   ASSERT_TRUE(until([&] { return !lobbyIsShown(*phone.client); }));
   wake(tablet);
   EXPECT_TRUE(awaitConflict(tablet));

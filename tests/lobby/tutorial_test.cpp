@@ -48,7 +48,7 @@ struct TutorialTest : LobbyFixture {
     stage.release(point + runtime::Point{hasFingers ? 5. : 0, 0}, finger);
     pass(0.05);
   }
-  runtime::Point onStage(runtime::DisplayObject& control) { return control.getBounds(nullptr).center(); }
+  runtime::Point onStage(runtime::DisplayObject& control) { return control.globalBounds().center(); }
   // Returns where the arrow points. Without an arrow, returns the place of the tip, above or below the cards
   // that it explains.
   runtime::Point whatComesNext() {
@@ -191,7 +191,7 @@ TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
        {"Welcome to your kingdom! Press here: your first battle is waiting.", "Skip\nthe lesson"}) {
     const runtime::TextField* field = findText(stage, text);
     ASSERT_TRUE(field) << text;
-    const runtime::Rectangle tip = field->parent()->getBounds(nullptr);
+    const runtime::Rectangle tip = field->parent()->globalBounds();
     EXPECT_GE(tip.x, 150) << text;
     EXPECT_GE(tip.y, 20) << text;
     EXPECT_LE(tip.x + tip.width, stage.stageWidth() - 200) << text;

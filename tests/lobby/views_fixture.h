@@ -35,8 +35,7 @@ struct ViewsFixture : BadConnectionFixture {
       if (!child->visible) continue;
       const auto* button = dynamic_cast<const gui::Button*>(child.get());
       if (child->name == name && (!button || button->enabled())) {
-        const runtime::DisplayObject* met =
-            device->application->stage.hit(child->getBounds(nullptr).center());
+        const runtime::DisplayObject* met = device->application->stage.hit(child->globalBounds().center());
         if (met == child.get() || (met && inner && inner->contains(*met))) return child.get();
       }
       if (inner) {
@@ -48,7 +47,7 @@ struct ViewsFixture : BadConnectionFixture {
   void press(const std::string& name) {
     runtime::DisplayObject* control = find(top(), name);
     ASSERT_TRUE(control) << name << " in\n" << textOf(top());
-    LobbyFixture::press(*device, control->getBounds(nullptr).center());
+    LobbyFixture::press(*device, control->globalBounds().center());
   }
   void renew() {
     answers.clear();

@@ -39,7 +39,7 @@ struct WaysTest : LobbyFixture {
     wait(50);
   }
   void click(runtime::DisplayObject& control) {
-    press(*device, control.getBounds(nullptr).center());
+    press(*device, control.globalBounds().center());
     wait(20);
   }
   runtime::Done note(const std::string& what) {
@@ -97,7 +97,7 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   for (const auto& open : ways) {
     open();
     wait(100);
-    const runtime::Point back = screen()->displayObject("btn_back").getBounds(nullptr).center();
+    const runtime::Point back = screen()->displayObject("btn_back").globalBounds().center();
     for (int i = 0; i < 5; ++i) tap(back);
     wait(100);
     EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
@@ -110,10 +110,10 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   for (int i = 0; i < 3; ++i) {
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     for (const auto category : {ShopItemType::CATEGORY_CHESTS, ShopItemType::CATEGORY_CATALYSTS}) {
-      tap(shop.buttons_by_category[static_cast<std::size_t>(category)]->getBounds(nullptr).center());
+      tap(shop.buttons_by_category[static_cast<std::size_t>(category)]->globalBounds().center());
       EXPECT_EQ(shop.activeCategory(), category);
     }
-    tap(shop.btn_back.getBounds(nullptr).center());
+    tap(shop.btn_back.globalBounds().center());
     EXPECT_EQ(screen(), &client->screens.get<Screen_Bank>());
   }
 }
@@ -126,7 +126,7 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
                       price = fusingPrice(client->session->server_vars, card);
   showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
   wait(100);
-  const runtime::Point finger = client->screens.get<Screen_Fusing>().btn_fuse.getBounds(nullptr).center();
+  const runtime::Point finger = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
   for (int i = 0; i < 30; ++i) {
     device->application->stage.press(finger);
     wait(10);

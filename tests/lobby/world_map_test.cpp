@@ -63,7 +63,7 @@ struct WorldMapTest : WithAdverts {
     turn();
   }
   void click(Point place) { press(device, place); }
-  void click(const runtime::DisplayObject& control) { click(control.getBounds(nullptr).center()); }
+  void click(const runtime::DisplayObject& control) { click(control.globalBounds().center()); }
   void closeFailure() {
     Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
     ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));

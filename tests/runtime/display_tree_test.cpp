@@ -37,7 +37,7 @@ TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
   expectNear(card.getBounds(&board), {110, -180, 180, 360});
   expectNear(card.getBounds(&stage), {155, -90, 90, 180});
   expectNear(card.getBounds(&card), {0, 0, 360, 180});
-  expectNear(card.getBounds(nullptr), {155, -90, 90, 180});
+  expectNear(card.globalBounds(), {155, -90, 90, 180});
 
   auto& neighbour = stage.make<Container>();
   neighbour.x = 155;

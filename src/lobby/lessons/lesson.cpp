@@ -136,7 +136,7 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool at_top =
-      step.at_top || control.getBounds(nullptr).center().y > client_.application.stage.stageHeight() / 2.0;
+      step.at_top || control.globalBounds().center().y > client_.application.stage.stageHeight() / 2.0;
   // After an interruption, the player sees this text at steps without a text of their own.
   static constexpr core::Text goesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
   const Tutorial::Tip tip{is_renewed_ && step.tip.en.empty() ? goesOn : step.tip, at_top};
@@ -150,7 +150,7 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
 // False during a transition, and if another view covers the control
 bool Lesson::canBePressed(DisplayObject& control) const {
   runtime::Stage& stage = client_.application.stage;
-  const DisplayObject* met = stage.hit(control.getBounds(nullptr).center());
+  const DisplayObject* met = stage.hit(control.globalBounds().center());
   const auto* holder = dynamic_cast<const runtime::Container*>(&control);
   return met && (met == &control || (holder && holder->contains(*met)));
 }

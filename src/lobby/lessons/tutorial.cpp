@@ -437,7 +437,7 @@ void Tutorial::filterEvent(PointerEvent& event) {
 
 void Tutorial::update() {
   if (!running_ || !overlay_->visible) return;
-  if (const auto target = running_->target.lock()) running_->spot = target->getBounds(nullptr);
+  if (const auto target = running_->target.lock()) running_->spot = target->globalBounds();
   overlay_->show(*running_, client_.loop.clock.now());
 }
 

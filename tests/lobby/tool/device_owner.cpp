@@ -247,7 +247,7 @@ void DeviceOwner::catchUp() {
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = until([&] {
     if (notice.stage() && notice.btn_close.visible) {
-      LobbyFixture::press(*device_, notice.btn_close.getBounds(nullptr).center());
+      LobbyFixture::press(*device_, notice.btn_close.globalBounds().center());
       client().requests.cancelUnanswered();
     }
     return !client().frame.locked && !client().requests.waitForSync();

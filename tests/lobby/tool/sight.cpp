@@ -39,7 +39,7 @@ std::vector<Control> controlsOf(Client& client, std::size_t most) {
         if (inner) collect(*inner);
         continue;
       }
-      const Point middle = child->getBounds(nullptr).center();
+      const Point middle = child->globalBounds().center();
       const DisplayObject* met = stage.hit(middle);
       if (!met || (met != child.get() && !(inner && inner->contains(*met)))) continue;
       const auto* button = dynamic_cast<const gui::Button*>(child.get());
