@@ -110,7 +110,7 @@ void walk(benchmark::State& state) {
     const auto look = [&](const std::function<void()>& open) {
       open();
       game.play(2);
-      game.application.stage.key(runtime::keyBack, true);
+      game.application.stage.pressKey(runtime::keyBack);
       game.play(0.5);
     };
     for (const auto category : {lobby::DeckCategory::UNIT, lobby::DeckCategory::SUPERUNIT,

@@ -31,8 +31,12 @@ void Stage::release(Point position, int id) { waiting_.push_back({Input::release
 void Stage::leave() { waiting_.push_back({.kind = Input::leave}); }
 void Stage::wheel(double delta) { waiting_.push_back({.kind = Input::wheel, .delta = delta}); }
 void Stage::type(const std::string& text) { waiting_.push_back({.kind = Input::text, .typed = text}); }
-void Stage::key(int code, bool down, bool shift, bool control) {
-  waiting_.push_back({.kind = down ? Input::keyDown : Input::keyUp, .key = {code, shift, control}});
+void Stage::pressKey(int code, bool shift, bool control) {
+  waiting_.push_back({.kind = Input::keyDown, .key = {code, shift, control}});
+}
+
+void Stage::releaseKey(int code, bool shift, bool control) {
+  waiting_.push_back({.kind = Input::keyUp, .key = {code, shift, control}});
 }
 
 bool Stage::deliverInput() {

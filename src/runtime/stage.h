@@ -54,7 +54,8 @@ class Stage : public Container {
   void release(Point position, int id = 0);
   void leave();  // the mouse has left the window
   void wheel(double delta);
-  void key(int code, bool down, bool shift = false, bool control = false);
+  void pressKey(int code, bool shift = false, bool control = false);
+  void releaseKey(int code, bool shift = false, bool control = false);
   void type(const std::string& text);
   void setActive(bool active);  // immediately, not in the next turn
   bool deliverInput();          // returns true if the back key was pressed and no listener has handled it

@@ -202,7 +202,12 @@ struct Window::Screen : Window::Surface {
           if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
             stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
           }
-          stage.key(code, event.type == SDL_KEYDOWN, event.key.keysym.mod & KMOD_SHIFT, control);
+          const bool shift = event.key.keysym.mod & KMOD_SHIFT;
+          if (event.type == SDL_KEYDOWN) {
+            stage.pressKey(code, shift, control);
+          } else {
+            stage.releaseKey(code, shift, control);
+          }
           break;
         }
         case SDL_TEXTINPUT:

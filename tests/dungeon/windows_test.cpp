@@ -94,7 +94,7 @@ TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
   rest(9);
   EXPECT_EQ(game->scene.wind, 0);
   EXPECT_LT(application.frameRate, usual);
-  application.stage.key('x', true);
+  application.stage.pressKey('x');
   rest(0.5);
   EXPECT_GT(game->scene.wind, 0);
   EXPECT_LT(game->scene.wind, 1) << "the haze should speed up gradually";

@@ -67,7 +67,7 @@ TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
 
   EXPECT_FALSE(runUntil([&] { return one.plays() || two.plays(); }))
       << "the coin should spin until a player chooses the side to start";
-  one.application.stage.key('1', true);
+  one.application.stage.pressKey('1');
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays() && !one.game().gui.myHub->isBlocked; }));
   EXPECT_TRUE(one.game().mode->isPlayerTurn);
   EXPECT_FALSE(two.game().mode->isPlayerTurn);
@@ -88,7 +88,7 @@ TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
 
 TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
-  one.application.stage.key('1', true);
+  one.application.stage.pressKey('1');
   for (int turn = 0; turn < 3; ++turn) {
     Player &mover = turn % 2 ? two : one, &other = turn % 2 ? one : two;
     ASSERT_TRUE(runUntil([&] {
@@ -102,7 +102,7 @@ TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
 
 TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
   ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
-  one.application.stage.key('1', true);
+  one.application.stage.pressKey('1');
   ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
   ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
                                     Lobby::Commands::AnswerCallback()));

@@ -77,8 +77,8 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   bool wasPressed = false;
   const auto watcher =
       application.stage.frame.add([&](double) { wasPressed = input().pressed("digits"); }, 1);
-  application.stage.key('2', true);
-  application.stage.key(300, true);
+  application.stage.pressKey('2');
+  application.stage.pressKey(300);
   turn();
   EXPECT_TRUE(wasPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
   turn();

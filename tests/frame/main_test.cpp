@@ -223,12 +223,12 @@ TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
   load();
   int heard = 0;
   const auto listener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++heard; });
-  application.stage.key(runtime::keyBack, true);
-  application.stage.key('a', true);
+  application.stage.pressKey(runtime::keyBack);
+  application.stage.pressKey('a');
   turn();
   EXPECT_EQ(heard, 1);
   main.reset();
-  application.stage.key(runtime::keyBack, true);
+  application.stage.pressKey(runtime::keyBack);
   turn();
   EXPECT_EQ(heard, 2);
 }

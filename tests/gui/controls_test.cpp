@@ -225,14 +225,14 @@ TEST_F(Controls, DeveloperConsoleRunsCommandsAndShowsRecords) {
   console->store("user", {{"coins", {7, 8}}});
   const auto type = [&](const std::string& text) {
     application.stage.type(text);
-    application.stage.key(runtime::keyEnter, true);
+    application.stage.pressKey(runtime::keyEnter);
     turn();
   };
   const auto shows = [&](const std::string& text) {
     return TraceDisplayObject(*console).find('"' + text + '"') != std::string::npos;
   };
   type("/add unheard");
-  application.stage.key('`', true);
+  application.stage.pressKey('`');
   turn();
   EXPECT_TRUE(console->visible);
   type("/add me coins 5");
@@ -250,7 +250,7 @@ TEST_F(Controls, DeveloperConsoleRunsCommandsAndShowsRecords) {
   console->fixGraphRange("waves", 0, 10);
   turn();
   EXPECT_TRUE(shows("waves: 7 (0 to 10)"));
-  application.stage.key('`', true);
+  application.stage.pressKey('`');
   turn();
   EXPECT_FALSE(console->visible);
 }

@@ -81,7 +81,7 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
     play(BattleKind::PRACTICE);
     ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle is shown";
     EXPECT_EQ(device.application->frameRate, 60);
-    device.application->stage.key(runtime::keyBack, true);  // opens the question whether to retreat
+    device.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
     client.battles.stop();
     EXPECT_TRUE(lobbyIsShown());
     EXPECT_TRUE(until([&] { return !moduleIsOpen(); }));
@@ -790,7 +790,7 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   Client& client = *device.client;
   client.local_battles.launchPractice();
   ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
-  device.application->stage.key('`', true);
+  device.application->stage.pressKey('`');
   wait(10);
   client.frame.dev_console->info("a move");
   EXPECT_TRUE(findText(device.application->stage, "a move"));

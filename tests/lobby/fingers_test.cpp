@@ -133,7 +133,7 @@ TEST_F(FingersTest, BackDoesNotEndTheGameRightAfterAnotherBack) {
   // Returns whether BACK ends the game with exit code 0. If it doesn't, the next frame ends it with another
   // code.
   const auto endsTheGame = [&] {
-    stage().key(runtime::keyBack, true);
+    stage().pressKey(runtime::keyBack);
     turn();
     runtime::Application& application = *device->application;
     const auto next = stage().frame.add([&](double) { application.quit(1); });

@@ -118,8 +118,8 @@ TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
 TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
   enter("Android");
   const auto back = [&] {
-    device->application->stage.key(runtime::keyBack, true);
-    device->application->stage.key(runtime::keyBack, false);
+    device->application->stage.pressKey(runtime::keyBack);
+    device->application->stage.releaseKey(runtime::keyBack);
     pass(0.05);
   };
   std::vector<bool> answers;
@@ -442,7 +442,8 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   runtime::Stage& stage = device->application->stage;
   const auto say = [&](const std::string& name) {
     for (const char letter : name) stage.type({letter});
-    for (const bool down : {true, false}) stage.key('\r', down);
+    stage.pressKey('\r');
+    stage.releaseKey('\r');
     pass(1);
   };
   say("Ann");

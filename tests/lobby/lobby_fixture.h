@@ -202,7 +202,7 @@ struct LobbyFixture : testing::Test {
     const runtime::TextField* yes = nullptr;
     for (int i = 0; i < 20 && !yes; ++i) {  // repeated, because the battle has to start first
       wait(100);
-      device.application->stage.key(runtime::keyBack, true);
+      device.application->stage.pressKey(runtime::keyBack);
       wait(100);
       yes = findText(device.application->stage, "YES");
     }

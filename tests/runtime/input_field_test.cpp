@@ -20,7 +20,7 @@ struct InputFieldTest : testing::Test {
     return field;
   }
   void press(int code, bool shift = false, bool control = false) {
-    stage.key(code, true, shift, control);
+    stage.pressKey(code, shift, control);
     stage.deliverInput();
   }
   void type(const std::string& text) {

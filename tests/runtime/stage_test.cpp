@@ -46,7 +46,7 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.move({1, 0});
   stage.press({2, 0});
   stage.release({3, 0});
-  stage.key('1', true);
+  stage.pressKey('1');
   stage.press({4, 0});
   EXPECT_THAT(turn(), ElementsAre("stage move 1", "stage press 2"));
   EXPECT_THAT(turn(), ElementsAre("stage release 3", "49"));
@@ -181,7 +181,7 @@ TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   turn();
   auto one = stage.blockInput(), other = stage.blockInput();
   stage.release({5, 5});
-  stage.key('1', true);
+  stage.pressKey('1');
   EXPECT_THAT(turn(), ElementsAre("button out 5", "49"));
   one.reset();
   EXPECT_TRUE(stage.isInputBlocked());
@@ -195,12 +195,12 @@ TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
 }
 
 TEST_F(StageTest, StageReportsWhetherTheBackKeyWasHandled) {
-  stage.key(keyBack, true);
-  stage.key(keyBack, false);
+  stage.pressKey(keyBack);
+  stage.releaseKey(keyBack);
   turn();
   EXPECT_TRUE(unanswered);
   const Listener answering = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
-  stage.key(keyBack, true);
+  stage.pressKey(keyBack);
   turn();
   EXPECT_FALSE(unanswered);
 }
@@ -211,8 +211,8 @@ TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
         if (event.code == keyBack) event.stop();
       },
       1));
-  stage.key(keyBack, true);
-  stage.key('A', true);
+  stage.pressKey(keyBack);
+  stage.pressKey('A');
   EXPECT_THAT(turn(), ElementsAre("65"));
 }
 

@@ -133,8 +133,8 @@ void RandomPlayer::act() {
   }
   if (system_ == "Android" && chance(0.05)) {
     note(placeOf(client()) + ": the back key");
-    stage.key(runtime::keyBack, true);
-    return stage.key(runtime::keyBack, false);
+    stage.pressKey(runtime::keyBack);
+    return stage.releaseKey(runtime::keyBack);
   }
   if (chance(0.02)) {
     static constexpr std::pair<int, int> sizes[] = {{1280, 720}, {1024, 768}, {2400, 1080}, {3840, 2160}};
