@@ -24,9 +24,9 @@
 #include "bridge/card_face.h"
 #include "runtime/assets.h"
 #include "runtime/bitmap_font.h"
+#include "runtime/idle_frame_rate.h"
 #include "runtime/image.h"
 #include "runtime/prng.h"
-#include "runtime/rest.h"
 #include "runtime/statistics.h"
 #include "runtime/text.h"
 
@@ -49,7 +49,7 @@ struct Game::Parts {
         playerInput(game),
         taps(game),
         sounds(game),
-        rest(game.application, restingRate) {}
+        idleFrameRate(game.application, restingRate) {}
 
   Cards cards;
   Grid grid;
@@ -63,7 +63,7 @@ struct Game::Parts {
   PlayerInput playerInput;
   Taps taps;
   SoundManager sounds;
-  runtime::Rest rest;
+  runtime::IdleFrameRate idleFrameRate;
   std::map<std::string, runtime::TexturePtr> pictures;  // cached textures of the lobby's pictures
 };
 
@@ -180,7 +180,7 @@ void Game::ClearAll(bool restarting) {
   // This must come first, otherwise an error is reported for each pending Done that is destroyed below.
   guard_->alive = false;
   lobby.Close();
-  parts_->rest.end();
+  parts_->idleFrameRate.end();
 
   if (mode) mode->Clear();
   scene.Destroy();
@@ -243,13 +243,13 @@ void Game::Update() {
     // In seconds. Limits the step after a pause, such as a standby.
     constexpr double shortest = 0.001, longest = 0.25;
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
-    scene.UpdateWind(seconds, parts_->rest.calmFor());
+    scene.UpdateWind(seconds, parts_->idleFrameRate.calmFor());
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
-  if (mode) parts_->rest.turn(mode->isAtRest());
+  if (mode) parts_->idleFrameRate.turn(mode->isAtRest());
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {

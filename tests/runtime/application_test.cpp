@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "allocations.h"
-#include "runtime/rest.h"
+#include "runtime/idle_frame_rate.h"
 #include "runtime/statistics.h"
 
 namespace runtime {
@@ -88,7 +88,7 @@ TEST_F(ApplicationTest, LoopRunsAtItsFrameRateUntilTheProgramQuits) {
 
 TEST_F(ApplicationTest, FrameRateIsReducedWhileNothingHappens) {
   application.frameRate = 60;
-  Rest rest(application, 30);
+  IdleFrameRate rest(application, 30);
   const auto play = [&](double seconds, bool isCalm = true) {
     for (double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) {
       clock->advance(1000 / application.frameRate);

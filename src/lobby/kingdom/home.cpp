@@ -8,8 +8,8 @@
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
+#include "runtime/idle_frame_rate.h"
 #include "runtime/lists.h"
-#include "runtime/rest.h"
 
 namespace lobby {
 
@@ -41,7 +41,7 @@ void Home::showLobbyScreen() {
   screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
 
   constexpr double restingRate = 10;  // frames per second, enough for countdowns
-  const auto rest = std::make_shared<runtime::Rest>(client_.application, restingRate);
+  const auto rest = std::make_shared<runtime::IdleFrameRate>(client_.application, restingRate);
   const auto tick = [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());

@@ -20,14 +20,14 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
     constexpr double restingRate = 10;  // frames per second, which is enough for clouds
-    rest_.emplace(gui_.application, restingRate);
+    idleFrameRate_.emplace(gui_.application, restingRate);
     enableMouseEvents(true);
   });
   left_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
     if (cover_) std::exchange(cover_, nullptr)->removeFromParent();
-    rest_.reset();
+    idleFrameRate_.reset();
     onLeftStage();
   });
 }
@@ -35,10 +35,10 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 void HexMapWidget::update() {
   if (!renderer_) return;
   constexpr double patience = 30000;  // milliseconds without input, after which clouds stop
-  rest_->turn(gui_.displayList.container().visible);
+  idleFrameRate_->turn(gui_.displayList.container().visible);
   try {
     if (!renderer_->isShown() && !cover_) cover();
-    renderer_->render(rest_->calmFor() < patience);
+    renderer_->render(idleFrameRate_->calmFor() < patience);
   } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }

@@ -10,7 +10,7 @@
 #include "lobby/worldmap/viewport.h"
 #include "lobby/worldmap/world_map.h"
 #include "runtime/container.h"
-#include "runtime/rest.h"
+#include "runtime/idle_frame_rate.h"
 
 namespace lobby {
 
@@ -51,7 +51,7 @@ class HexMapWidget : public runtime::Container {
 
   std::shared_ptr<runtime::Container> cover_;
   std::unique_ptr<HexMapRenderer> renderer_;
-  std::optional<runtime::Rest> rest_;
+  std::optional<runtime::IdleFrameRate> idleFrameRate_;
   // The last point of the current drag, and the point where the touch began. The second one isn't set if the
   // touch can no longer be a tap.
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;

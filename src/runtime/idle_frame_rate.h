@@ -10,11 +10,11 @@ namespace runtime {
 // For scenes in which often nothing moves but the weather. After two calm seconds the loop runs at the lower
 // frame rate. It returns to the usual rate when the user touches the stage or presses a key, or when the
 // scene isn't calm any more.
-class Rest {
+class IdleFrameRate {
  public:
-  Rest(Application& application, double frameRate);
-  ~Rest() { end(); }
-  Rest(const Rest&) = delete;
+  IdleFrameRate(Application& application, double frameRate);
+  ~IdleFrameRate() { end(); }
+  IdleFrameRate(const IdleFrameRate&) = delete;
 
   void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
   void end();              // returns to the usual rate

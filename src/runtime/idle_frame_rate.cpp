@@ -1,4 +1,4 @@
-#include "runtime/rest.h"
+#include "runtime/idle_frame_rate.h"
 
 #include <algorithm>
 #include <limits>
@@ -6,7 +6,7 @@
 
 namespace runtime {
 
-Rest::Rest(Application& application, double frameRate)
+IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
     : application_(application), frameRate_(frameRate), lively_(application.clock->milliseconds()) {
   constexpr int first = std::numeric_limits<int>::max();  // called before listeners that might stop the event
   const auto wake = [this](auto&) {
@@ -17,7 +17,7 @@ Rest::Rest(Application& application, double frameRate)
   listeners_.push_back(application.stage.keyDown.add(wake, first));
 }
 
-void Rest::turn(bool isCalm) {
+void IdleFrameRate::turn(bool isCalm) {
   constexpr double patience = 2000;
   if (!isCalm) lively_ = application_.clock->milliseconds();
   if (calmFor() < patience) return end();
@@ -27,7 +27,7 @@ void Rest::turn(bool isCalm) {
 }
 
 // Restores the usual frame rate, unless other code has changed it in the meantime.
-void Rest::end() {
+void IdleFrameRate::end() {
   const double usual = std::exchange(usualRate_, 0);
   if (usual > 0 && application_.frameRate == std::min(frameRate_, usual)) application_.frameRate = usual;
 }
