@@ -96,9 +96,9 @@ void BayeuxClient::sendHeld() {
   }
 }
 
-void BayeuxClient::sendTogether(const std::function<void()>& say) {
+void BayeuxClient::sendTogether(const std::function<void()>& sendMessages) {
   const bool isWithin = std::exchange(holding_, true);
-  application_.errors.guard(say);
+  application_.errors.guard(sendMessages);
   if (!isWithin && status_ != Status::handshaking) sendHeld();
 }
 
@@ -146,7 +146,7 @@ void BayeuxClient::disconnect(Callback replied, const RecordPtr& props, bool syn
   transport_.abort();
   const RecordPtr reply =
       runtime::share({{"id", goodbye["id"]}, {"channel", "/meta/disconnect"}, {"successful", true}});
-  scheduled_ = runtime::DelayedCall(application_.timers, 0, [this, reply] { end(true, reply); });
+  scheduled_ = runtime::DelayedCall(application_.timers, 0, [this, reply] { cancelAllAndEnd(reply); });
 }
 
 void BayeuxClient::leave() {
@@ -156,7 +156,7 @@ void BayeuxClient::leave() {
     const Record goodbye = message("/meta/disconnect", {{"clientId", clientId_}});
     transport_.sendLast({address("disconnect"), runtime::share(Record::array({goodbye}))});
   }
-  end(true);
+  cancelAllAndEnd();
 }
 
 std::string_view BayeuxClient::getStatus() const {
@@ -265,20 +265,24 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advised) 
       connectFailed(message, advised.empty() ? "retry" : advised);
     }
   } else if (channel == "/meta/disconnect") {
-    end(!success, message);
+    if (success) {
+      end(message);
+    } else {
+      cancelAllAndEnd(message);
+    }
   } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
     if (!success && channel == "/meta/subscribe") {
       forgetSubscriptions([&](const Listener& listener) {
         return listener.channel == toText(member(*message, "subscription"));
       });
     }
-    tellSender(message);
+    callReplyCallback(message);
     notify(channel, message, success);
   } else if (!member(*message, "data").is_null()) {
     notify(channel, message);
     if (awaitedMessages_ > 0 && --awaitedMessages_ == 0) scheduleConnect(0);
   } else if (!successful.is_null()) {
-    tellSender(message);
+    callReplyCallback(message);
     notify("/meta/publish", message, success);
   }
 }
@@ -292,24 +296,25 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
   clientId_ = toText(member(reply, "clientId"));
   sendHeld();
   reply["reestablish"] = std::exchange(reestablish_, true);
-  const RecordPtr told = runtime::share(std::move(reply));
-  tellSender(told);
-  notify("/meta/handshake", told);
-  awaitedMessages_ = runtime::toInteger(member(*told, "x-messages"));
-  pollOrEnd(true);
+  const RecordPtr sharedReply = runtime::share(std::move(reply));
+  callReplyCallback(sharedReply);
+  notify("/meta/handshake", sharedReply);
+  awaitedMessages_ = runtime::toInteger(member(*sharedReply, "x-messages"));
+  const bool isUnwanted = !isDisconnected() && advice_.reconnect == "none";
+  if (isUnwanted) return cancelAllAndEnd();
+  pollOrEnd();
 }
 
 void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   connected_ = true;
   notify("/meta/connect", reply);
-  pollOrEnd(false);
+  pollOrEnd();
 }
 
 // Schedules the next poll after a successful login or poll. If the server doesn't want a session, the session
-// ends instead; `abort` then also cancels messages that are still being sent.
-void BayeuxClient::pollOrEnd(bool abort) {
-  if (isDisconnected()) return end(false);
-  if (advice_.reconnect == "none") return end(abort);
+// ends instead.
+void BayeuxClient::pollOrEnd() {
+  if (isDisconnected() || advice_.reconnect == "none") return end();
   // The server's advice to log in again ("handshake") has been followed and no longer applies.
   advice_.reconnect = "retry";
   backoff_ = 0;
@@ -317,9 +322,9 @@ void BayeuxClient::pollOrEnd(bool abort) {
 }
 
 void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& action) {
-  tellSender(reply);
+  callReplyCallback(reply);
   notify("/meta/handshake", reply, false);
-  if (isDisconnected() || action == "none") return end(true);
+  if (isDisconnected() || action == "none") return cancelAllAndEnd();
   const int delay = backoff_;
   increaseBackoff();
   if (action == "retry") {
@@ -332,7 +337,7 @@ void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& ac
 void BayeuxClient::connectFailed(const RecordPtr& reply, const std::string& action) {
   connected_ = false;
   notify("/meta/connect", reply, false);
-  if (isDisconnected() || action == "none") return end(true);
+  if (isDisconnected() || action == "none") return cancelAllAndEnd();
   const double now = application_.clock->milliseconds();
   if (!failingSince_) failingSince_ = now;
   if (action == "retry") {
@@ -350,9 +355,13 @@ void BayeuxClient::increaseBackoff() {
   if (backoff_ < maxBackoff) backoff_ += backoffIncrement_;
 }
 
-void BayeuxClient::end(bool abort, RecordPtr reply) {
+void BayeuxClient::cancelAllAndEnd(RecordPtr reply) {
+  transport_.abort();
+  end(std::move(reply));
+}
+
+void BayeuxClient::end(RecordPtr reply) {
   scheduled_.cancel();
-  if (abort) transport_.abort();
   clientId_.clear();
   backoff_ = 0;
   const bool ended = status_ != Status::disconnected;
@@ -360,7 +369,7 @@ void BayeuxClient::end(bool abort, RecordPtr reply) {
   if (!held_.empty()) {
     handleFailure({"", runtime::share(std::exchange(held_, {}))}, {{"reason", "Disconnected"}});
   }
-  if (reply) tellSender(reply);
+  if (reply) callReplyCallback(reply);
   if (!ended) return;
   if (!reply) reply = runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}});
   notify("/meta/disconnect", reply, member(*reply, "successful") == true);
@@ -418,7 +427,7 @@ bool BayeuxClient::hasListener(const std::string& channel) const {
   return std::ranges::any_of(listeners_, [&](const auto& listener) { return listener->channel == channel; });
 }
 
-void BayeuxClient::tellSender(const RecordPtr& reply) {
+void BayeuxClient::callReplyCallback(const RecordPtr& reply) {
   const auto sender = callbacks_.extract(toText(member(*reply, "id")));
   if (sender) application_.errors.guard([&] { sender.mapped()(reply); });
 }

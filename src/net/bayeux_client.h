@@ -55,9 +55,9 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void unsubscribe(const Subscription& subscription, Callback replied,
                    const runtime::RecordPtr& props = nullptr);
 
-  // Calls `say`, and sends all that it publishes or subscribes in one request, or in several if there are
-  // more than 20 messages. If it throws, the error is logged and the messages are still sent.
-  void sendTogether(const std::function<void()>& say);
+  // Calls `sendMessages`, and sends all that it publishes or subscribes in one request, or in several if
+  // there are more than 20 messages. If it throws, the error is logged and the messages are still sent.
+  void sendTogether(const std::function<void()>& sendMessages);
 
   // Channels may end in "/*" (one more segment) or "/**" (any number). "/meta/disconnect" reports every end
   // of the session, whichever side ended it.
@@ -116,9 +116,10 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& action);
   void connectSucceeded(const runtime::RecordPtr& reply);
   void connectFailed(const runtime::RecordPtr& reply, const std::string& action);
-  void pollOrEnd(bool abort);
+  void pollOrEnd();
   void increaseBackoff();
-  void end(bool abort, runtime::RecordPtr reply = nullptr);
+  void end(runtime::RecordPtr reply = nullptr);
+  void cancelAllAndEnd(runtime::RecordPtr reply = nullptr);  // also cancels messages that are being sent
 
   // Listeners
   Subscription add(Listener listener);
@@ -126,7 +127,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
               const runtime::RecordPtr& props = nullptr);
   void forgetSubscriptions(const std::function<bool(const Listener&)>& chosen);
   bool hasListener(const std::string& channel) const;
-  void tellSender(const runtime::RecordPtr& reply);
+  void callReplyCallback(const runtime::RecordPtr& reply);
   void notify(const std::string& channel, const runtime::RecordPtr& message, bool success = true);
 
   runtime::Application& application_;

@@ -84,8 +84,9 @@ class BayeuxServerBackend {
   SentRequest serverPublish(const std::string& channel, runtime::Record data, AnswerCallback callback = {});
   [[nodiscard]] Subscription subscribeChannel(const std::string& channel,
                                               std::function<void(const runtime::Record& data)> callback);
-  runtime::Signal<> reconnections;                      // sent after each connection but the first
-  void sendTogether(const std::function<void()>& say);  // sends all that `say` publishes in one request
+  runtime::Signal<> reconnections;  // sent after each connection but the first
+  // Calls `sendMessages`, and sends all that it publishes in one request.
+  void sendTogether(const std::function<void()>& sendMessages);
 
   BayeuxServerConfig config;  // read again at each login
   // Returns whether the player is in a battle, which is sent with each poll. Has to be set before `start`.
