@@ -37,7 +37,7 @@ void FacebookMobileAPI::graph(const std::string& path,
     arguments.push_back(key);
     arguments.push_back(value);
   }
-  const auto heard = [result](const std::string* carried) { result(parsed(carried)); };
+  const auto heard = [result](const std::string* eventData) { result(parsed(eventData)); };
   if (!requests_.askForResult("FB_api", arguments, heard)) result(Record());
 }
 
@@ -64,9 +64,10 @@ void FacebookMobileAPI::login(LoginCallback answer) {
 
 void FacebookMobileAPI::logIn(LoginCallback answer) {
   if (requests_.isPending("FB_login")) return answer(false, Record());
-  requests_.ask(
-      "FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
-      [answer = std::move(answer)](const std::string* carried) { answer(carried, loginProof(carried)); });
+  requests_.ask("FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
+                [answer = std::move(answer)](const std::string* eventData) {
+                  answer(eventData, loginProof(eventData));
+                });
 }
 
 void FacebookMobileAPI::logout() { extension_.call("FB_logout"); }
@@ -171,14 +172,14 @@ void FacebookMobileAPI::showInvitationDialog(std::function<void(const std::optio
 void FacebookMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,
                                               const std::string& text, const FeedPostAttachment& attachment) {
   requests_.ask("FB_share", {text, attachment.img_url},
-                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
 }
 
 void FacebookMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids,
                                           const std::string& text, const std::string& id,
                                           const std::string& value) {
   requests_.ask("FB_apprequest", {text, target_uids, id, value},
-                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
 }
 
 void FacebookMobileAPI::parseStartupArguments(

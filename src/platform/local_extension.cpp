@@ -138,8 +138,8 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
     events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
     return id;
   } else if (call->success && !answers_->contains(name) && answerStoreCall &&
-             answerStoreCall(name, arguments, [this, call](const std::string* carried) {
-               sendEvent(carried ? call->success : call->failure, carried ? *carried : "");
+             answerStoreCall(name, arguments, [this, call](const std::string* eventData) {
+               sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
              })) {
     return Record();
   } else if (call->success) {
@@ -150,9 +150,10 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   return call->success ? Record() : answer;
 }
 
-void LocalExtension::sendEvent(const char* code, std::string carried) {
-  events_.inNextTurn(
-      [this, code, carried = std::move(carried)] { status.dispatch(application_.errors, code, carried); });
+void LocalExtension::sendEvent(const char* code, std::string eventData) {
+  events_.inNextTurn([this, code, eventData = std::move(eventData)] {
+    status.dispatch(application_.errors, code, eventData);
+  });
 }
 
 Record LocalExtension::showAlert(const Arguments& arguments) {

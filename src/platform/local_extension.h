@@ -35,7 +35,7 @@ class LocalExtension : public NativeExtension {
     std::function<void(int button)> onButton;
   };
   std::function<void(const Alert&)> alert;
-  using StoreCallback = std::function<void(const std::string* carried)>;
+  using StoreCallback = std::function<void(const std::string* eventData)>;
   // Handles calls to a phone's store that the table doesn't contain. Calls back with the data of the success
   // event, or with null after a failure. Returns false if the call isn't for a store. If this function isn't
   // set, such calls fail.
@@ -44,7 +44,7 @@ class LocalExtension : public NativeExtension {
   std::function<void(const std::string& name, const Arguments&)> onCall;
 
  private:
-  void sendEvent(const char* code, std::string carried);  // sends the event in the next loop iteration
+  void sendEvent(const char* code, std::string eventData);  // sends the event in the next loop iteration
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;

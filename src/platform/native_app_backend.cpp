@@ -125,8 +125,8 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
   ASSERT(!requests_.isPending("Login"), "a login is already pending");
-  requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* carried) {
-    answer(carried, loginProof(carried));
+  requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* eventData) {
+    answer(eventData, loginProof(eventData));
   });
 }
 
@@ -140,7 +140,7 @@ Record NativeAppBackend::loggedIn() const {
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
   if (requests_.isPending("OK_login")) return answer(false);
   requests_.ask("OK_login", {},
-                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
 }
 
 bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,
@@ -148,9 +148,10 @@ bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> a
   NativeExtension::Arguments arguments{"method", method};
   for (const auto& [name, value] : params.items())
     arguments.insert(arguments.end(), {name, runtime::toText(value)});
-  return requests_.askForResult(
-      "OK_request", arguments,
-      [answer = std::move(answer)](const std::string* carried) { answer(runtime::parseOrNull(*carried)); });
+  return requests_.askForResult("OK_request", arguments,
+                                [answer = std::move(answer)](const std::string* eventData) {
+                                  answer(runtime::parseOrNull(*eventData));
+                                });
 }
 
 // Purchases
@@ -172,8 +173,8 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
     answer = withPaymentCheck(std::move(answer), attachment);
   }
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
-                [answer = std::move(answer)](const std::string* carried) {
-                  const Record receipt = carried ? runtime::parseOrNull(*carried) : Record(false);
+                [answer = std::move(answer)](const std::string* eventData) {
+                  const Record receipt = eventData ? runtime::parseOrNull(*eventData) : Record(false);
                   answer(receipt.is_null() ? Record(true) : receipt);
                 });
 }

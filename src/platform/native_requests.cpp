@@ -7,7 +7,7 @@ namespace platform {
 NativeRequests::NativeRequests(NativeExtension& extension)
     : extension_(extension),
       status_(extension.status.add(
-          [this](const std::string& code, const std::string& carried) { handleEvent(code, carried); })) {}
+          [this](const std::string& code, const std::string& eventData) { handleEvent(code, eventData); })) {}
 
 void NativeRequests::ask(const std::string& call, const NativeExtension::Arguments& arguments,
                          AnswerCallback answer) {
@@ -23,7 +23,7 @@ bool NativeRequests::askForResult(const std::string& call, const NativeExtension
   return true;
 }
 
-void NativeRequests::handleEvent(const std::string& code, const std::string& carried) {
+void NativeRequests::handleEvent(const std::string& code, const std::string& eventData) {
   for (auto request = waiting_.begin(); request != waiting_.end(); ++request) {
     const NativeCall* call = NativeCall::find(request->first);
     const bool succeeded = code == (call && call->success ? call->success : request->first);
@@ -31,7 +31,7 @@ void NativeRequests::handleEvent(const std::string& code, const std::string& car
     if (!succeeded && !(call && (is(call->failure) || is(call->cancel)))) continue;
     const AnswerCallback answer = std::move(request->second);
     waiting_.erase(request);  // erased before the callback, which may make the same request again
-    answer(succeeded ? &carried : nullptr);
+    answer(succeeded ? &eventData : nullptr);
     return;
   }
 }

@@ -10,8 +10,8 @@ namespace platform {
 
 class NativeRequests {
  public:
-  // `carried` is null if the call failed or was cancelled.
-  using AnswerCallback = std::function<void(const std::string* carried)>;
+  // `eventData` is null if the call failed or was cancelled.
+  using AnswerCallback = std::function<void(const std::string* eventData)>;
 
   explicit NativeRequests(NativeExtension& extension);
 
@@ -27,7 +27,7 @@ class NativeRequests {
                     AnswerCallback answer);
 
  private:
-  void handleEvent(const std::string& code, const std::string& carried);
+  void handleEvent(const std::string& code, const std::string& eventData);
 
   NativeExtension& extension_;
   std::map<std::string, AnswerCallback> waiting_;  // the callbacks, by call or result id

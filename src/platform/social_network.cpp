@@ -6,9 +6,9 @@
 
 namespace platform {
 
-runtime::Record loginProof(const std::string* carried) {
-  if (!carried) return nullptr;
-  return carried->empty() ? runtime::Record::object() : runtime::Record(*carried);
+runtime::Record loginProof(const std::string* eventData) {
+  if (!eventData) return nullptr;
+  return eventData->empty() ? runtime::Record::object() : runtime::Record(*eventData);
 }
 
 void ISocialNetworkAPI::requestFriendList(UsersCallback answer, int) { answer({}); }

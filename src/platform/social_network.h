@@ -52,7 +52,7 @@ struct SocialNetworkCapabilities {
 
 // Returns the proof for the game server from the data of a phone's login event. It is null if the login
 // failed, and an empty record if the network provides no proof.
-runtime::Record loginProof(const std::string* carried);
+runtime::Record loginProof(const std::string* eventData);
 
 class ILoginPlatformAPI {
  public:

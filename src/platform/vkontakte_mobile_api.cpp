@@ -58,7 +58,7 @@ VkontakteMobileAPI::VkontakteMobileAPI(NativeExtension& extension, const NativeA
       requests_(extension),
       config_(config),
       status_(extension.status.add(
-          [this](const std::string& code, const std::string& carried) { handleEvent(code, carried); })) {}
+          [this](const std::string& code, const std::string& eventData) { handleEvent(code, eventData); })) {}
 
 std::uint32_t VkontakteMobileAPI::loginPlatform() const { return LoginPlatform::VKONTAKTE; }
 
@@ -77,10 +77,10 @@ void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::A
   extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), id});
 }
 
-void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string& carried) {
+void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string& eventData) {
   const NativeCall& call = *NativeCall::find("VK_request");
   if (code != call.success && code != call.failure) return;
-  const Record answer = runtime::parseOrNull(carried);
+  const Record answer = runtime::parseOrNull(eventData);
   const auto waiting = results_.find(
       member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
   ASSERT(waiting != results_.end(), "VKontakte answered a request that wasn't sent");
@@ -105,10 +105,10 @@ static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
 void VkontakteMobileAPI::login(LoginCallback answer) {
   ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
   if (const auto lines = loginLines(); !lines.empty()) return answerLogin(answer, lines);
-  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS},
-                [answer = std::move(answer)](const std::string* carried) {
-                  answerLogin(answer, carried ? runtime::split(*carried, "\n") : std::vector<std::string>());
-                });
+  requests_.ask(
+      "VK_login", {config_.VK_APP_PERMISSIONS}, [answer = std::move(answer)](const std::string* eventData) {
+        answerLogin(answer, eventData ? runtime::split(*eventData, "\n") : std::vector<std::string>());
+      });
 }
 
 void VkontakteMobileAPI::logout() {
@@ -263,7 +263,7 @@ void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer,
   requests_.ask("VK_share",
                 {text, attached ? Record(title) : Record(),
                  attachment.img_url.empty() ? Record() : Record(attachment.img_url), Record(), pictures},
-                [answer = std::move(answer)](const std::string* carried) { answer(carried); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
 }
 
 }  // namespace platform

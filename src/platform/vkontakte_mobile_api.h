@@ -36,7 +36,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   using ResultCallback = std::function<void(const runtime::Record&)>;  // null after a failure
   // `parameters` contains keys and values in turn.
   void api(const std::string& method, const NativeExtension::Arguments& parameters, ResultCallback result);
-  void handleEvent(const std::string& code, const std::string& carried);
+  void handleEvent(const std::string& code, const std::string& eventData);
   // The player's uid and login proof; empty if nobody is logged in
   std::vector<std::string> loginLines();
 
