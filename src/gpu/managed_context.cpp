@@ -179,28 +179,28 @@ void ManagedContext3D::Scroll(int left, int top) {
 
 // Drawing
 
-void ManagedContext3D::SetShaderConstants(bool vertex_shader, std::size_t index,
+void ManagedContext3D::SetShaderConstants(ShaderStage shader, std::size_t index,
                                           std::span<const Register> registers) {
-  Stage& stage = vertex_shader ? vertex_ : pixel_;
+  Stage& stage = shader == vertex_shader ? vertex_ : pixel_;
   ASSERT(index + registers.size() <= stage.registers.size());
   std::ranges::copy(registers, stage.registers.begin() + static_cast<std::ptrdiff_t>(index));
   stage.changed = true;
 }
 
-void ManagedContext3D::SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
-                                               std::span<const double, 16> column_major,
-                                               bool only_3_columns) {
+void ManagedContext3D::SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
+                                               std::span<const double, 16> column_major, MatrixPart part) {
   std::array<Register, 4> columns;
   for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(column_major[i]);
-  SetShaderConstants(vertex_shader, index, std::span(columns).first(only_3_columns ? 3 : 4));
+  SetShaderConstants(shader, index, std::span(columns).first(part == only_3_columns ? 3 : 4));
 }
 
 void ManagedContext3D::select(Stage& stage, ShaderSourcePtr source) {
   if (stage.source == source) return;
   stage.source = std::move(source);
   if (!stage.source) return;
+  const ShaderStage shader = &stage == &vertex_ ? vertex_shader : pixel_shader;
   for (const auto& [index, registers] : stage.source->constant_blocks) {
-    SetShaderConstants(&stage == &vertex_, index, registers);
+    SetShaderConstants(shader, index, registers);
   }
 }
 

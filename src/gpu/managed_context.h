@@ -22,6 +22,8 @@
 
 namespace gpu {
 
+enum ShaderStage { vertex_shader, pixel_shader };
+
 class ManagedContext3D {
  public:
   struct Options {
@@ -55,10 +57,11 @@ class ManagedContext3D {
   RenderState state;
   void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
   void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
-  void SetShaderConstants(bool vertex_shader, std::size_t index, std::span<const Register> registers);
+  void SetShaderConstants(ShaderStage shader, std::size_t index, std::span<const Register> registers);
   // Sets a shader's constants to a matrix, column by column. Only projections need the fourth column.
-  void SetShaderMatrixConstant(bool vertex_shader, std::size_t index,
-                               std::span<const double, 16> column_major, bool only_3_columns);
+  enum MatrixPart { all_columns, only_3_columns };
+  void SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
+                               std::span<const double, 16> column_major, MatrixPart part);
   void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
   void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
                      std::size_t num_tris);

@@ -43,7 +43,8 @@ struct Device : testing::Test {
     context.SetVertexShader(vertex);
     context.SetPixelShader(pixel);
     context.state = DefaultStateShader;
-    context.SetShaderConstants(true, 0, std::array<Register, 2>{{{2 / 64.f, 0, -1}, {0, -2 / 32.f, 1}}});
+    context.SetShaderConstants(vertex_shader, 0,
+                               std::array<Register, 2>{{{2 / 64.f, 0, -1}, {0, -2 / 32.f, 1}}});
     context.SetTextureAt(0, texture);
     batch.drawTriangles();
     context.Present();

@@ -23,9 +23,9 @@ Register registerOf(Vector3 v, double w = 0) {
   return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z), static_cast<float>(w)};
 }
 
-void send(gpu::ManagedContext3D& context, bool toVertices, std::size_t first,
+void send(gpu::ManagedContext3D& context, gpu::ShaderStage shader, std::size_t first,
           std::initializer_list<Register> registers) {
-  context.SetShaderConstants(toVertices, first, {registers.begin(), registers.size()});
+  context.SetShaderConstants(shader, first, {registers.begin(), registers.size()});
 }
 
 std::uint32_t packed(Vector3 color) {
@@ -72,16 +72,19 @@ void LitEffect::updateSelector(const RenderContext& context) {
 int LitEffect::setupVertexShader(const RenderContext& context) {
   vertexShader_ = shaders_.vertex(context.skinned, context.vertexAnimMode());
   context_.SetVertexShader(vertexShader_);
-  context_.SetShaderMatrixConstant(true, 0, context.mworldviewproj.column_major, false);
-  context_.SetShaderMatrixConstant(true, 4, context.mworld.column_major, true);
-  context_.SetShaderMatrixConstant(true, 7, context.w4normal.column_major, true);
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, 0, context.mworldviewproj.column_major,
+                                   gpu::ManagedContext3D::all_columns);
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, 4, context.mworld.column_major,
+                                   gpu::ManagedContext3D::only_3_columns);
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, 7, context.w4normal.column_major,
+                                   gpu::ManagedContext3D::only_3_columns);
   const Sampler& albedo = material().albedo;
-  send(context_, true, 10, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
+  send(context_, gpu::vertex_shader, 10, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
   if (context.vertexAnimMode()) {
     const VertexAnimation3D& shown = *context.mesh->applied_vanim;
-    send(context_, true, 12, {registerOf({shown.src_factor, shown.dest_factor, 0})});
+    send(context_, gpu::vertex_shader, 12, {registerOf({shown.src_factor, shown.dest_factor, 0})});
   }
-  context_.SetShaderConstants(true, firstBone, context.local_bone_group);
+  context_.SetShaderConstants(gpu::vertex_shader, firstBone, context.local_bone_group);
   return 0;
 }
 
@@ -97,7 +100,7 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
   if (glows_ && context.render_params)
     std::istringstream(context.render_params->raw) >> glow.x >> glow.y >> glow.z;
   send(
-      context_, false, 0,
+      context_, gpu::pixel_shader, 0,
       {registerOf(sun), registerOf({0.78, 0.72, 0.62}), registerOf({0.5, 0.56, 0.68}),
        registerOf({0.26, 0.25, 0.26}), registerOf(diffuse), registerOf(specular, power), registerOf(emissive),
        registerOf(context.inv_mview.extractTranslation(), material().twosided), registerOf(glow)});
@@ -141,7 +144,7 @@ void ModelRenderer::draw(const Camera& camera, std::span<const Placed> placed, b
 }
 
 void ModelRenderer::drawGround(double size) {
-  send(context_, false, 0, {registerOf(groundColor), registerOf(distance, 3 * size)});
+  send(context_, gpu::pixel_shader, 0, {registerOf(groundColor), registerOf(distance, 3 * size)});
   frame_.mesh = nullptr;
   frame_.skinned = false;
   frame_.shader_query = true;
@@ -152,7 +155,7 @@ void ModelRenderer::drawGround(double size) {
   effect.setupVertexShader(frame_);
   effect.setupPixelShader(frame_);
   context_.DrawTriangles(shape_, triangles_, 0, 2);
-  send(context_, false, 0, {registerOf(shadowColor)});
+  send(context_, gpu::pixel_shader, 0, {registerOf(shadowColor)});
 }
 
 void ModelRenderer::draw(const Placed& placed, bool shadow) {

@@ -185,7 +185,8 @@ void HexMapRenderer::paint(const Picture& picture, const Box& part) {
 void HexMapRenderer::project(const runtime::Rectangle& shown) {
   const gpu::Register rows[]{{float(2 / shown.width), 0, float(-2 * shown.x / shown.width - 1)},
                              {0, float(-2 / shown.height), float(2 * shown.y / shown.height + 1)}};
-  if (vertex_.parameter.active) context_.SetShaderConstants(true, vertex_.parameter.index, rows);
+  if (vertex_.parameter.active)
+    context_.SetShaderConstants(gpu::vertex_shader, vertex_.parameter.index, rows);
 }
 
 void HexMapRenderer::draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture) {
