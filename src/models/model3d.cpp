@@ -30,15 +30,17 @@ void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
   for (const auto& spline : model.splines) push(*spline);
 }
 
-void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, bool only_skin_bones) {
-  std::size_t count = only_skin_bones ? 0 : model.bones.size();
-  if (only_skin_bones) {
-    for (const auto& chunk : *model.mesh->chunks) {
-      for (const std::size_t bone : chunk->bonegroup) count = std::max(count, bone + 1);
-    }
+void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part) {
+  if (part == all_nodes) {
+    for (const auto& bone : model.bones) push(*bone);
+    pushRigidModel(model);
+    return;
+  }
+  std::size_t count = 0;
+  for (const auto& chunk : *model.mesh->chunks) {
+    for (const std::size_t bone : chunk->bonegroup) count = std::max(count, bone + 1);
   }
   for (std::size_t i = 0; i < count; ++i) push(model.bones[i]);
-  if (!only_skin_bones) pushRigidModel(model);
 }
 
 void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality quality,
@@ -117,8 +119,8 @@ Model3DPtr SkinnedModel3D::instance() const {
   model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);
   copyNodes(model->bones, bones, related_nodes);
   model->initUsing(*this, related_nodes);
-  model->allNodes.pushSkinnedModel(*model, false);
-  model->skinnedBones.pushSkinnedModel(*model, true);
+  model->allNodes.pushSkinnedModel(*model, AnimatableNodeSet::all_nodes);
+  model->skinnedBones.pushSkinnedModel(*model, AnimatableNodeSet::only_skin_bones);
   model->skinnedBones.seal();
   return model;
 }

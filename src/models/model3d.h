@@ -21,7 +21,9 @@ class AnimatableNodeSet {
 
   void push(Node3D& node);
   void pushRigidModel(const Model3D& model);
-  void pushSkinnedModel(const SkinnedModel3D& model, bool only_skin_bones);
+  // The skin's bones are all bones up to the last one that moves the skin.
+  enum SkinnedModelPart { all_nodes, only_skin_bones };
+  void pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part);
   void seal() { sealed = true; }  // no nodes can be added after that
   std::span<Node3D* const> nodeList() const { return nodes; }
 

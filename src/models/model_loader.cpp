@@ -203,8 +203,8 @@ void ModelLoader::closeModel() {
         ASSERT(bone < whole->bones.size(), "a bone group names a bone that isn't there");
       }
     }
-    whole->allNodes.pushSkinnedModel(*whole, false);
-    whole->skinnedBones.pushSkinnedModel(*whole, true);
+    whole->allNodes.pushSkinnedModel(*whole, AnimatableNodeSet::all_nodes);
+    whole->skinnedBones.pushSkinnedModel(*whole, AnimatableNodeSet::only_skin_bones);
     whole->skinnedBones.seal();
   } else {
     model().allNodes.pushRigidModel(model());

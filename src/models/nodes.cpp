@@ -129,21 +129,21 @@ void Bone3D::update(double curr_t) {
   skin_tm = Matrix4::Multiply(offset_tm, tm);
 }
 
-Vector3 SplineCurve3D::evalPosition(double t, bool world_space) const {
+Vector3 SplineCurve3D::evalPosition(double t, Space space) const {
   const Vector3 own = curve_.evalPosition(t);
-  return world_space ? Matrix4::TransformPoint(tm, own) : own;
+  return space == world_space ? Matrix4::TransformPoint(tm, own) : own;
 }
 
-Vector3 SplineCurve3D::direction(Vector3 own, bool world_space) const {
-  return world_space ? Matrix4::TransformVector(tm, own).normalized() : own;
+Vector3 SplineCurve3D::direction(Vector3 own, Space space) const {
+  return space == world_space ? Matrix4::TransformVector(tm, own).normalized() : own;
 }
 
-Vector3 SplineCurve3D::evalTangent(double t, bool world_space) const {
-  return direction(curve_.evalTangent(t), world_space);
+Vector3 SplineCurve3D::evalTangent(double t, Space space) const {
+  return direction(curve_.evalTangent(t), space);
 }
 
-Vector3 SplineCurve3D::evalNormal(double t, bool world_space) const {
-  return direction(curve_.evalNormal(t), world_space);
+Vector3 SplineCurve3D::evalNormal(double t, Space space) const {
+  return direction(curve_.evalNormal(t), space);
 }
 
 }  // namespace models

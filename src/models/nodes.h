@@ -131,14 +131,14 @@ class SplineCurve3D final : public Node3D {
 
   void setWithKnots(std::span<const Vector3> knots) { curve_.setWithKnots(knots); }
 
-  // `t` runs from 0 to 1. Results are in the model's space if `world_space` is set, otherwise in the curve's
-  // own.
-  Vector3 evalPosition(double t, bool world_space) const;
-  Vector3 evalTangent(double t, bool world_space) const;
-  Vector3 evalNormal(double t, bool world_space) const;
+  enum Space { own_space, world_space };  // the curve's own or the model's
+  // `t` runs from 0 to 1.
+  Vector3 evalPosition(double t, Space space) const;
+  Vector3 evalTangent(double t, Space space) const;
+  Vector3 evalNormal(double t, Space space) const;
 
  private:
-  Vector3 direction(Vector3 own, bool world_space) const;
+  Vector3 direction(Vector3 own, Space space) const;
 
   BezierSpline3D curve_;
 };

@@ -121,9 +121,9 @@ TEST_F(ModelLoaderTest, modelNodesFollowTheirBones) {
   EXPECT_EQ(second->mesh->vbuff, first->mesh->vbuff);
   for (const auto& model : {first, second}) {
     model->update(0);
-    EXPECT_THAT(model->spline("gaze")->evalPosition(1, true), Near(0, 3, 10))
+    EXPECT_THAT(model->spline("gaze")->evalPosition(1, SplineCurve3D::world_space), Near(0, 3, 10))
         << "upwards, as the middle is turned";
-    EXPECT_THAT(model->spline("gaze")->evalTangent(1, true), Near(0, 0, 1));
+    EXPECT_THAT(model->spline("gaze")->evalTangent(1, SplineCurve3D::world_space), Near(0, 0, 1));
     EXPECT_THAT(model->bone("head")->skin_tm, SameMatrix(Matrix4().setIdentity())) << "nothing has moved";
     std::vector<std::string> names;
     for (const Node3D* node : model->allNodes.nodeList()) names.push_back(node->name);

@@ -147,7 +147,7 @@ TEST_F(SampleTest, chestModelOpensItsLids) {
   EXPECT_GT(front("lid").y, 1);
   EXPECT_EQ(chest->mesh("small_lid")->vbuff, chest->mesh("lid")->vbuff);
   EXPECT_TRUE(chest->mesh("coin")->custom_shader);
-  EXPECT_THAT(chest->spline("coin_way")->evalPosition(1, true), Near(0, 0.5, 0));
+  EXPECT_THAT(chest->spline("coin_way")->evalPosition(1, SplineCurve3D::world_space), Near(0, 0.5, 0));
 }
 
 TEST_F(SampleTest, bannerModelWaves) {

@@ -78,7 +78,8 @@ void Figure::look(double yaw, double pitch) {
 void Figure::update() {
   const double round = clock_.now() / wayDuration;
   for (Follower& follower : followers_)
-    follower.position = follower.way.evalPosition(round - std::floor(round), false);
+    follower.position =
+        follower.way.evalPosition(round - std::floor(round), models::SplineCurve3D::own_space);
   model->update(clock_.now());
 }
 

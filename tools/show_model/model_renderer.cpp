@@ -222,7 +222,8 @@ void ModelRenderer::drawMarks(const Placed& placed, double size) {
   };
   for (const auto& dummy : placed.model.dummies) mark(dummy->tm.extractTranslation(), 1, {0.2, 0.9, 1});
   for (const auto& spline : placed.model.splines) {
-    for (int i = 0; i <= 40; ++i) mark(spline->evalPosition(i / 40., true), 0.4, {1, 0.75, 0.2});
+    for (int i = 0; i <= 40; ++i)
+      mark(spline->evalPosition(i / 40., SplineCurve3D::world_space), 0.4, {1, 0.75, 0.2});
   }
 }
 

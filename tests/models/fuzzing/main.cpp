@@ -136,7 +136,8 @@ class Run {
     for (int i = 0; i < 5; ++i) {
       model.update(0.3 * static_cast<double>(upTo(20)));
       for (const auto& mesh : model.meshes) mesh->aabb_ws();
-      for (const auto& spline : model.splines) spline->evalTangent(0.1 * static_cast<double>(upTo(10)), true);
+      for (const auto& spline : model.splines)
+        spline->evalTangent(0.1 * static_cast<double>(upTo(10)), SplineCurve3D::world_space);
     }
     if (const auto* skinned = dynamic_cast<const SkinnedModel3D*>(&model)) {
       std::vector<float> bones(12 * skinned->bones.size());
