@@ -24,9 +24,9 @@ std::string FormatIntegerWithTriplets(std::int32_t number) {
   return (number < 0 ? "-" : "") + FormatPrice(size);
 }
 
-std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price) {
+std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, ValueKind kind) {
   std::string whole = std::to_string(value);
-  std::string first = is_price ? FormatPrice(value) : whole;
+  std::string first = kind == is_price ? FormatPrice(value) : whole;
   if (first.size() <= max_chars) return first;
 
   std::uint64_t unit = 1000;

@@ -18,7 +18,11 @@ constexpr double MS_IN_MINUTE = 60e3, MS_IN_HOUR = 3600e3, MS_IN_DAY = 86400e3, 
 std::string FormatDigitGroups(std::uint32_t number, std::string_view separator);  // "12 345"
 inline std::string FormatPrice(std::uint32_t amount) { return FormatDigitGroups(amount, " "); }
 std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
-std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, bool is_price = false);  // "12.3K"
+
+// Shortens numbers that are too long, such as "12.3K". The blanks in a price count as characters.
+enum ValueKind { is_number, is_price };
+std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, ValueKind kind = is_number);
+
 std::string OnTwoLines(std::string count);  // "20 000 coins" with a line break before the word
 std::string Zeropad(std::uint32_t value, std::size_t min_chars);
 

@@ -30,7 +30,7 @@ TEST(Formats, numbersAndPricesAreShortenedToFit) {
   } cases[] = {{1234567, 7, "1234567"}, {1234567, 5, "1234K"}, {1234567, 4, "1.2M"}, {12345, 5, "12345"},
                {12345, 4, "12K"},       {999, 2, "0K"},        {999, 1, "999"},      {4294967295, 3, "4B"}};
   for (const auto& [value, fits, text] : cases) EXPECT_EQ(FormatAndFitValue(value, fits), text);
-  EXPECT_EQ(FormatAndFitValue(12345, 5, true), "12.3K") << "the blank in a price counts";
+  EXPECT_EQ(FormatAndFitValue(12345, 5, is_price), "12.3K") << "the blank in a price counts";
 
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
   EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");

@@ -141,7 +141,7 @@ void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const cor
       {{"Всего войн", "Total wars"}, std::to_string(stats.clanwars)},
       {{"Выиграно войн", "Wars won"}, std::to_string(stats.clanwars_victories)},
       {{"Доля побед", "Win ratio"}, ratio(stats.clanwars_victories, stats.clanwars)},
-      {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6, true)}};
+      {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6, core::is_price)}};
   for (const auto& [name, value] : rows) page.rows.push_back({std::string(language.tr(name)), value});
   pane.setContent({std::move(page)});
 }

@@ -53,8 +53,9 @@ void Panel_LobbyTop::fillup(GameSession& session) {
   }
   if (updateIfChanged(softcurrency_, softcurrency_ctrl_->value())) {
     btn_soft_currency.setText(
-        *softcurrency_ ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 11, true)
-                       : "000");
+        *softcurrency_
+            ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 11, core::is_price)
+            : "000");
   }
   wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
   wg_chatbox_exclamation_.visible = session.unread_chat_message;
