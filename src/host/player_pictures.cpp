@@ -7,7 +7,8 @@
 
 namespace host {
 
-runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored) {
+runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
+  const bool mirrored = side == Side::opponent;
   constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
   constexpr int straight = 470;  // width without the slanted end
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
@@ -36,10 +37,10 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
 
 // Draws the portrait as a triangle with a gold edge on its diagonal side, for the corner of the screen beside
 // the player's hand.
-runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored) {
+runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, Side side) {
   constexpr int size = 200, portraitSize = 172, edge = 4, shift = -14;
   const auto scaled = portrait.scaled(portraitSize, portraitSize);
-  const auto face = mirrored ? scaled->mirrored() : scaled;
+  const auto face = side == Side::opponent ? scaled->mirrored() : scaled;
   auto avatar = std::make_shared<runtime::Picture>(size, size, 0xFF1B1012);
   avatar->draw(*face, shift, shift);
   for (int y = 0; y < size; ++y) {

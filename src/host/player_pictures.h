@@ -8,8 +8,9 @@
 
 namespace host {
 
-// Set `mirrored` for the opponent, because the battle shows that whole side mirrored.
-runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, bool mirrored);
-runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, bool mirrored);
+// The opponent's pictures are mirrored, because the battle shows that whole side mirrored.
+enum class Side { player, opponent };
+runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side);
+runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, Side side);
 
 }  // namespace host

@@ -179,10 +179,10 @@ void Sessions::drawPlayers(bridge::Session& session) {
       session.enemy_name = runtime::toText(names[1]);
     }
   }
-  session.gameplayImages["my_name"] = drawNamePlate(typeface_, session.my_name, false);
-  session.gameplayImages["enemy_name"] = drawNamePlate(typeface_, session.enemy_name, true);
-  session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), false);
-  session.enemy_avatar = drawAvatar(*session.cardImages.at("c_green_driad"), true);
+  session.gameplayImages["my_name"] = drawNamePlate(typeface_, session.my_name, Side::player);
+  session.gameplayImages["enemy_name"] = drawNamePlate(typeface_, session.enemy_name, Side::opponent);
+  session.my_avatar = drawAvatar(*session.cardImages.at("c_red_knight"), Side::player);
+  session.enemy_avatar = drawAvatar(*session.cardImages.at("c_green_driad"), Side::opponent);
 }
 
 // Decks and hands
