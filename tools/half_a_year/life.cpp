@@ -93,14 +93,15 @@ static double powerOf(const lobby::InventoryUnitCardSKU& kind, std::uint32_t lev
   return power > 0 ? power : oddOnes;
 }
 
-std::vector<std::string> Life::bestUnits(bool upgraded) {
+std::vector<std::string> Life::bestUnits(UnitLevel comparedAt) {
   return look([&](const Player& player) {
     std::vector<std::pair<double, std::string>> units;
     for (const std::string& id : rules.items.unit_cards) {
       const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
       if (!player.ownsCard(id) || kind.tier > player.league() + 1) continue;
       const int highest = rules.variables.MAX_UNIT_CARD_LEVEL - 1;
-      units.emplace_back(-powerOf(kind, upgraded ? highest : player.itemNumber(id, "L")), id);
+      units.emplace_back(
+          -powerOf(kind, comparedAt == UnitLevel::highest ? highest : player.itemNumber(id, "L")), id);
     }
     std::ranges::sort(units);
     std::vector<std::string> best;
@@ -117,7 +118,7 @@ std::vector<std::string> Life::bestUnits(bool upgraded) {
 double Life::strength() {
   constexpr double most = 38;
   double power = 0, copies = 0;
-  for (const std::string& id : bestUnits(false)) {
+  for (const std::string& id : bestUnits(UnitLevel::current)) {
     const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
     power += powerOf(kind, std::max(level(id), 1u) - 1) * kind.limit;
     copies += kind.limit;

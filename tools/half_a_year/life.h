@@ -53,9 +53,9 @@ class Life {
   double minutesLeft() const { return minutesLeft_; }  // of this visit
   bool succeeds(double chance);
 
-  // The best units for a deck that the player owns and the league allows, compared by their highest level if
-  // `upgraded` is true, otherwise by their current one
-  std::vector<std::string> bestUnits(bool upgraded);
+  // The best units for a deck that the player owns and the league allows, compared at one of these levels
+  enum class UnitLevel { current, highest };
+  std::vector<std::string> bestUnits(UnitLevel comparedAt);
   double strength();  // 0 to 1
 
   using Ledger = std::map<std::string, std::map<std::string, double>>;  // amounts by resource and purpose

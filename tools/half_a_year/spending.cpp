@@ -42,7 +42,7 @@ class Shopping {
   void spendEmeralds() {
     while (!life_.ask("trophy.unlock_slot", {}, "places for chests").is_null()) {
     }
-    for (const std::string& id : life_.bestUnits(true)) {
+    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       const bool isSkilled = life_.look([&](const Player& player) { return player.itemNumber(id, "S") > 0; });
       if (kind.tierless() || isSkilled) continue;
@@ -74,7 +74,7 @@ class Shopping {
     constexpr std::uint32_t rune = 2, blackCard = 3;  // numbers of the library's items
     for (const std::uint32_t good : {blackCard, rune})
       life_.ask("library.use", {{"sku_idx", good}}, "library");
-    for (const std::string& id : life_.bestUnits(true)) {
+    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
       life_.ask("card.increase_limit", {{"card_id", id}}, "limits of cards");
     }
   }
@@ -100,7 +100,7 @@ class Shopping {
   // Raises cards beyond the forge's highest level: of two cards of the same tier and level one rises, and the
   // other is reset. Each clan's altar rejects one element.
   void visitAltar() {
-    const std::vector<std::string> best = life_.bestUnits(true);
+    const std::vector<std::string> best = life_.bestUnits(Life::UnitLevel::highest);
     const auto offer = [&](const std::string& id) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       if (kind.tierless() || life_.level(id) <= lobby::cardMaxLevel(variables_, kind)) return false;
@@ -145,7 +145,7 @@ class Shopping {
   std::vector<Wish> units() {
     const auto forge = workshop("bld_smith");
     std::vector<Wish> wishes;
-    for (const std::string& id : life_.bestUnits(true)) {
+    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
       const std::uint32_t level = std::max(life_.level(id), 1u) - 1;
       const lobby::CardUpgrade upgrade = lobby::cardUpgrade(variables_, kind, level, forge);
