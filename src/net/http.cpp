@@ -32,8 +32,11 @@ static auto textOf(HTTP::TextCallback callback) {
 bool HTTP::isEncryptedOrLocal(std::string_view url) {
   constexpr std::string_view here[] = {"http://127.0.0.1", "http://localhost", "http://[::1]"};
   const auto names = [&](std::string_view host) {
-    return url.starts_with(host) &&
-           (url.size() == host.size() || url[host.size()] == ':' || url[host.size()] == '/');
+    if (!url.starts_with(host)) return false;
+    std::size_t end = host.size();
+    // Only digits belong to the port: in "http://127.0.0.1:80@example.org", the host is example.org.
+    if (url.substr(end).starts_with(':')) end = url.find_first_not_of("0123456789", end + 1);
+    return end >= url.size() || url[end] == '/';
   };
   return url.starts_with("https://") || std::ranges::any_of(here, names);
 }
