@@ -119,6 +119,16 @@ TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
   EXPECT_THAT(placeOf(enemy()), Pair(2, 0));
 }
 
+TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
+  draw({"@..3 ."});  // the assassin flees to the last cell, but can't cross the gap
+  enter();
+  enemy().speed = 2;
+  enemy().escaping = true;
+  walk(1, 0);
+  EXPECT_EQ(mode().turn, 1);
+  EXPECT_THAT(placeOf(enemy()), Pair(3, 0));
+}
+
 TEST_F(DungeonTest, disabledUnitsMissTheirPhaseAndNobodyActsInTheirPlace) {
   draw({"@0",  //
         "0."});

@@ -67,7 +67,7 @@ void Phases::EnemyPhase(std::size_t passed) {
 
 void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed) {
   auto way = Ways(*enemy.parentCell, isFree, room_.playerUnit->parentCell).to(goal);
-  if (way.empty()) {
+  if (way.empty() && !enemy.escaping) {
     if (CardCell* cell = nearerCell(enemy, 1)) way = {cell};
   }
   if (!way.empty()) return EnemyStep(enemy, std::move(way));
