@@ -94,6 +94,16 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   EXPECT_EQ(queen.health, 200);
 }
 
+TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
+  auto& queen = place("queen");
+  attack(queen, 2);
+  enemy(1).DecreaseHP(1);
+  attack(queen);
+  std::vector<int> numbers;
+  for (const CardObjectUnitDungeon* unit : mode().room->enemyUnitsList) numbers.push_back(unit->index());
+  EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3)) << "the queen and two vampires";
+}
+
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   auto& queen = place("queen");
   attack(queen);

@@ -139,7 +139,10 @@ void Phases::Mark(const CardObjectUnitDungeon& enemy) {
 }
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
-  unit.SetIndex(static_cast<int>(room_.enemyUnitsList.size()) - 1);
+  const auto& enemies = room_.enemyUnitsList;
+  int lowestFree = 1;
+  while (std::ranges::find(enemies, lowestFree, &CardObjectUnitDungeon::index) != enemies.end()) ++lowestFree;
+  unit.SetIndex(lowestFree);
   Mark(unit);
 }
 

@@ -303,6 +303,7 @@ void CardObjectUnitDungeon::ShowHealth() {
 }
 
 void CardObjectUnitDungeon::SetIndex(int index) {
+  index_ = index;
   if (look_) look_->number.show(*this, index, white);
 }
 

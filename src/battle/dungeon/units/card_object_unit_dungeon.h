@@ -68,6 +68,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   void Moved();
 
   // Appearance
+  int index() const { return index_; }  // the number that an enemy shows; 0 if it shows none
   void ShowHitText(int damage, bool isCrit = false, bool isKilling = false);
   void ShowSaveText(bool blocked);
   void ShowPassText();
@@ -94,6 +95,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   // can't walk in one of four phases, and every third hit of an assassin causes bleeding.
   int hitsTaken_ = 0, phases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
+  int index_ = 0;
 
   struct Look;
   std::shared_ptr<Look> look_;
