@@ -139,7 +139,7 @@ void DeviceOwner::checkLogs() {
     // These lines are allowed if the player has two devices. After standby, a device may repeat a request
     // whose answer the server has already discarded, or report a raid that was replaced by one on the other
     // device.
-    const bool isLate = line.ends_with(": it is over") || line.ends_with(": there is no raid");
+    const bool isLate = line.ends_with(": the request has expired") || line.ends_with(": there is no raid");
     if (habits_.tablets > 0 && isLate) continue;
     // Clients with outdated data may request what isn't possible any more. That happens after a bad
     // connection, and after an expulsion from the clan.
