@@ -110,7 +110,7 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
         parseAndPrepareDuelForReplay(client_.items, uuid, toText(member(answer, "duel")))->dump();
     const std::filesystem::path file = client_.application.userFile("duel_log.json");
     std::ofstream(file) << text;
-    console_->info("done.", file.string(), "(" + std::to_string(runtime::length(text)) + " bytes)");
+    console_->info("done.", file.string(), "(" + std::to_string(text.size()) + " bytes)");
   });
 }
 
