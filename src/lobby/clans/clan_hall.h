@@ -6,6 +6,7 @@
 
 #include "lobby/purchases.h"
 #include "runtime/done.h"
+#include "runtime/record.h"
 
 namespace lobby {
 
@@ -21,22 +22,28 @@ class ClanHall {
   using Callback = std::function<void()>;
 
   void showClanhall();
-  void wire();
+  void handleClicks();
   void showWars(const Clan& clan);
-  void tick();
+  void updateScreen();  // once a frame
 
   // Buildings
+  InventoryBuilding* findBuilding(const std::string& sku) const;
   void refreshTreasury();
+  void offerToBuild(const std::string& sku);
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
   void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);
+  void onUpgradeAnswer(const std::string& sku, const runtime::Record& answer);
   // Checks whether the treasury can pay the price. If not, the player is notified before the callback.
   void showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback);
 
   // The treasury
   void showClanTreasury(const runtime::Done& on_close);
-  void donate(std::uint32_t pack, std::uint32_t price);
+  void openTreasury(const runtime::Done& on_close);
+  void donate(std::uint32_t pack, std::uint32_t price);  // `pack` is the index of one of the screen's offers
+  void onDonated(std::uint32_t price, const runtime::Record& answer);
+  void showTreasuryBonus(std::uint32_t coins);
   void collectPendingHonor();
 
   Client& client_;
