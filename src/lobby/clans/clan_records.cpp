@@ -20,9 +20,11 @@ Clan* readClan(Client& client, const Record& answer) {
     return nullptr;
   }
   if (!clan->hasFullData()) return clan;
-  std::erase_if(session.cached_users, [&](const auto& known) {
-    const auto& [qvuid, player] = known;
-    return (player->clanTag == clan->tag) != (clan->findMember(qvuid) != nullptr);
+  std::erase_if(session.cached_users, [&](const auto& cached_user) {
+    const auto& [qvuid, player] = cached_user;
+    const bool wasMember = player->clanTag == clan->tag;
+    const bool isMember = clan->findMember(qvuid) != nullptr;
+    return wasMember != isMember;
   });
   return clan;
 }
@@ -37,40 +39,45 @@ void fetchFullClan(Client& client, const std::string& tag, std::function<void(Cl
     } else {
       client.gui.sounds.Play("gui_cancel");
     }
-    clan ? on_fetched(*clan) : on_failed();
+    if (!clan) return on_failed();
+    on_fetched(*clan);
   };
   client.requests.modalCommand("clan", "fetch", {{"tag", tag}, {"full", true}}, std::move(on_answer));
 }
 
 void getFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
                  std::function<void()> on_failed) {
-  Clan* known = client.session->cachedClan(tag);
-  known && known->hasFullData() ? on_fetched(*known)
-                                : fetchFullClan(client, tag, std::move(on_fetched), std::move(on_failed));
+  Clan* cached_clan = client.session->cachedClan(tag);
+  if (cached_clan && cached_clan->hasFullData()) return on_fetched(*cached_clan);
+  fetchFullClan(client, tag, std::move(on_fetched), std::move(on_failed));
+}
+
+// Returns null if the record is broken.
+static std::shared_ptr<ClanWar> readClanWar(Client& client, const Record& answer) {
+  std::shared_ptr<ClanWar> clanwar;
+  client.application.errors.guard([&] {
+    clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(answer, "clanwar"))));
+  });
+  return clanwar;
 }
 
 void modalFetchFullClanWar(Client& client, const std::string& war_id,
                            std::function<void(std::shared_ptr<ClanWar>)> on_fetched,
                            std::function<void()> on_failed) {
-  client.requests.modalCommand(
-      "clanwar", "fetch", {{"id", war_id}, {"full", true}},
-      [&client, on_fetched = std::move(on_fetched),
-       on_failed = std::move(on_failed)](const RecordPtr& answer) {
-        std::shared_ptr<ClanWar> clanwar;
-        const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
-        if (!error.empty()) {
-          client.application.log.write("unknown clan war: " + error);
-        } else if (answer) {
-          client.application.errors.guard([&] {
-            clanwar = std::make_shared<ClanWar>(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
-          });
-        }
-        if (clanwar) return on_fetched(std::move(clanwar));
-        on_failed();
-        if (error != "no_war") return showClanWarLoadingError(client);
-        showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
-                                                 "The replay of this war is no longer kept."));
-      });
+  auto on_answer = [&client, on_fetched = std::move(on_fetched),
+                    on_failed = std::move(on_failed)](const RecordPtr& answer) {
+    const std::string error = answer ? runtime::toText(member(*answer, "error")) : "";
+    if (!error.empty()) client.application.log.write("unknown clan war: " + error);
+    const bool hasWar = answer && error.empty();
+    std::shared_ptr<ClanWar> clanwar = hasWar ? readClanWar(client, *answer) : nullptr;
+    if (clanwar) return on_fetched(std::move(clanwar));
+
+    on_failed();
+    if (error != "no_war") return showClanWarLoadingError(client);
+    showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
+                                             "The replay of this war is no longer kept."));
+  };
+  client.requests.modalCommand("clanwar", "fetch", {{"id", war_id}, {"full", true}}, std::move(on_answer));
 }
 
 void showClanWarLoadingError(Client& client) {
