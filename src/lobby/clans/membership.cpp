@@ -46,15 +46,17 @@ void ClanMembership::showClanSearch() {
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
+  // Each of the two options has a "yes" and a "no" button. One of them is visible, and shows the current
+  // choice.
   for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
     frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(); });
   }
   for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {
     frame.onClick(*button, [&screen] { screen.searchOptionByTag(); });
   }
-  frame.onClick(screen.btn_search, [this] { search(); });
+  frame.onClick(screen.btn_search, [this] { paySearch(); });
   screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
-                [this](const Clan& clan) { choose(clan); });
+                [this](const Clan& clan) { onClanChosen(clan); });
   frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
 
@@ -64,107 +66,127 @@ void ClanMembership::closeIfMember(Screen& screen) {
   if (client_.session->user.clanTag) client_.frame.closeScreen(screen);
 }
 
-void ClanMembership::search() {
+void ClanMembership::paySearch() {
   const auto price = static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE);
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_COINS, [this](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
-        Record tag;  // null to search for any clan
-        if (screen.btn_tagclan_yes.visible) {
-          tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
-          if (tag == "") {
-            client_.gui.sounds.Play("gui_cancel");
-            return;
-          }
-        }
-        client_.requests.modalCommand("clan", "search", {{"tag", tag}}, agreed,
-                                      [this](const RecordPtr& answer) {
-                                        if (answer) offer(*answer);
-                                      });
-      });
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS,
+                                             [this](bool yes, const Requests::Price& agreed) {
+                                               if (yes) search(agreed);
+                                             });
 }
 
-void ClanMembership::offer(const Record& answer) {
-  GameSession& session = *client_.session;
-  Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
+void ClanMembership::search(const Requests::Price& price) {
+  const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
+  Record tag;  // null to search for any clan
+  const bool searchesByTag = screen.btn_tagclan_yes.visible;
+  if (searchesByTag) {
+    tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
+    if (tag == "") {
+      client_.gui.sounds.Play("gui_cancel");
+      return;
+    }
+  }
+  client_.requests.modalCommand("clan", "search", {{"tag", tag}}, price, [this](const RecordPtr& answer) {
+    if (answer) showSearchResult(*answer);
+  });
+}
+
+// Not set if the server has found no clans, or if one of their records is broken.
+static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, const Record& answer) {
+  if (!answer.contains("clans")) return std::nullopt;
+  std::optional<Screen_ClanSearch::Clans> result;
+  client.application.errors.guard([&] {
+    Screen_ClanSearch::Clans clans;
+    for (const Record& raw : runtime::parse(toText(answer["clans"]))) {
+      clans.push_back(&client.session->precacheClan(raw));
+    }
+    result = std::move(clans);
+  });
+  return result;
+}
+
+void ClanMembership::showSearchResult(const Record& answer) {
   if (answer.contains("softcurrency")) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.gui.pauseTaps();  // a second click would pay again
-    session.user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
+    client_.session->user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
   }
-  std::optional<Screen_ClanSearch::Clans> clans;
-  if (answer.contains("clans")) {
-    client_.application.errors.guard([&] {
-      Screen_ClanSearch::Clans found;
-      for (const Record& raw : runtime::parse(toText(answer["clans"]))) {
-        found.push_back(&session.precacheClan(raw));
-      }
-      clans = std::move(found);
-    });
-  }
-  const bool found = clans.has_value();
-  screen.setVariants(std::move(clans));
-  client_.track.CustomEvent(found ? Metric::CLAN_SEARCH_SUCCESS : Metric::CLAN_SEARCH_ERROR);
-  if (found) return;
+  std::optional<Screen_ClanSearch::Clans> clans = readFoundClans(client_, answer);
+  const bool isSuccess = clans.has_value();
+  client_.screens.get<Screen_ClanSearch>().setVariants(std::move(clans));
+  client_.track.CustomEvent(isSuccess ? Metric::CLAN_SEARCH_SUCCESS : Metric::CLAN_SEARCH_ERROR);
+  if (!isSuccess) explainFailedSearch(answer);
+}
+
+void ClanMembership::explainFailedSearch(const Record& answer) {
   const core::Language& language = client_.language;
-  const bool hasApplied =
-      screen.btn_tagclan_yes.visible && toText(member(answer, "error")) == "antispam_triggered";
-  const auto days = static_cast<std::int32_t>(
-      std::ceil(runtime::toNumber(member(answer, "again_in_ms")) / core::MS_IN_DAY));
+  const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().btn_tagclan_yes.visible;
+  const bool hasApplied = searchedByTag && toText(member(answer, "error")) == "antispam_triggered";
   std::string text(hasApplied
                        ? language.tr(appliedAlready)
                        : language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
                                      "No appropriate clans found. Try searching later."));
-  if (hasApplied && days > 0) {
-    text += language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.",
-                        {language.trCount(days, {"день", "дня", "дней"}, {"day", "days", "days"})});
+  const auto days_until_next = static_cast<std::int32_t>(
+      std::ceil(runtime::toNumber(member(answer, "again_in_ms")) / core::MS_IN_DAY));
+  if (hasApplied && days_until_next > 0) {
+    text +=
+        language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.",
+                    {language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"})});
   }
   client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), text);
 }
 
-void ClanMembership::choose(const Clan& clan) {
-  if (!(clan.flags & Clan::FLAG_INVITEONLY)) return join(clan.tag, false);
+void ClanMembership::onClanChosen(const Clan& clan) {
+  const bool needsApproval = clan.flags & Clan::FLAG_INVITEONLY;
+  if (!needsApproval) {
+    return requestToJoin(clan.tag, [this](const Record& answer) { enterJoinedClan(answer); });
+  }
   const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       language.tr("ЗАЯВКА", "REQUEST"),
       language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
                   "The clan's leader decides whom to accept. Do you want to send a request?"),
       [this, tag = clan.tag](bool yes) {
-        if (yes) join(tag, true);
+        if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
       });
 }
 
-void ClanMembership::join(const std::string& tag, bool invite_only) {
-  client_.requests.modalCommand("clan", "join", {{"tag", tag}}, [this, invite_only](const RecordPtr& answer) {
+void ClanMembership::requestToJoin(const std::string& tag, std::function<void(const Record&)> on_success) {
+  const auto on_answer = [this, on_success = std::move(on_success)](const RecordPtr& answer) {
     const core::Language& language = client_.language;
     if (!answer) return;
-    if (answer->contains("error")) {
-      return showClanError(
-          client_, toText((*answer)["error"]) == "antispam_triggered"
-                       ? language.tr(appliedAlready)
-                       : language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
-                                     "Unfortunately, you cannot join this clan. Try searching for another."));
-    }
-    if (invite_only) {
-      const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
-      client_.requests.showNoticeBox(
-          language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
-          language.tr(
-              "Заявка успешно подана. Если лидер примет вас, придет письмо. Заявка действует %1",
-              "Your request was successfully submitted. If the leader accepts you, a letter will come. The "
-              "request stands for %1",
-              {core::FormatTimeIntervalInLongForm(language, hours * 3600000)}));
-      client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
-      return client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
-    }
-    const Clan* clan = readClan(client_, *answer);
-    if (!clan) return;
-    actuallyJoinClan(clan->tag);
-    client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
-    client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>(),
-                              [this] { client_.navigator.showClanHall(); });
-  });
+    if (!answer->contains("error")) return on_success(*answer);
+    const bool hasApplied = toText((*answer)["error"]) == "antispam_triggered";
+    showClanError(client_,
+                  hasApplied
+                      ? language.tr(appliedAlready)
+                      : language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
+                                    "Unfortunately, you cannot join this clan. Try searching for another."));
+  };
+  client_.requests.modalCommand("clan", "join", {{"tag", tag}}, on_answer);
+}
+
+// Notifies the player that the leader has received the application.
+void ClanMembership::confirmApplication() {
+  const core::Language& language = client_.language;
+  const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
+  client_.requests.showNoticeBox(
+      language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+      language.tr(
+          "Заявка успешно подана. Если лидер примет вас, придет письмо. Заявка действует %1",
+          "Your request was successfully submitted. If the leader accepts you, a letter will come. The "
+          "request stands for %1",
+          {core::FormatTimeIntervalInLongForm(language, hours * 3600000)}));
+  client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
+  client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
+}
+
+void ClanMembership::enterJoinedClan(const Record& answer) {
+  const Clan* clan = readClan(client_, answer);
+  if (!clan) return;
+  actuallyJoinClan(clan->tag);
+  client_.track.CustomEvent(Metric::CLANJOIN_SUCCESS);
+  client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>(),
+                            [this] { client_.navigator.showClanHall(); });
 }
 
 void ClanMembership::actuallyJoinClan(const std::string& tag) {
@@ -179,10 +201,11 @@ void ClanMembership::actuallyJoinClan(const std::string& tag) {
 void ClanMembership::showClanCreate() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_CREATE);
   Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
+  // Only the button that shows the current setting is visible. A click switches to the other one.
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
   client_.frame.onClick(screen.btn_create,
-                        [this] { checkVipStatusForClanManagement(client_, [this] { create(); }); });
+                        [this] { checkVipStatusForClanManagement(client_, [this] { createClan(); }); });
   screen.fillup();
   client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
@@ -195,44 +218,46 @@ static core::Text reasonOf(const std::string& error) {
   return {"неизвестная ошибка", "unknown error"};
 }
 
-void ClanMembership::create() {
-  static constexpr std::size_t shortest = 5;
-  static const std::regex blanks("\\s{2,}");
+void ClanMembership::createClan() {
+  static constexpr std::size_t minLength = 5;
+  static const std::regex repeatedBlanks("\\s{2,}");
   const core::Language& language = client_.language;
   const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
-  const std::string typed = screen.lbl_tag.text(),
-                    tag = std::regex_replace(std::string(runtime::trimmed(typed)), blanks, " ");
-  if (runtime::length(tag) < shortest) {
+  const std::string typed_name = screen.lbl_tag.text();
+  const std::string tag = std::regex_replace(std::string(runtime::trimmed(typed_name)), repeatedBlanks, " ");
+  if (runtime::length(tag) < minLength) {
     return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
-                                              "Clan name is too short. Minimum length: %1.", {shortest}));
+                                              "Clan name is too short. Minimum length: %1.", {minLength}));
   }
-  client_.requests.modalCommand(
-      "clan", "create",
-      {{"tag", tag},
-       {"insignia", screen.insigniaCode()},
-       {"faction", screen.faction()},
-       {"invite_only", screen.inviteOnly()}},
-      [this, &language, typed](const RecordPtr& answer) {
-        if (!answer) return;
-        if (answer->contains("error")) {
-          client_.track.CustomEvent(Metric::CLAN_CREATION_ERROR);
-          return showClanError(client_,
-                               language.tr("Не удалось создать клан, причина: %1.", "Cannot create clan: %1.",
-                                           {language.tr(reasonOf(toText((*answer)["error"])))}));
-        }
-        const Clan* clan = readClan(client_, *answer);
-        if (!clan) return;
-        client_.session->user.clanTag = clan->tag;
-        client_.requests.showNoticeBox(
-            language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
-            language.tr(
-                "Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
-                "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
-                "join.",
-                {typed}),
-            [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
-        client_.track.CustomEvent(Metric::CLAN_CREATED);
-      });
+  client_.requests.modalCommand("clan", "create",
+                                {{"tag", tag},
+                                 {"insignia", screen.insigniaCode()},
+                                 {"faction", screen.faction()},
+                                 {"invite_only", screen.inviteOnly()}},
+                                [this, typed_name](const RecordPtr& answer) {
+                                  if (answer) onClanCreated(typed_name, *answer);
+                                });
+}
+
+void ClanMembership::onClanCreated(const std::string& name, const Record& answer) {
+  const core::Language& language = client_.language;
+  if (answer.contains("error")) {
+    client_.track.CustomEvent(Metric::CLAN_CREATION_ERROR);
+    return showClanError(client_,
+                         language.tr("Не удалось создать клан, причина: %1.", "Cannot create clan: %1.",
+                                     {language.tr(reasonOf(toText(answer["error"])))}));
+  }
+  const Clan* clan = readClan(client_, answer);
+  if (!clan) return;
+  client_.session->user.clanTag = clan->tag;
+  client_.requests.showNoticeBox(
+      language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
+      language.tr("Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
+                  "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
+                  "join.",
+                  {name}),
+      [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
+  client_.track.CustomEvent(Metric::CLAN_CREATED);
 }
 
 // The player's own clan
@@ -242,21 +267,21 @@ void ClanMembership::showClanManagement() {
   client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const core::Language& language = client_.language;
-  const auto confirm = [this, &language](core::Text title, core::Text question, auto then) {
-    client_.requests.showConfirmationBox(language.tr(title), language.tr(question), [then](bool yes) {
-      if (yes) then();
+  const auto askAndRun = [this, &language](core::Text title, core::Text question, auto action) {
+    client_.requests.showConfirmationBox(language.tr(title), language.tr(question), [action](bool yes) {
+      if (yes) action();
     });
   };
-  client_.frame.onClick(screen.btn_leave_clan, [this, confirm] {
-    confirm(captions::confirm,
-            {"Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"},
-            [this] { leaveClan(); });
+  client_.frame.onClick(screen.btn_leave_clan, [this, askAndRun] {
+    askAndRun(captions::confirm,
+              {"Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"},
+              [this] { leaveClan(); });
   });
-  client_.frame.onClick(screen.btn_take_leadership, [this, confirm] {
-    confirm({"ЛИДЕРСТВО", "LEADERSHIP"},
-            {"Лидер отсутствует уже долгое время, хотите занять его место?",
-             "The leader has been away for a long time, do you want to take the clan leadership?"},
-            [this] { checkVipStatusForClanManagement(client_, [this] { takeLeadership(); }); });
+  client_.frame.onClick(screen.btn_take_leadership, [this, askAndRun] {
+    askAndRun({"ЛИДЕРСТВО", "LEADERSHIP"},
+              {"Лидер отсутствует уже долгое время, хотите занять его место?",
+               "The leader has been away for a long time, do you want to take the clan leadership?"},
+              [this] { checkVipStatusForClanManagement(client_, [this] { takeLeadership(); }); });
   });
   client_.frame.showScreen(screen, {.fill = [this] { fillupManagement(); }});
 }
@@ -265,14 +290,18 @@ void ClanMembership::fillupManagement() {
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
-  screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) {
+  screen.fillup(*client_.session, *clan, [this](const std::string& qvuid) { showMember(qvuid); });
+}
+
+// Shows a member of the player's clan. If the clan has changed when the dialog closes, for example because
+// the member was expelled there, fills the screen again.
+void ClanMembership::showMember(const std::string& qvuid) {
+  const Clan* clan = client_.session->user_clan();
+  const double shown_update_time = clan ? clan->update_time : 0;
+  client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([this, shown_update_time] {
     const Clan* clan = client_.session->user_clan();
-    const double known = clan ? clan->update_time : 0;
-    client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([this, known] {
-      const Clan* clan = client_.session->user_clan();
-      if (clan && clan->update_time != known) fillupManagement();
-    }));
-  });
+    if (clan && clan->update_time != shown_update_time) fillupManagement();
+  }));
 }
 
 void ClanMembership::leaveClan() {
@@ -280,12 +309,12 @@ void ClanMembership::leaveClan() {
     const core::Language& language = client_.language;
     if (!answer) return;
     if (answer->contains("error")) {
+      const bool isAtWar = toText((*answer)["error"]) == "in_war";
       return showClanError(
-          client_, toText((*answer)["error"]) == "in_war"
-                       ? language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
-                                     "You can't leave the clan during its war.")
-                       : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
-                                     "You could not leave the clan. Try again later."));
+          client_, isAtWar ? language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
+                                         "You can't leave the clan during its war.")
+                           : language.tr("Возникла ошибка выхода из клана. Попробуйте покинуть его позже.",
+                                         "You could not leave the clan. Try again later."));
     }
     User& user = client_.session->user;
     client_.requests.showNoticeBox(
@@ -294,7 +323,8 @@ void ClanMembership::leaveClan() {
     user.clanTag.reset();
     user.activeClanWarRegistration.reset();
     client_.track.CustomEvent(Metric::LEFT_CLAN);
-    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());  // this also closes the hall
+    // The clan hall below this screen then closes itself, because the player has no clan.
+    client_.frame.closeScreen(client_.screens.get<Screen_ClanInfo>());
   });
 }
 
@@ -320,36 +350,42 @@ void ClanMembership::takeLeadership() {
 void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_close) {
   client_.requests.modalCommand(
       "clan", "kick_member", {{"qvuid", qvuid}}, [this, qvuid, on_close](const RecordPtr& answer) {
-        const core::Language& language = client_.language;
         if (!answer) return on_close();
-        if (answer->contains("error")) {
-          const std::string error = toText((*answer)["error"]);
-          if (error == "no_member") return showMemberHasLeft(on_close);
-          return showClanError(
-              client_,
-              error == "user_online"
-                  ? std::string(language.tr("Этот игрок сейчас в игре. Попробуйте, когда он выйдет.",
-                                            "This player is online. Try again when he has left the game."))
-              : error == "in_war" ? std::string(language.tr("Пока игрок на войне кланов, изгнать его нельзя.",
-                                                            "A player can't be banished during a clan war."))
-                                  : language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
-                                                "Unknown error (%1), try again later.", {error}),
-              on_close);
-        }
+        if (answer->contains("error")) return showKickError(toText((*answer)["error"]), on_close);
         client_.gui.sounds.Play("gong");
-        const auto known = client_.session->cached_users.find(qvuid);
-        const std::string name =
-            known == client_.session->cached_users.end() ? "" : known->second->personalData().name;
-        if (!readClan(client_, *answer)) return on_close();  // also removes the cached player
+        const auto cached_user = client_.session->cached_users.find(qvuid);
+        const bool isCached = cached_user != client_.session->cached_users.end();
+        // Copied now, because readClan removes the player from the cache.
+        const std::string name = isCached ? cached_user->second->personalData().name : "";
+        if (!readClan(client_, *answer)) return on_close();
         client_.requests.showNoticeBox(
-            language.tr("ВЫПОЛНЕНО", "COMPLETE"),
-            language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),
+            client_.language.tr("ВЫПОЛНЕНО", "COMPLETE"),
+            client_.language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.",
+                                {name}),
             on_close);
       });
 }
 
+void ClanMembership::showKickError(const std::string& error, const Done& on_close) {
+  const core::Language& language = client_.language;
+  if (error == "no_member") return showMemberHasLeft(on_close);
+  std::string text;
+  if (error == "user_online") {
+    text = language.tr("Этот игрок сейчас в игре. Попробуйте, когда он выйдет.",
+                       "This player is online. Try again when he has left the game.");
+  } else if (error == "in_war") {
+    text = language.tr("Пока игрок на войне кланов, изгнать его нельзя.",
+                       "A player can't be banished during a clan war.");
+  } else {
+    text = language.tr("Неизвестная ошибка (%1), попробуйте действие позже.",
+                       "Unknown error (%1), try again later.", {error});
+  }
+  showClanError(client_, text, on_close);
+}
+
+// Fetches the clan before the notice, so that the list of members no longer contains the player.
 void ClanMembership::showMemberHasLeft(const Done& on_close) {
-  const auto tell = [this, on_close] {
+  const auto showNotice = [this, on_close] {
     showClanError(
         client_,
         client_.language.tr("Этот игрок уже покинул клан.", "This player has already left the clan."),
@@ -357,17 +393,16 @@ void ClanMembership::showMemberHasLeft(const Done& on_close) {
   };
   const std::string tag = client_.session->user.clanTag.value_or("");
   fetchFullClan(
-      client_, tag, [tell](const Clan&) { tell(); }, tell);
+      client_, tag, [showNotice](const Clan&) { showNotice(); }, /*on_failed=*/showNotice);
 }
 
 void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
   Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
-  const auto fill = [this, &screen, entries] {
-    screen.fillup(*client_.session, entries, [this](const Record& entry) {
-      client_.navigator.fetchAndShowClanWarInfo(toText(member(entry, "id")), EnterButton::shown);
-    });
+  const auto showWar = [this](const Record& war_entry) {
+    client_.navigator.fetchAndShowClanWarInfo(toText(member(war_entry, "id")), EnterButton::shown);
   };
+  const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
   client_.frame.showScreen(screen, {.fill = fill, .waiting = {on_close}});
 }
 
