@@ -20,8 +20,9 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   client.navigator.fetchAndShowClanWarInfo = [this](const std::string& war_id, EnterButton enter_button) {
     fetchAndShowClanWarInfo(war_id, enter_button);
   };
-  changes_ = news.wars_change.add([this] {
-    if (dynamic_cast<Screen_ClanWarList*>(client_.frame.screen())) fillList();
+  war_changes_ = news.wars_change.add([this] {
+    const bool isListOnTop = dynamic_cast<Screen_ClanWarList*>(client_.frame.screen()) != nullptr;
+    if (isListOnTop) fillList();
   });
 }
 
@@ -29,7 +30,7 @@ void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
   Screen_ClanWarList& screen = client_.screens.get<Screen_ClanWarList>();
-  registered_ = 0;
+  registered_players_ = 0;
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
@@ -38,46 +39,57 @@ void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
   const Clan* clan = session.user_clan();
-  const std::string wars = clan ? clan->active_wars.value_or("") : "";
-  std::vector<Slot> list;
-  for (const std::string& id : runtime::split(wars, ";")) {
-    if (!id.empty()) list.push_back(id);
+  const std::string war_ids = clan ? clan->active_wars.value_or("") : "";
+  std::vector<Slot> slots;
+  for (const std::string& id : runtime::split(war_ids, ";")) {
+    if (!id.empty()) slots.push_back(id);
   }
-  std::ranges::stable_partition(list, [&](const Slot& id) { return id == user.activeClanWar; });
+  const auto isOwnWar = [&](const Slot& id) { return id == user.activeClanWar; };
+  std::ranges::stable_partition(slots, isOwnWar);
   if (!user.activeClanWar) {
-    list.insert(list.begin(), user.activeClanWarRegistration ? Slot(std::to_string(registered_)) : Slot());
+    Slot next_war;  // not set: the player can register
+    if (user.activeClanWarRegistration) next_war = std::to_string(registered_players_);
+    slots.insert(slots.begin(), next_war);
   }
   client_.screens.get<Screen_ClanWarList>().fillup(
-      session, std::move(list), [this](const Slot& slot) { act(slot); },
-      [this](const Slot& slot) { explain(slot); });
+      session, std::move(slots), [this](const Slot& slot) { onActionClick(slot); },
+      [this](const Slot& slot) { onInfoClick(slot); });
 }
 
-void ClanWars::act(const Slot& slot) {
-  const core::Language& language = client_.language;
+void ClanWars::onActionClick(const Slot& slot) {
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
     client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
   } else if (client_.session->user.activeClanWar) {  // the war has begun since the list was filled
     fillList();
   } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
-    client_.requests.modalCommand("clanwar", "query_queue_size", Record::object(),
-                                  [this](const RecordPtr& answer) {
-                                    if (!answer) return;
-                                    registered_ = runtime::toUnsigned(member(*answer, "queue_size"));
-                                    fillList();
-                                    client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
-                                  });
+    updateRegisteredPlayers();
   } else {
-    const auto [army, spells, weapons] = client_.session->user.evalClanWarPowers();
-    const Record powers = {{"army", army}, {"spells", spells}, {"weapons", weapons}};
-    client_.requests.showConfirmationBox(
-        {},
-        language.tr("Выставить на войну эту армию?\nБойцы: %1\nЗаклятия: %2\nОружие: %3",
-                    "Send this army to war?\nUnits: %1\nSpells: %2\nWeapons: %3", {army, spells, weapons}),
-        [this, powers](bool yes) {
-          if (yes) registerForWar(powers);
-        });
+    offerRegistration();
   }
+}
+
+void ClanWars::updateRegisteredPlayers() {
+  client_.requests.modalCommand("clanwar", "query_queue_size", Record::object(),
+                                [this](const RecordPtr& answer) {
+                                  if (!answer) return;
+                                  registered_players_ = runtime::toUnsigned(member(*answer, "queue_size"));
+                                  fillList();
+                                  client_.track.CustomEvent(Metric::CLANWAR_QUEUE_QUERIED);
+                                });
+}
+
+void ClanWars::offerRegistration() {
+  const auto [army, spells, weapons] = client_.session->user.evalClanWarPowers();
+  const Record powers = {{"army", army}, {"spells", spells}, {"weapons", weapons}};
+  client_.requests.showConfirmationBox(
+      {},
+      client_.language.tr("Выставить на войну эту армию?\nБойцы: %1\nЗаклятия: %2\nОружие: %3",
+                          "Send this army to war?\nUnits: %1\nSpells: %2\nWeapons: %3",
+                          {army, spells, weapons}),
+      [this, powers](bool yes) {
+        if (yes) registerForWar(powers);
+      });
 }
 
 void ClanWars::registerForWar(const Record& powers) {
@@ -90,37 +102,42 @@ void ClanWars::registerForWar(const Record& powers) {
                                        "Registration failed. Please try again later."));
     }
     client_.track.CustomEvent(Metric::CLANWAR_REG_DONE);
-    if (const std::string started = toText(member(*answer, "started_war_id")); !started.empty()) {
+    // If this was the last registration that the war needed, it has started at once.
+    const std::string started_war_id = toText(member(*answer, "started_war_id"));
+    if (started_war_id.empty()) {
+      client_.session->user.activeClanWarRegistration = toText(member(*answer, "reg"));
+    } else {
       client_.track.CustomEvent(Metric::CLANWAR_STARTED);
       client_.requests.showNoticeBox(language.tr("ВОЙНА!", "CLAN WAR"),
                                      language.tr("Сражение только что началось!", "The war has just begun!"));
-      news_.onNewClanWarNotification(started);
-    } else {
-      client_.session->user.activeClanWarRegistration = toText(member(*answer, "reg"));
+      news_.onNewClanWarNotification(started_war_id);
     }
-    registered_ = runtime::toUnsigned(member(*answer, "regqueue_size"));
+    registered_players_ = runtime::toUnsigned(member(*answer, "regqueue_size"));
     fillList();
   });
 }
 
-void ClanWars::explain(const Slot& slot) {
+void ClanWars::onInfoClick(const Slot& slot) {
   if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, EnterButton::hidden);
   const core::Language& language = client_.language;
-  const std::uint32_t team = client_.session->server_vars.CLANWAR_TEAM_SIZE;
-  const bool full = slot && runtime::toUnsigned(Record(*slot)) >= team;
-  client_.requests.showNoticeBox(
-      language.tr(captions::help),
-      !slot  ? language.tr("Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
-                            "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
-                           "Each clan sends %1 to war. Every action brings you honor points, and rewards "
-                            "await you when the war is over. Register now!",
-                           {language.trCount(static_cast<std::int32_t>(team), {"игрока", "игроков", "игроков"},
-                                             {"player", "players", "players"})})
-      : full ? std::string(
-                   language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
-                               "No enemy clan has been found yet. Please try again later."))
-             : std::string(language.tr("В вашем клане записалось пока слишком мало игроков.",
-                                       "Not enough players of your clan have registered yet.")));
+  const std::uint32_t team_size = client_.session->server_vars.CLANWAR_TEAM_SIZE;
+  std::string text;
+  if (Screen_ClanWarList::isWarRegistrationSlot(slot)) {
+    text = language.tr(
+        "Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
+        "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",
+        "Each clan sends %1 to war. Every action brings you honor points, and rewards "
+        "await you when the war is over. Register now!",
+        {language.trCount(static_cast<std::int32_t>(team_size), {"игрока", "игроков", "игроков"},
+                          {"player", "players", "players"})});
+  } else if (const std::uint32_t registered = runtime::toUnsigned(Record(*slot)); registered >= team_size) {
+    text = language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
+                       "No enemy clan has been found yet. Please try again later.");
+  } else {
+    text = language.tr("В вашем клане записалось пока слишком мало игроков.",
+                       "Not enough players of your clan have registered yet.");
+  }
+  client_.requests.showNoticeBox(language.tr(captions::help), text);
 }
 
 void ClanWars::fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button) {
@@ -137,13 +154,13 @@ void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterBut
     client_.frame.closeScreen(screen, [this, id] { client_.navigator.showClanWar(id); });
   });
   const auto fill = [this, &screen, clanwar, enter_button] {
-    screen.fillup(*clanwar, clanwar->findPlayer(client_.session->user.qvuid()),
-                  enter_button == EnterButton::shown);
+    const ClanWarPlayer* player = clanwar->findPlayer(client_.session->user.qvuid());
+    screen.fillup(*clanwar, player, enter_button == EnterButton::shown);
   };
-  const auto tick = [this, &screen, clanwar] {
+  const auto updateTimer = [this, &screen, clanwar] {
     screen.update(clanwar->nextTurnIsMs(client_.session->serverTime()));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateTimer});
 }
 
 }  // namespace lobby

@@ -23,8 +23,10 @@ class ClanWars {
 
   void showClanWarsList();
   void fillList();
-  void act(const Slot& slot);
-  void explain(const Slot& slot);
+  void onActionClick(const Slot& slot);
+  void onInfoClick(const Slot& slot);
+  void updateRegisteredPlayers();
+  void offerRegistration();
   void registerForWar(const runtime::Record& powers);
   void fetchAndShowClanWarInfo(const std::string& war_id, EnterButton enter_button);
   void showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterButton enter_button);
@@ -32,8 +34,8 @@ class ClanWars {
   Client& client_;
   News& news_;
   ClanWarVisit visit_{client_};
-  std::uint32_t registered_ = 0;  // number of the clan's players who are registered for the next war
-  runtime::Listener changes_;
+  std::uint32_t registered_players_ = 0;  // of the clan, for the next war
+  runtime::Listener war_changes_;
 };
 
 }  // namespace lobby
