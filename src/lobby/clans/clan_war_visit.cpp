@@ -22,6 +22,11 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
 static constexpr char turnAnimation[] = "animate_turn";
 
+// The screen's mode in which the player chooses the target of this action
+static ClanWar::State stateFor(std::uint32_t action) {
+  return static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action);
+}
+
 ClanWarVisit::ClanWarVisit(Client& client) : client_(client) {
   client.navigator.showClanWar = [this](const std::string& war_id) { showClanWar(war_id); };
 }
@@ -37,7 +42,7 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!plays_on_) {
+  if (!continues_) {
     client_.track.CustomEvent(Metric::VISIT_CLANWAR);
     client_.track.GameplayModeChosen("clanwar");
   }
@@ -48,19 +53,23 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
         clanwar_ = std::move(clanwar);
         load_avatars();
       },
-      [this] { loadingFailed(); });
+      /*on_failed=*/[this] { loadingFailed(); });
 }
 
 void ClanWarVisit::loadingFailed() {
-  seen_ = 0;
-  if (std::exchange(plays_on_, false)) endMusic();
+  watched_turns_ = 0;
+  if (continues_) endMusic();
+  continues_ = false;
   closeMapLoading(client_);
 }
 
 // Loads the players' pictures; after that, the map opens. Missing pictures are replaced by the default one.
 void ClanWarVisit::load_avatars() {
   const std::size_t count = clanwar_->players.size();
-  avatars_ = {client_.application.stage.blockInput(), {}, std::vector<runtime::TexturePtr>(count), count + 1};
+  avatars_ = {.block = client_.application.stage.blockInput(),
+              .loaders = {},
+              .pictures = std::vector<runtime::TexturePtr>(count),
+              .missing = count + 1};  // one more, for the call at the end
   for (std::size_t i = 0; i < count; ++i) {
     const ClanWarPlayer& player = clanwar_->players[i];
     avatars_.loaders.push_back(createSquareAvatarWidget(
@@ -70,59 +79,52 @@ void ClanWarVisit::load_avatars() {
           avatarArrived();
         }));
   }
-  avatarArrived();  // one more call, in case there are no pictures
+  avatarArrived();  // opens the map if there are no pictures to wait for
 }
 
 void ClanWarVisit::avatarArrived() {
-  if (--avatars_.missing > 0) return;
+  --avatars_.missing;
+  if (avatars_.missing > 0) return;
+
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
   // The loaders are destroyed later, because a callback of the last one is running.
   client_.application.release(avatars);
-  client_.application.errors.guard([&] {
-    if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
-    const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, avatars->pictures);
-    map_ = widget->fillupClanwar(*clanwar_->map_raw);
-    wg_map_ = widget;
-  });
-  if (wg_map_) return launch();
+  client_.application.errors.guard([&] { createMap(avatars->pictures); });
+  const bool isCreated = wg_map_ != nullptr;
+  if (isCreated) return openMap();
   loadingFailed();
   showClanWarLoadingError(client_);
 }
 
-void ClanWarVisit::launch() {
-  asks_next_ = 0;
-  const User& user = client_.session->user;
-  self_ = clanwar_->final_results ? nullptr : clanwar_->findPlayer(user.qvuid());
+// Throws if the war's map is missing or broken. Then `wg_map_` stays null.
+void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
+  if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
+  const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, pictures);
+  map_ = widget->fillupClanwar(*clanwar_->map_raw);
+  wg_map_ = widget;
+}
+
+void ClanWarVisit::openMap() {
+  next_request_time_ = 0;
+  const bool isOver = clanwar_->final_results.has_value();
+  self_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
-  if (self_) {
-    available = availableActions();
-  } else if (!plays_on_) {
-    client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
-  }
+  if (self_) available = availableActions();
+  if (!self_ && !continues_) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+  if (!continues_) startMusic();
+  continues_ = false;
 
-  if (!std::exchange(plays_on_, false)) {
-    client_.frame.muteLobbyJukebox();
-    music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
-    if (!music_) client_.application.log.write("cannot load music");
-  }
   wg_map_->marks.self = self_;
-  if (self_) {
-    const runtime::Stage& stage = client_.application.stage;
-    const bool isNarrow =
-        stage.stageWidth() < 1.5 * stage.stageHeight();  // then the banners hide the upper corners
-    wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
-                    isNarrow ? 0.08 : 0.32);
-  }
+  if (self_) showOwnCell();
   wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
-
   Screen_WorldMap_ClanWar& screen = this->screen();
   for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
-    client_.frame.onClick(*screen.action_buttons[action], [this, action] {
-      choose(static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action));
-    });
+    client_.frame.onClick(*screen.action_buttons[action], [this, action] { choose(stateFor(action)); });
   }
   screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
-  if (clanwar_->turns_data_available > 0 || !self_) {
+
+  const bool hasHistory = clanwar_->turns_data_available > 0;
+  if (hasHistory || !self_) {
     beginHistory();
   } else {
     enterPresent();
@@ -132,58 +134,76 @@ void ClanWarVisit::launch() {
     go();
   };
   client_.frame.showScreen(
-      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { putAway(); }});
+      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { closeMap(); }});
+}
+
+void ClanWarVisit::startMusic() {
+  client_.frame.muteLobbyJukebox();
+  music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
+  if (!music_) client_.application.log.write("cannot load music");
+}
+
+// Scrolls the map to the player's cell.
+void ClanWarVisit::showOwnCell() {
+  const runtime::Stage& stage = client_.application.stage;
+  const bool bannersHideCorners = stage.stageWidth() < 1.5 * stage.stageHeight();
+  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
+                  bannersHideCorners ? 0.08 : 0.32);
 }
 
 void ClanWarVisit::update() {
   if (!clanwar_) return;
-  std::array<std::uint32_t, 2> damage{};
-  for (const ClanWarPlayer& player : clanwar_->players) damage[player.team] += player.damage_done();
+  std::array<std::uint32_t, 2> team_damage{};
+  for (const ClanWarPlayer& player : clanwar_->players) team_damage[player.team] += player.damage_done();
   wg_map_->update();
   const double now = client_.session->serverTime();
-  const std::optional<double> left = clanwar_->nextTurnIsMs(now);
-  screen().update(damage[0], damage[1], left);
-  const bool isUpToDate = wg_map_->marks.edit_mode || turn_ == clanwar_->turns_data_available,
-             ended = now >= clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
-  if (clanwar_->final_results || !isUpToDate || !ended) return;
+  const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);
+  screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
+
+  const bool showsPresent = wg_map_->marks.edit_mode || shown_turn_ == clanwar_->turns_data_available;
+  const double turn_end = clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  if (clanwar_->final_results || !showsPresent || now < turn_end) return;
   const core::Language& language = client_.language;
-  screen().lbl_hint.setText(left ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
-                                               "This turn is over. The next one is about to begin.")
-                                 : language.tr("Война завершена.", "The war is over."));
+  screen().lbl_hint.setText(ms_until_next_turn
+                                ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
+                                              "This turn is over. The next one is about to begin.")
+                                : language.tr("Война завершена.", "The war is over."));
   awaitNextTurn(now);
 }
 
 // Asks the server every few seconds whether the next turn has begun. If so, opens it, unless something else
 // is open.
 void ClanWarVisit::awaitNextTurn(double now) {
-  static constexpr double pause = 2000;
-  if (!client_.frame.isIdle() || now < asks_next_) return;
-  asks_next_ = now + pause;
-  const auto take = [this, shown = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
-    const bool stays = clanwar_ && shown.lock() == clanwar_ && client_.frame.isIdle();
-    if (!stays || !answer || answer->contains("error")) return;
-    const ClanWar war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
-    if (war.final_results) {
-      asks_next_ = std::numeric_limits<double>::infinity();
+  static constexpr double msBetweenRequests = 2000;
+  if (!client_.frame.isIdle() || now < next_request_time_) return;
+  next_request_time_ = now + msBetweenRequests;
+  const auto on_answer = [this, shown_war = std::weak_ptr(clanwar_)](const RecordPtr& answer) {
+    const bool isStillShown = clanwar_ && shown_war.lock() == clanwar_ && client_.frame.isIdle();
+    if (!isStillShown || !answer || answer->contains("error")) return;
+    const ClanWar updated_war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
+    if (updated_war.final_results) {
+      next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
       showRejection("war_is_over");
-    } else if (war.turn > clanwar_->turn) {
-      seen_ = clanwar_->turns_data_available;
-      plays_on_ = true;
-      client_.frame.leaveScreen([this, id = war.id] { showClanWar(id); });
+    } else if (updated_war.turn > clanwar_->turn) {
+      watched_turns_ = clanwar_->turns_data_available;
+      continues_ = true;
+      client_.frame.leaveScreen([this, id = updated_war.id] { showClanWar(id); });
     }
   };
-  client_.server.Command("clanwar", "fetch", {{"id", clanwar_->id}, {"full", true}}, take);
+  client_.server.Command("clanwar", "fetch", {{"id", clanwar_->id}, {"full", true}}, on_answer);
 }
 
-void ClanWarVisit::putAway() {
+void ClanWarVisit::closeMap() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
   // Destroyed later, because one of the map's callbacks may be running.
-  client_.application.release(std::exchange(wg_map_, nullptr));
-  client_.application.release(std::exchange(clanwar_, nullptr));
+  client_.application.release(wg_map_);
+  client_.application.release(clanwar_);
+  wg_map_.reset();
+  clanwar_.reset();
   map_.reset();
   self_ = nullptr;
-  if (!plays_on_) endMusic();
+  if (!continues_) endMusic();
 }
 
 void ClanWarVisit::endMusic() {
@@ -194,35 +214,39 @@ void ClanWarVisit::endMusic() {
 // Past turns
 
 void ClanWarVisit::beginHistory() {
-  const std::uint32_t last = clanwar_->turns_data_available;
+  const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
   screen.btn_latest.setText(self_ && !self_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
                                                     : client_.language.tr("В КОНЕЦ", "LATEST"));
   client_.frame.onClick(screen.btn_prev, [this] {
-    showTurn(turn_ - 1);
-    animate_turn(turn_ + 1, turn_);
+    showTurn(shown_turn_ - 1);
+    animate_turn(shown_turn_ + 1, shown_turn_);
   });
-  client_.frame.onClick(screen.btn_next, [this, last, &screen] {
-    showTurn(turn_ + 1);
-    if (!self_ || turn_ < last) return animate_turn(turn_ - 1, turn_);
+  client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
+    showTurn(shown_turn_ + 1);
+    const bool entersPresent = self_ && shown_turn_ >= latest_turn;
+    if (!entersPresent) return animate_turn(shown_turn_ - 1, shown_turn_);
     screen.hideHistory();
-    animate_turn(turn_ - 1, turn_, [this] { enterPresent(); });
+    animate_turn(shown_turn_ - 1, shown_turn_, [this] { enterPresent(); });
   });
-  client_.frame.onClick(screen.btn_latest, [this, last] {
+  client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
     client_.loop.task.stop(turnAnimation);
-    showTurn(last);
-    set_turn_time(last);
+    showTurn(latest_turn);
+    set_turn_time(latest_turn);
     if (self_) enterPresent();
   });
-  const std::uint32_t seen = std::exchange(seen_, 0);
-  const std::uint32_t known = std::max(seen, self_ ? self_->history_turn_mark : 0);
-  showTurn(std::min(known, std::max(last, 1u) - 1));
-  set_turn_time(turn_);
+
+  // Begins with the first turn that the player hasn't watched. At least the latest one is left to watch.
+  const std::uint32_t first_unwatched = std::max(watched_turns_, self_ ? self_->history_turn_mark : 0);
+  const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
+  watched_turns_ = 0;
+  showTurn(std::min(first_unwatched, before_latest));
+  set_turn_time(shown_turn_);
 }
 
 void ClanWarVisit::showTurn(std::uint32_t turn) {
-  turn_ = turn;
+  shown_turn_ = turn;
   screen().showTurn(turn, clanwar_->turns_data_available);
 }
 
@@ -254,68 +278,76 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
   set_turn_time(clanwar_->turns_data_available);  // uses the positions of the current turn
   Screen_WorldMap_ClanWar::Actions available{};
   for (std::uint32_t action = 0; action < available.size(); ++action) {
-    available[action] = !(self_->act & 1u << action) &&
-                        offerCells(static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action));
-    withdrawOffers();
+    const bool isDone = self_->act & 1u << action;
+    available[action] = !isDone && highlightTargets(stateFor(action));
+    clearHighlights();  // only needed to find the targets
   }
   return available;
 }
 
 void ClanWarVisit::choose(ClanWar::State action) {
-  withdrawOffers();
+  clearHighlights();
   screen().setState(action);
-  wg_map_->marks.choosing_target = screen().state() != ClanWar::CLANWAR_STATE_NONE;
-  if (!wg_map_->marks.choosing_target) return;  // the player has cancelled the order
+  const bool isCancelled = screen().state() == ClanWar::CLANWAR_STATE_NONE;  // by choosing it again
+  wg_map_->marks.choosing_target = !isCancelled;
+  if (isCancelled) return;
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
-  offerCells(action);
+  highlightTargets(action);
 }
 
-bool ClanWarVisit::offerCells(ClanWar::State action) {
-  return action == ClanWar::CLANWAR_STATE_MOVE ? offerNeighbors() : offerPlayers(action);
+bool ClanWarVisit::highlightTargets(ClanWar::State action) {
+  return action == ClanWar::CLANWAR_STATE_MOVE ? highlightNeighbors() : highlightPlayers(action);
 }
 
-void ClanWarVisit::offer(int x, int y) {
+// Each state of a cell has a highlighted variant, which differs in this bit.
+static constexpr std::uint32_t highlightBit = 1;
+static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
+
+void ClanWarVisit::highlight(int x, int y) {
   const std::uint32_t cell = map_->storageCell(x, y);
-  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) | 1));  // highlights it
+  const std::uint32_t state = Cell::DecodeState(cell) | highlightBit;
+  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, state));
 }
 
-bool ClanWarVisit::offerNeighbors() {
-  bool any = false;
+bool ClanWarVisit::highlightNeighbors() {
+  bool canMove = false;
   map_->scanTileNeighbors(self_->state().x, self_->state().y, [&](int x, int y, const Cell& cell) {
-    const ClanWarPlayer* there = clanwar_->findPlayerAt(x, y);
-    if (there && there->team == self_->team) return;
-    offer(x, y);
-    any |= cell.state == Cell::STATE_CLANWAR_PASSABLE;
+    const ClanWarPlayer* occupant = clanwar_->findPlayerAt(x, y);
+    const bool isTakenByTeammate = occupant && occupant->team == self_->team;
+    if (isTakenByTeammate) return;
+    highlight(x, y);
+    if (cell.state == Cell::STATE_CLANWAR_PASSABLE) canMove = true;
   });
-  return any;
+  return canMove;
 }
 
-bool ClanWarVisit::offerPlayers(ClanWar::State action) {
-  bool any = false;
+bool ClanWarVisit::highlightPlayers(ClanWar::State action) {
+  bool hasTarget = false;
   for (const ClanWarPlayer& player : clanwar_->players) {
-    const bool meant = action == ClanWar::CLANWAR_STATE_BUFF
-                           ? player.team == self_->team && &player != self_ && !player.dead()
-                           : player.team != self_->team && player.hp() > 1;
-    if (!meant) continue;
-    offer(player.state().x, player.state().y);
-    any = true;
+    const bool isTeammate = player.team == self_->team;
+    const bool isTarget = action == ClanWar::CLANWAR_STATE_BUFF
+                              ? isTeammate && &player != self_ && !player.dead()
+                              : !isTeammate && player.hp() > 1;
+    if (!isTarget) continue;
+    highlight(player.state().x, player.state().y);
+    hasTarget = true;
   }
-  return any;
+  return hasTarget;
 }
 
-void ClanWarVisit::withdrawOffers() {
+void ClanWarVisit::clearHighlights() {
   wg_map_->marks.choosing_target = false;
   for (int y = 0; y < map_->size(); ++y) {
     for (int x = 0; x < map_->size(); ++x) {
       const std::uint32_t cell = map_->storageCell(x, y);
-      map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, Cell::DecodeState(cell) & ~1u));
+      const std::uint32_t state = Cell::DecodeState(cell) & ~highlightBit;
+      map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, state));
     }
   }
 }
 
 void ClanWarVisit::order(int x, int y) {
-  const ClanWar::State state = screen().state();
-  const auto action = static_cast<ClanWar::Action>(state - ClanWar::CLANWAR_STATE_MOVE);
+  const auto action = static_cast<ClanWar::Action>(screen().state() - ClanWar::CLANWAR_STATE_MOVE);
   Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
   ClanWarPlayer* target = self_;
   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
@@ -326,25 +358,29 @@ void ClanWarVisit::order(int x, int y) {
     order.update(
         {{"action", action == ClanWar::CLANWAR_ACTION_BUFF ? "buff" : "debuff"}, {"target", target->index}});
   }
-  client_.requests.modalCommand("clanwar", "player_action", std::move(order),
-                                [=, this](const RecordPtr& answer) {
-                                  if (!answer) return;
-                                  if (answer->contains("error"))
-                                    return showRejection(runtime::toText((*answer)["error"]));
-                                  withdrawOffers();
-                                  if (action == ClanWar::CLANWAR_ACTION_MOVE) {
-                                    target->setMovementIntent(x, y);
-                                    client_.track.CustomEvent(Metric::CLANWAR_MOVE_DONE);
-                                  } else if (action == ClanWar::CLANWAR_ACTION_BUFF) {
-                                    target->addBuffIntent(self_->weapons);
-                                    client_.track.CustomEvent(Metric::CLANWAR_BUFF_DONE);
-                                  } else {
-                                    target->addDebuffIntent(self_->spells);
-                                    client_.track.CustomEvent(Metric::CLANWAR_DEBUFF_DONE);
-                                  }
-                                  reward(*answer);
-                                  screen().markDone(action);
-                                });
+  const auto on_answer = [=, this](const RecordPtr& answer) {
+    if (!answer) return;
+    if (answer->contains("error")) return showRejection(runtime::toText((*answer)["error"]));
+    clearHighlights();
+    showOrder(action, *target, x, y);
+    reward(*answer);
+    screen().markDone(action);
+  };
+  client_.requests.modalCommand("clanwar", "player_action", std::move(order), on_answer);
+}
+
+// Shows an accepted order on the map. Only moves use the cell.
+void ClanWarVisit::showOrder(ClanWar::Action action, ClanWarPlayer& target, int x, int y) {
+  if (action == ClanWar::CLANWAR_ACTION_MOVE) {
+    target.setMovementIntent(x, y);
+    client_.track.CustomEvent(Metric::CLANWAR_MOVE_DONE);
+  } else if (action == ClanWar::CLANWAR_ACTION_BUFF) {
+    target.addBuffIntent(self_->weapons);
+    client_.track.CustomEvent(Metric::CLANWAR_BUFF_DONE);
+  } else {
+    target.addDebuffIntent(self_->spells);
+    client_.track.CustomEvent(Metric::CLANWAR_DEBUFF_DONE);
+  }
 }
 
 void ClanWarVisit::reward(const Record& answer) {
@@ -360,23 +396,26 @@ void ClanWarVisit::reward(const Record& answer) {
 
 void ClanWarVisit::showRejection(const std::string& error) {
   const core::Language& language = client_.language;
-  if (error == "war_is_over") {
-    return client_.requests.showConfirmationBox(
-        language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
-        language.tr("Война завершена! Хотите перейти к результатам?",
-                    "The clan war is over! Do you want to see the results?"),
-        [this, id = clanwar_->id](bool yes) {
-          if (!yes) return;
-          client_.frame.leaveScreen(
-              [this, id] { client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden); });
-        });
+  if (error == "war_is_over") return offerResults();
+  std::string_view reason = language.tr("Неизвестная ошибка", "Unknown error");
+  if (error == "invalid_turn") reason = language.tr("Текущий ход уже завершен.", "This turn is over.");
+  if (error == "repeat_action") {
+    reason = language.tr("Повторное действие недопустимо.", "You have done that this turn.");
   }
-  client_.requests.showNoticeBox(
-      language.tr(captions::attention),
-      error == "invalid_turn" ? language.tr("Текущий ход уже завершен.", "This turn is over.")
-      : error == "repeat_action"
-          ? language.tr("Повторное действие недопустимо.", "You have done that this turn.")
-          : language.tr("Неизвестная ошибка", "Unknown error"));
+  client_.requests.showNoticeBox(language.tr(captions::attention), reason);
+}
+
+void ClanWarVisit::offerResults() {
+  const core::Language& language = client_.language;
+  client_.requests.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
+                                       language.tr("Война завершена! Хотите перейти к результатам?",
+                                                   "The clan war is over! Do you want to see the results?"),
+                                       [this, id = clanwar_->id](bool yes) {
+                                         if (!yes) return;
+                                         client_.frame.leaveScreen([this, id] {
+                                           client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden);
+                                         });
+                                       });
 }
 
 }  // namespace lobby

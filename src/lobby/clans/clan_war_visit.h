@@ -23,13 +23,16 @@ class ClanWarVisit {
 
  private:
   void showClanWar(const std::string& war_id);
-  void load_avatars();  // loads the pictures of all players; each one calls `avatarArrived`
+  void load_avatars();   // loads the pictures of all players; each one calls `avatarArrived`
   void avatarArrived();  // opens the map after the last picture
   void loadingFailed();
-  void launch();
+  void createMap(const std::vector<runtime::TexturePtr>& pictures);
+  void openMap();
+  void startMusic();
+  void showOwnCell();
   void update();  // once a frame
   void awaitNextTurn(double now);
-  void putAway();
+  void closeMap();
   void endMusic();
 
   // Past turns
@@ -42,20 +45,23 @@ class ClanWarVisit {
   // The player's orders
   Screen_WorldMap_ClanWar::Actions availableActions();
   void choose(ClanWar::State action);
-  bool offerCells(ClanWar::State action);  // returns false if there is nothing to choose
-  bool offerNeighbors();
-  bool offerPlayers(ClanWar::State action);
-  void offer(int x, int y);
-  void withdrawOffers();
-  void order(int x, int y);
+  // These highlight the cells that the player can choose for an action, and return false if there are none.
+  bool highlightTargets(ClanWar::State action);
+  bool highlightNeighbors();
+  bool highlightPlayers(ClanWar::State action);
+  void highlight(int x, int y);
+  void clearHighlights();
+  void order(int x, int y);  // sends the chosen action with this cell as its target
+  void showOrder(ClanWar::Action action, ClanWarPlayer& target, int x, int y);
   void reward(const runtime::Record& answer);
   void showRejection(const std::string& error);
+  void offerResults();
 
   Screen_WorldMap_ClanWar& screen() const;
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  bool plays_on_ = false;  // the music continues, because the map opens again for the next turn
+  bool continues_ = false;          // the map opens again for the next turn, and the music plays on
 
   struct Avatars {
     // Blocks input, since the player could open something over the loading screen.
@@ -70,9 +76,9 @@ class ClanWarVisit {
   ClanWarPlayer* self_ = nullptr;  // null if the player only watches
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
-  std::uint32_t turn_ = 0;  // the turn that is shown
-  std::uint32_t seen_ = 0;  // turns that the player has already watched
-  double asks_next_ = 0;  // when to ask for the next turn, in server time
+  std::uint32_t shown_turn_ = 0;
+  std::uint32_t watched_turns_ = 0;
+  double next_request_time_ = 0;  // when to ask for the next turn, in server time
 };
 
 }  // namespace lobby
