@@ -29,14 +29,6 @@ static std::uint32_t discounted(std::uint32_t price, std::uint32_t percents) {
   return price * (100 - std::min(percents, 100u)) / 100;
 }
 
-// Makes the button for more honor open the treasury. Returns a function that shows the player's honor, to be
-// called in every frame.
-template <class ScreenWithHonor>
-static Frame::Callback showHonor(Client& client, ScreenWithHonor& screen) {
-  client.frame.onClick(screen.btn_add_honor, [&client] { client.navigator.showClanTreasury({}); });
-  return [&client, &screen] { screen.lbl_honor.setText(core::FormatPrice(client.session->user.honor())); };
-}
-
 // The shop
 
 void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
@@ -45,36 +37,41 @@ void HonorTrade::showClanShop(ClanShopItemType category, const Done& on_close) {
     client_.gui.sounds.Play("gui_cancel");
     return on_close();
   }
-  if (!clan->hasFullData()) {
-    return fetchFullClan(
-        client_, clan->tag, [this, category, on_close](const Clan&) { showClanShop(category, on_close); },
-        on_close);
-  }
+  if (clan->hasFullData()) return openShop(category, on_close);
+  fetchFullClan(
+      client_, clan->tag, [this, category, on_close](const Clan&) { showClanShop(category, on_close); },
+      /*on_failed=*/on_close);
+}
+
+void HonorTrade::openShop(ClanShopItemType category, const Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  // The category to show when the player returns
-  const auto shown = std::make_shared<ClanShopItemType>(category);
+  client_.frame.onClick(screen.btn_add_honor, [this] { client_.navigator.showClanTreasury({}); });
+  // Shared by the handlers, so that the player returns from other screens to the category chosen last.
+  const auto last_category = std::make_shared<ClanShopItemType>(category);
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
-    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
-      *shown = static_cast<ClanShopItemType>(i);
-      activateCategory(*shown);
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, last_category] {
+      *last_category = static_cast<ClanShopItemType>(i);
+      activateCategory(*last_category);
     });
   }
-  const auto fill = [this, &screen, shown] {
+
+  const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
+    purchase(sku, price, slot);
+  };
+  const auto describe = [this](const InventorySKU& sku) {
+    client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+  };
+  const auto fill = [this, &screen, last_category, buy, describe] {
     const Clan* clan = client_.session->user_clan();
     if (!clan) return client_.frame.closeScreen(screen);
-    screen.fillup(
-        *client_.session, client_.icons, clan->clanshopDiscountPercents(),
-        [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
-          purchase(sku, price, slot);
-        },
-        [this](const InventorySKU& sku) {
-          client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
-        });
-    activateCategory(*shown);
+    screen.fillup(*client_.session, client_.icons, clan->clanshopDiscountPercents(), buy, describe);
+    activateCategory(*last_category);
   };
-  client_.frame.showScreen(screen,
-                           {.fill = fill, .on_tick = showHonor(client_, screen), .waiting = {on_close}});
+  const auto updateHonor = [this, &screen] {
+    screen.lbl_honor.setText(core::FormatPrice(client_.session->user.honor()));
+  };
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateHonor, .waiting = {on_close}});
 }
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
@@ -83,7 +80,8 @@ void HonorTrade::activateCategory(ClanShopItemType category) {
   client_.screens.get<Screen_Clanshop>().activateCategory(category);
 }
 
-void HonorTrade::restock() {
+// Called after a purchase, which changes what the player can buy.
+void HonorTrade::refreshOpenCategory() {
   if (!client_.session->user_clan()) return;  // without a clan, the shop closes when it is shown again
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   stock(screen.activeCategory().value());
@@ -91,85 +89,112 @@ void HonorTrade::restock() {
 }
 
 void HonorTrade::stock(ClanShopItemType category) {
-  static constexpr const char* heroes[] = {"dhero_air", "dhero_earth", "dhero_fire", "dhero_water"};
-  static constexpr std::size_t ranksOnOffer = 3;
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  const User& user = client_.session->user;
-  const std::uint32_t faction = client_.session->user_clan()->faction;
   if (category == ClanShopItemType::CATEGORY_MILITARYRANK) {
-    screen.military_ranks.clear();
-    for (std::size_t i = 1; i <= ranksOnOffer; ++i) {
-      const std::string id = "mrank_" + std::to_string(user.militaryRank() + i);
-      if (client_.items.find(id)) screen.military_ranks.push_back(id);
-    }
+    screen.military_ranks = nextRanks();
   } else if (category == ClanShopItemType::CATEGORY_FACTIONCARD) {
-    screen.faction_card_shards.clear();
-    for (const std::string& id : client_.items.factioncardshards) {
-      const auto* card = client_.items.find<InventoryFactionCardShardSKU>(id)->unit_sku;
-      if (card->element_type == CardElementType::CounterElement(faction)) continue;
-      if (!user.inventoryCard(card->id)) screen.faction_card_shards.push_back(id);
-    }
+    screen.faction_card_shards = missingCardShards();
   } else if (category == ClanShopItemType::CATEGORY_DUNGEONHERO) {
-    screen.dungeon_heroes.clear();
-    const std::string own = "dhero_" + std::string(CardElementType::names[faction].en);
-    for (const char* hero : heroes) {
-      if (hero != own && !user.inventoryGenericItem(hero)) screen.dungeon_heroes.emplace_back(hero);
-    }
+    screen.dungeon_heroes = missingHeroes();
   }
+}
+
+ItemIds HonorTrade::nextRanks() const {
+  static constexpr std::size_t ranksOnOffer = 3;
+  const std::uint32_t current_rank = client_.session->user.militaryRank();
+  ItemIds ranks;
+  for (std::size_t i = 1; i <= ranksOnOffer; ++i) {
+    const std::string id = "mrank_" + std::to_string(current_rank + i);
+    const bool exists = client_.items.find(id) != nullptr;
+    if (exists) ranks.push_back(id);
+  }
+  return ranks;
+}
+
+// Shards of the cards that the player doesn't own, except for those of the element opposed to the clan's.
+ItemIds HonorTrade::missingCardShards() const {
+  const std::uint32_t opposed_element =
+      CardElementType::CounterElement(client_.session->user_clan()->faction);
+  ItemIds shards;
+  for (const std::string& id : client_.items.factioncardshards) {
+    const auto* card = client_.items.find<InventoryFactionCardShardSKU>(id)->unit_sku;
+    if (card->element_type == opposed_element) continue;
+    if (!client_.session->user.inventoryCard(card->id)) shards.push_back(id);
+  }
+  return shards;
+}
+
+// Heroes that the player doesn't own, except for the one of the clan's faction.
+ItemIds HonorTrade::missingHeroes() const {
+  const std::uint32_t faction = client_.session->user_clan()->faction;
+  const std::string faction_hero = "dhero_" + std::string(CardElementType::names[faction].en);
+  ItemIds heroes;
+  for (const char* hero : {"dhero_air", "dhero_earth", "dhero_fire", "dhero_water"}) {
+    const bool isOwned = client_.session->user.inventoryGenericItem(hero);
+    if (hero != faction_hero && !isOwned) heroes.emplace_back(hero);
+  }
+  return heroes;
 }
 
 void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
   const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.leaveScreen();
-  if (dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) && slot > 0) {
+  const bool isRank = dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) != nullptr;
+  const bool skipsRank = isRank && slot > 0;  // the first slot has the player's next rank
+  if (skipsRank) {
     return client_.requests.showNoticeBox(
         language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
         language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
   const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_HONOR, [this, &sku, price](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        Record params{{"sku_id", sku.id}};
-        if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
-          params["faction_card_id"] = shard->unit_sku->id;
-        }
-        client_.requests.modalCommand(
-            "clan", "shop_purchase", std::move(params), agreed, [this, &sku, price](const RecordPtr& answer) {
-              if (!answer) return;
-              if (answer->contains("error")) {
-                return showClanError(
-                    client_,
-                    client_.language.tr("К сожалению, возникла непредвиденная ошибка, попробуйте чуть позже.",
-                                        "An unknown error has occurred. Please try again later."));
-              }
-              receive(sku, *answer);
-              client_.gui.sounds.Play("gui_purchase_complete");
-              client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
-              client_.track.Purchase(sku.id, "honor", price);
-            });
-        if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
-        client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
-      });
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR,
+                                             [this, &sku, price](bool yes, const Requests::Price& agreed) {
+                                               if (!yes) return;
+                                               requestPurchase(sku, price, agreed);
+                                               if (sku.purchase_metric != InventorySKU::none)
+                                                 client_.track.CustomEvent(sku.purchase_metric);
+                                               client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
+                                             });
 }
 
-void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
+void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t honor,
+                                 const Requests::Price& agreed) {
+  Record params{{"sku_id", sku.id}};
+  if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
+    params["faction_card_id"] = shard->unit_sku->id;
+  }
+  const auto on_answer = [this, &sku, honor](const RecordPtr& answer) {
+    if (!answer) return;
+    if (answer->contains("error")) {
+      return showClanError(
+          client_, client_.language.tr("К сожалению, возникла непредвиденная ошибка, попробуйте чуть позже.",
+                                       "An unknown error has occurred. Please try again later."));
+    }
+    addAndShowPurchase(sku, *answer);
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
+    client_.track.Purchase(sku.id, "honor", honor);
+  };
+  client_.requests.modalCommand("clan", "shop_purchase", std::move(params), agreed, on_answer);
+}
+
+void HonorTrade::addAndShowPurchase(const InventorySKU& sku, const Record& answer) {
   const core::Language& language = client_.language;
   User& user = client_.session->user;
   if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&sku)) {
-    becomeOfRank(*rank);
+    raiseRank(*rank);
   } else if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
-    gainAndShowShards(client_, shard->unit_sku->id, 1);
-    restock();
+    gainAndShowShards(client_, shard->unit_sku->id, /*shards_gain=*/1);
+    refreshOpenCategory();
   } else if (sku.id.starts_with("dhero_")) {
     user.putGenericItem(std::make_unique<InventoryItem>(sku));
     client_.gui.sounds.Play("gong");
     client_.requests.showNoticeBox(language.tr("НОВЫЙ ГЕРОЙ", "NEW HERO"),
                                    language.tr("Вы получили нового героя «%1» для Каземата.",
                                                "You've got a new hero for the Dungeon: '%1'.", {sku.name}));
-    restock();
-  } else {
+    refreshOpenCategory();
+  } else {  // a vial of revival points
     const std::uint32_t points = toUnsigned(member(answer, "ressurection_points_gain"));
     user.increaseExtraRessurectionPoints(points);
     showGainedItem(
@@ -181,18 +206,21 @@ void HonorTrade::receive(const InventorySKU& sku, const Record& answer) {
   }
 }
 
-void HonorTrade::becomeOfRank(const InventoryMilitaryRankSKU& sku) {
+void HonorTrade::raiseRank(const InventoryMilitaryRankSKU& new_rank) {
   User& user = client_.session->user;
-  if (InventoryItem* rank = user.inventoryGenericItem("mrank")) {
-    ++rank->amount;
+  // The player's rank is the amount of this item.
+  if (InventoryItem* rank_item = user.inventoryGenericItem("mrank")) {
+    ++rank_item->amount;
   } else {
     user.putGenericItem(std::make_unique<InventoryItem>(*client_.items.find("mrank")));
   }
   Clan* clan = client_.session->user_clan();
-  if (ClanMember* self = clan ? clan->findMember(user.qvuid()) : nullptr) ++self->rank;
+  ClanMember* player = clan ? clan->findMember(user.qvuid()) : nullptr;
+  if (player) ++player->rank;
+
   Dialog_PurchasedRank& dialog = client_.dialogs.get<Dialog_PurchasedRank>();
-  dialog.fillup(client_.icons, sku, user.militaryRank(), user.personalData().name);
-  restock();
+  dialog.fillup(client_.icons, new_rank, user.militaryRank(), user.personalData().name);
+  refreshOpenCategory();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.showModalDialog(dialog);
   client_.track.CustomEvent(Metric::CLANSHOP_RANK_PURCHASE);
@@ -209,9 +237,12 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
   }
   client_.track.CustomEvent(Metric::VISIT_CLAN_ALTAR);
   Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();
-  const Frame::Callback tick = showHonor(client_, screen);
-  client_.frame.showScreen(screen,
-                           {.fill = [this, id] { fillAltar(id); }, .on_tick = tick, .waiting = {on_close}});
+  client_.frame.onClick(screen.btn_add_honor, [this] { client_.navigator.showClanTreasury({}); });
+  const auto updateHonor = [this, &screen] {
+    screen.lbl_honor.setText(core::FormatPrice(client_.session->user.honor()));
+  };
+  client_.frame.showScreen(
+      screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = updateHonor, .waiting = {on_close}});
 }
 
 // The card can rise one level by sacrificing a different unit of the same tier, subtier and level, which
@@ -222,62 +253,69 @@ void HonorTrade::fillAltar(const std::string& id) {
   const Clan* clan = session.user_clan();
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
   if (!clan || !card) return client_.frame.closeScreen(screen);
-  ServerVariables::Amounts prices = session.server_vars.ALTAR_PRICELIST;
-  for (std::uint32_t& price : prices) price = discounted(price, clan->clanaltarDiscountPercents());
+  ServerVariables::Amounts prices_by_level = session.server_vars.ALTAR_PRICELIST;
+  for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
+  const std::uint32_t price = ServerVariables::at(prices_by_level, card->level - 1);
+
   Screen_ClanAltar::Victims victims{};
-  std::size_t place = 0;
-  for (const std::string& other : client_.items.cards_by_tier.at(card->sku().tier).units) {
-    const auto* kind = client_.items.find<InventoryUnitCardSKU>(other);
-    if (other == id || kind->subtier != card->sku().subtier || place == victims.size()) continue;
-    const auto* owned = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(other));
-    if (!owned) missing_[place] = std::make_unique<InventoryUnitCard>(*kind);
-    victims[place] = owned ? owned : missing_[place].get();
-    const std::uint32_t price = ServerVariables::at(prices, card->level - 1);
-    client_.frame.onClick(screen.wg_slots[place].btn_sacrifice,
-                          [this, id, other, price] { sacrifice(id, other, price); });
-    ++place;
+  std::size_t count = 0;
+  for (const std::string& victim_id : client_.items.cards_by_tier.at(card->sku().tier).units) {
+    const auto* victim_sku = client_.items.find<InventoryUnitCardSKU>(victim_id);
+    const bool isVictim = victim_id != id && victim_sku->subtier == card->sku().subtier;
+    if (!isVictim || count == victims.size()) continue;
+    victims[count] = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(victim_id));
+    if (!victims[count]) {
+      unowned_victims_[count] = std::make_unique<InventoryUnitCard>(*victim_sku);
+      victims[count] = unowned_victims_[count].get();
+    }
+    client_.frame.onClick(screen.wg_slots[count].btn_sacrifice, [this, id, victim_id, price] {
+      confirmSacrifice({.card = id, .victim = victim_id, .price = price});
+    });
+    ++count;
   }
-  ASSERT(place == victims.size(), id.c_str());
-  screen.fillup(client_.icons, *card, victims, prices, altarMaxLevel(session.server_vars));
+  ASSERT(count == victims.size(), id.c_str());
+  screen.fillup(client_.icons, *card, victims, prices_by_level, altarMaxLevel(session.server_vars));
 }
 
-void HonorTrade::sacrifice(const std::string& card, const std::string& victim, std::uint32_t price) {
-  const core::Language& language = client_.language;
-  const auto request = [this, card, victim, price](const Requests::Price& agreed) {
-    client_.requests.modalCommand(
-        "card", "sacrifice", {{"id", card}, {"victim_id", victim}}, agreed,
-        [this, card, victim, price](const RecordPtr& answer) {
-          if (!answer) return;
-          if (!answer->contains("new_level")) {
-            return showClanError(
-                client_, client_.language.tr("Алтарь не принял эту жертву. Ваши карты остались при вас.",
-                                             "The altar refuses this card. You keep both."));
-          }
-          User& user = client_.session->user;
-          InventoryCard& risen = *user.inventoryCard(card);
-          client_.gui.sounds.Play("win");
-          risen.setLevel(toUnsigned((*answer)["new_level"]));
-          user.inventoryCard(victim)->setLevel(0);
-          user.adjustHonor(toUnsigned(member(*answer, "honor")));
-          client_.track.Purchase("unit_sacrifice", "honor", price);
-          client_.track.CustomEvent(Metric::CARD_SACRIFICED);
-          showUnitCardUpgradeResult(client_, risen.sku(), risen, false, [this] {
-            client_.frame.closeScreen(client_.screens.get<Screen_ClanAltar>());
-          });
+void HonorTrade::confirmSacrifice(const Sacrifice& sacrifice) {
+  const auto confirmReset = [this, sacrifice](const Requests::Price& agreed) {
+    const core::Language& language = client_.language;
+    client_.requests.showConfirmationBox(
+        language.tr(captions::confirm),
+        language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
+                    "By sacrificing this card you'll reset its level to 1. Are you sure?"),
+        [this, sacrifice, agreed](bool yes) {
+          if (yes) requestSacrifice(sacrifice, agreed);
         });
   };
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_HONOR,
-      [this, &language, request](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        client_.requests.showConfirmationBox(
-            language.tr(captions::confirm),
-            language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
-                        "By sacrificing this card you'll reset its level to 1. Are you sure?"),
-            [request, agreed](bool sure) {
-              if (sure) request(agreed);
-            });
-      });
+  client_.purchases.showPurchaseConfirmation(sacrifice.price, CurrencyType::CURRENCY_HONOR,
+                                             [confirmReset](bool yes, const Requests::Price& agreed) {
+                                               if (yes) confirmReset(agreed);
+                                             });
+}
+
+void HonorTrade::requestSacrifice(const Sacrifice& sacrifice, const Requests::Price& agreed) {
+  const auto on_answer = [this, sacrifice](const RecordPtr& answer) {
+    if (!answer) return;
+    if (answer->contains("new_level")) return onSacrificed(sacrifice, *answer);
+    showClanError(client_, client_.language.tr("Алтарь не принял эту жертву. Ваши карты остались при вас.",
+                                               "The altar refuses this card. You keep both."));
+  };
+  client_.requests.modalCommand("card", "sacrifice",
+                                {{"id", sacrifice.card}, {"victim_id", sacrifice.victim}}, agreed, on_answer);
+}
+
+void HonorTrade::onSacrificed(const Sacrifice& sacrifice, const Record& answer) {
+  User& user = client_.session->user;
+  InventoryCard& risen_card = *user.inventoryCard(sacrifice.card);
+  client_.gui.sounds.Play("win");
+  risen_card.setLevel(toUnsigned(answer["new_level"]));
+  user.inventoryCard(sacrifice.victim)->setLevel(0);  // shown as level 1
+  user.adjustHonor(toUnsigned(member(answer, "honor")));
+  client_.track.Purchase("unit_sacrifice", "honor", sacrifice.price);
+  client_.track.CustomEvent(Metric::CARD_SACRIFICED);
+  showUnitCardUpgradeResult(client_, risen_card.sku(), risen_card, /*downgraded=*/false,
+                            [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanAltar>()); });
 }
 
 }  // namespace lobby

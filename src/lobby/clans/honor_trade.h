@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 
+#include "lobby/requests.h"
+#include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
 #include "runtime/done.h"
@@ -22,21 +24,32 @@ class HonorTrade {
  private:
   // The shop
   void showClanShop(ClanShopItemType category, const runtime::Done& on_close);
+  void openShop(ClanShopItemType category, const runtime::Done& on_close);
   void activateCategory(ClanShopItemType category);
   void stock(ClanShopItemType category);  // sets what the player can buy in this category
-  void restock();
-  void purchase(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot);
-  void receive(const InventorySKU& sku, const runtime::Record& answer);
-  void becomeOfRank(const InventoryMilitaryRankSKU& sku);
+  void refreshOpenCategory();
+  ItemIds nextRanks() const;
+  ItemIds missingCardShards() const;
+  ItemIds missingHeroes() const;
+  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
+  void requestPurchase(const InventorySKU& sku, std::uint32_t honor, const Requests::Price& agreed);
+  void addAndShowPurchase(const InventorySKU& sku, const runtime::Record& answer);
+  void raiseRank(const InventoryMilitaryRankSKU& new_rank);
 
   // The altar
-  void showClanAltar(const std::string& card, const runtime::Done& on_close);
-  void fillAltar(const std::string& card);
-  void sacrifice(const std::string& card, const std::string& victim, std::uint32_t price);
+  struct Sacrifice {
+    std::string card, victim;  // ids of the card that rises, and of the one that loses its levels
+    std::uint32_t price;       // honor
+  };
+  void showClanAltar(const std::string& id, const runtime::Done& on_close);
+  void fillAltar(const std::string& id);
+  void confirmSacrifice(const Sacrifice& sacrifice);
+  void requestSacrifice(const Sacrifice& sacrifice, const Requests::Price& agreed);
+  void onSacrificed(const Sacrifice& sacrifice, const runtime::Record& answer);
 
   Client& client_;
-  // Shown for victims that the player doesn't own
-  std::array<std::unique_ptr<InventoryUnitCard>, 3> missing_;
+  // The altar also shows victims that the player doesn't own.
+  std::array<std::unique_ptr<InventoryUnitCard>, 3> unowned_victims_;
 };
 
 }  // namespace lobby
