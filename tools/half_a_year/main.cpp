@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <iostream>
 
-#include "life.h"
+#include "bot.h"
 #include "runtime/text.h"
 
 static const Habits players[] = {
@@ -19,64 +19,72 @@ Simulates half a year of one of these players, or of all three, on the game serv
 after a day, a week, a month and half a year. RULES.json replaces single values of assets/data/server.json.
 )";
 
-// Returns the averages per day, the largest first: "430 (duels won 310, mines 120)"
-static std::string perDay(const std::map<std::string, double>& now, std::map<std::string, double>& before,
-                          int days) {
-  std::vector<std::pair<double, std::string>> parts;
-  double sum = 0;
-  for (const auto& [purpose, amount] : now) {
-    const double each = (amount - std::exchange(before[purpose], amount)) / days;
-    sum += each;
-    if (each >= 0.05) parts.emplace_back(-each, purpose);
-  }
-  std::ranges::sort(parts);
-  const auto number = [](double value) {
-    char text[32];
-    std::snprintf(text, sizeof text, value < 10 ? "%.1f" : "%.0f", value);
-    return std::string(text);
-  };
-  std::vector<std::string> words;
-  for (const auto& [each, purpose] : parts) words.push_back(purpose + " " + number(-each));
-  return number(sum) + (words.empty() ? "" : " (" + runtime::join(words, ", ") + ")");
+static std::string formatted(double amount) {
+  char text[32];
+  std::snprintf(text, sizeof text, amount < 10 ? "%.1f" : "%.0f", amount);
+  return text;
 }
 
-static void live(const server::Rules& rules, const Habits& habits) {
-  static constexpr int marks[] = {1, 7, 30, 183};
-  Life life(rules, habits, 1);
-  Life::Ledger income, expenses;
-  int reported = 0;
-  for (const int mark : marks) {
-    while (life.days() < mark) life.passDay();
-    std::printf("%s, day %d: league %u, castle %u, strength %.2f\n", habits.name, mark,
-                life.look([](const server::Player& player) { return player.league() + 1; }),
-                life.level("bld_castle"), life.strength());
-    for (const char* resource : {"coins", "emeralds", "catalysts", "scrolls", "runes", "tomes", "honor"}) {
-      std::printf("  %-9s %7u   a day +%s -%s\n", resource, life.total(resource),
-                  perDay(life.income[resource], income[resource], mark - reported).c_str(),
-                  perDay(life.expenses[resource], expenses[resource], mark - reported).c_str());
-    }
-    reported = mark;
+using Amounts = std::map<std::string, double>;  // by purpose
+
+// Returns the average amount per day since the last report, and its parts by purpose, the largest first:
+// "430 (duels won 310, mines 120)"
+static std::string perDay(const Amounts& total, Amounts& lastReported, int daysSince) {
+  std::vector<std::pair<double, std::string>> purposes;  // with negative amounts, to sort the largest first
+  double sum = 0;
+  for (const auto& [purpose, amount] : total) {
+    const double average = (amount - lastReported[purpose]) / daysSince;
+    lastReported[purpose] = amount;
+    sum += average;
+    if (average >= 0.05) purposes.emplace_back(-average, purpose);
   }
-  for (const auto& [battles, amount] : life.counts) std::printf("  %s: %d\n", battles.c_str(), amount);
+  std::ranges::sort(purposes);
+  std::vector<std::string> parts;
+  for (const auto& [negativeAmount, purpose] : purposes)
+    parts.push_back(purpose + " " + formatted(-negativeAmount));
+  return formatted(sum) + (parts.empty() ? "" : " (" + runtime::join(parts, ", ") + ")");
+}
+
+static void simulate(const server::Rules& rules, const Habits& habits) {
+  static constexpr int reportDays[] = {1, 7, 30, 183};
+  Bot bot(rules, habits, /*seed=*/1);
+  Bot::Ledger reportedIncome, reportedExpenses;
+  int lastReport = 0;
+  for (const int day : reportDays) {
+    while (bot.days() < day) bot.passDay();
+    std::printf("%s, day %d: league %u, castle %u, strength %.2f\n", habits.name, day,
+                bot.readPlayer([](const server::Player& player) { return player.league() + 1; }),
+                bot.level("bld_castle"), bot.strength());
+    for (const char* resource : {"coins", "emeralds", "catalysts", "scrolls", "runes", "tomes", "honor"}) {
+      std::printf("  %-9s %7u   a day +%s -%s\n", resource, bot.total(resource),
+                  perDay(bot.income[resource], reportedIncome[resource], day - lastReport).c_str(),
+                  perDay(bot.expenses[resource], reportedExpenses[resource], day - lastReport).c_str());
+    }
+    lastReport = day;
+  }
+  for (const auto& [result, number] : bot.battles) std::printf("  %s: %d\n", result.c_str(), number);
   std::fflush(stdout);
 }
 
 int main(int count, char** words) {
-  std::string who, other;
-  for (const std::string word : std::vector<std::string>(words + 1, words + count)) {
-    (word.ends_with(".json") ? other : who) = word;
+  std::string player, changedRules;
+  for (const std::string& word : std::vector<std::string>(words + 1, words + count)) {
+    if (word.ends_with(".json")) {
+      changedRules = word;
+    } else {
+      player = word;
+    }
   }
-  const auto isHe = [&](const Habits& habits) { return who.empty() || who == habits.name; };
-  if (std::ranges::none_of(players, isHe)) {
+  const auto isWanted = [&](const Habits& habits) { return player.empty() || player == habits.name; };
+  if (std::ranges::none_of(players, isWanted)) {
     std::cerr << help;
     return 2;
   }
   try {
-    const server::Rules rules(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "assets",
-                              other);
-    for (const Habits& habits : players) {
-      if (isHe(habits)) live(rules, habits);
-    }
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+    const server::Rules rules(program.parent_path() / "assets", changedRules);
+    for (const Habits& habits : players)
+      if (isWanted(habits)) simulate(rules, habits);
     return 0;
   } catch (const std::exception& error) {
     std::cerr << "half_a_year: " << error.what() << "\n";

@@ -1,9 +1,9 @@
 // Battles aren't simulated: they are won as often as real players have won them against the same opponents.
 #include <algorithm>
 
+#include "bot.h"
 #include "core/cell.h"
 #include "core/duel_signature.h"
-#include "life.h"
 #include "lobby/rules/enums.h"
 #include "lobby/worldmap/places.h"
 #include "server/duel_rewards.h"
@@ -13,92 +13,103 @@ using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::toText;
 using server::Player;
 
-static void note(Life& life, const std::string& battle, bool won) {
-  ++life.counts[battle + (won ? " won" : " lost")];
-}
-
-void duel(Life& life) {
-  constexpr double minutes = 2.5, onTheFirstDay = 0.9, later = 0.62;
-  const bool won = life.succeeds((life.days() == 1 ? onTheFirstDay : later) + life.habits.skill);
+// Begins a duel against the computer opponent, which has the same deck.
+static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
   std::shared_ptr<server::Duel> duel;
-  life.game.change([&] {
-    const std::string deck = life.game.player(life.id).deck().serialize();
+  bot.game.change([&] {
+    const std::string deck = bot.game.player(bot.id).deck().serialize();
     const Record side = {{"name", ""}, {"rating", 0}, {"deck", deck}, {"hand", Record::array()}};
     const Record battle = {{"session_uuid", "duel"},
-                           {"players", {life.id, "ai"}},
+                           {"players", {bot.id, "ai"}},
                            {"first_turn_player_index", 0},
-                           {life.id, side},
+                           {bot.id, side},
                            {"ai", side}};
-    duel = std::make_shared<server::Duel>(life.game, server::Duel::Setup{runtime::share(battle), "", true, 0},
-                                          [](const std::string&) {});
+    const server::Duel::Setup setup{
+        .battle = runtime::share(battle), .salt = "", .againstComputer = true, .version = 0};
+    duel = std::make_shared<server::Duel>(bot.game, setup, [](const std::string& /*result*/) {});
   });
-  duel->cards[0] = {"c_red_musketer"};
-  life.pass(minutes);
-  life.change(won ? "duels won" : "duels lost",
-              [&](Player&) { server::payForDuel(life.game, *duel, won ? "P1_VICTORY" : "P2_VICTORY", 0); });
-  note(life, "duels", won);
+  return duel;
 }
 
-bool raid(Life& life) {
-  constexpr std::size_t place = 2;  // the victim in this slot pays most, even if the player is weak
-  constexpr double minutes = 1.2, victories = 0.6;
-  const Record found = life.ask("raid: search_candidates", {}, "raids");
-  const Record begun = life.ask("raid: choose_opponent",
-                                {{"index", place}, {"qvuid", found["candidates"][place]["qvuid"]}}, "raids");
-  if (begun.is_null()) return false;
-  life.pass(minutes);
-  const bool won = life.succeeds(victories + life.habits.skill);
-  life.ask("raid: finish",
-           {{"victory", won}, {"signature", core::calcSignature({won, false, begun["salt"]})}}, "raids");
-  note(life, "raids", won);
+void duel(Bot& bot) {
+  constexpr double minutes = 2.5, chanceOnTheFirstDay = 0.9, laterChance = 0.62;
+  const double chance = bot.days() == 1 ? chanceOnTheFirstDay : laterChance;
+  const bool isWon = bot.succeeds(chance + bot.habits.skill);
+  const std::shared_ptr<server::Duel> duel = beginDuel(bot);
+  duel->cards[0] = {"c_red_musketer"};  // players who place no card earn nothing
+  bot.passTime(minutes);
+  bot.changePlayer(isWon ? "duels won" : "duels lost", [&](Player&) {
+    server::payForDuel(bot.game, *duel, isWon ? "P1_VICTORY" : "P2_VICTORY", /*bet=*/0);
+  });
+  bot.countBattle("duels", isWon);
+}
+
+bool raid(Bot& bot) {
+  constexpr std::size_t index = 2;  // this candidate pays most, even if the player is weak
+  constexpr double minutes = 1.2, chance = 0.6;
+  const Record found = bot.request("raid: search_candidates", {}, "raids");
+  const Record& opponent = found["candidates"][index];
+  const Record battle =
+      bot.request("raid: choose_opponent", {{"index", index}, {"qvuid", opponent["qvuid"]}}, "raids");
+  if (battle.is_null()) return false;
+  bot.passTime(minutes);
+  const bool isWon = bot.succeeds(chance + bot.habits.skill);
+  const std::string signature = core::calcSignature({isWon, false, battle["salt"]});
+  bot.perform("raid: finish", {{"victory", isWon}, {"signature", signature}}, "raids");
+  bot.countBattle("raids", isWon);
   return true;
 }
 
-void takeTrials(Life& life) {
-  constexpr double minutes = 2.5, victories = 0.6;
-  constexpr int enemies = 12;  // enemies that the player beats in the last trial
+void takeTrials(Bot& bot) {
+  constexpr double minutes = 2.5, chance = 0.6;
+  constexpr int defeatedEnemies = 12;  // in the last trial
   for (const int trial : {2, 1, 0}) {
-    if (life.minutesLeft() < minutes) return;
-    const bool won = life.succeeds(victories + life.habits.skill);
-    const Record answer =
-        life.ask("portal: challenge_result", {{"challenge_idx", trial}, {"victory", won}, {"extra", enemies}},
-                 "portal");
-    if (!answer.is_null()) life.pass(minutes);
+    if (bot.minutesLeft() < minutes) return;
+    const bool isWon = bot.succeeds(chance + bot.habits.skill);
+    const Record result = {{"challenge_idx", trial}, {"victory", isWon}, {"extra", defeatedEnemies}};
+    const bool wasPossible = bot.perform("portal: challenge_result", result, "portal");
+    if (wasPossible) bot.passTime(minutes);
   }
 }
 
-void joinEvent(Life& life) {
-  const std::string type = life.look(
+// Returns the first card that the player doesn't own, or "".
+static std::string firstMissing(Bot& bot, const lobby::ItemIds& cards) {
+  for (const std::string& id : cards)
+    if (bot.level(id) == 0) return id;
+  return "";
+}
+
+static void solveGoblinRiddles(Bot& bot) {
+  constexpr double chance = 0.6;
+  const std::string card = firstMissing(bot, bot.rules.items.goblin_cards);
+  if (card.empty() || !bot.perform("misc: start_weeklyevent_goblin_session", {{"nq", 60}}, "events")) return;
+  if (bot.succeeds(chance))
+    bot.perform("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", {card}}}, "events");
+}
+
+static void playWithWarlock(Bot& bot) {
+  const std::string card = firstMissing(bot, bot.rules.items.warlock_cards);
+  if (card.empty()) return;
+  bot.perform("misc: start_weeklyevent_warlock_session", {{"target_card_id", card}}, "events");
+}
+
+void joinEvent(Bot& bot) {
+  const std::string type = bot.readPlayer(
       [](const Player& player) { return toText(member(member(player.session(), "weeklyevent"), "type")); });
-  const auto firstMissing = [&](const lobby::ItemIds& cards) {
-    const auto card = std::ranges::find_if(cards, [&](const std::string& id) { return life.level(id) == 0; });
-    return card == cards.end() ? "" : *card;
-  };
-  if (type == lobby::WeeklyEventType::GOBLINS) {
-    constexpr double riddlesSolved = 0.6;
-    const std::string card = firstMissing(life.rules.items.goblin_cards);
-    if (card.empty() || life.ask("misc: start_weeklyevent_goblin_session", {{"nq", 60}}, "events").is_null())
-      return;
-    if (life.succeeds(riddlesSolved))
-      life.ask("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", {card}}}, "events");
-  } else if (type == lobby::WeeklyEventType::WARLOCK) {
-    const std::string card = firstMissing(life.rules.items.warlock_cards);
-    if (!card.empty())
-      life.ask("misc: start_weeklyevent_warlock_session", {{"target_card_id", card}}, "events");
-  }
+  if (type == lobby::WeeklyEventType::GOBLINS) solveGoblinRiddles(bot);
+  if (type == lobby::WeeklyEventType::WARLOCK) playWithWarlock(bot);
 }
 
-// Two of three runs reach a treasure, and one of three beats its boss.
-bool enterDungeon(Life& life) {
-  constexpr double minutes = 8, bosses = 0.35, treasures = 0.65;
-  constexpr int enemies = 15;
-  if (life.ask("misc: enter_dungeon", {}, "dungeon").is_null()) return false;
-  life.pass(minutes);
-  const bool won = life.succeeds(bosses + life.habits.skill);
-  life.ask("misc: exit_dungeon",
-           {{"mobs_defeated", enemies}, {"boss_defeated", won}, {"chest_received", life.succeeds(treasures)}},
-           "dungeon");
-  note(life, "dungeon", won);
+bool enterDungeon(Bot& bot) {
+  constexpr double minutes = 8, bossChance = 0.35, treasureChance = 0.65;
+  constexpr int defeatedEnemies = 15;
+  if (!bot.perform("misc: enter_dungeon", {}, "dungeon")) return false;
+  bot.passTime(minutes);
+  const bool isWon = bot.succeeds(bossChance + bot.habits.skill), hasChest = bot.succeeds(treasureChance);
+  bot.perform("misc: exit_dungeon",
+              {{"mobs_defeated", defeatedEnemies}, {"boss_defeated", isWon}, {"chest_received", hasChest}},
+              "dungeon");
+  bot.countBattle("dungeon", isWon);
   return true;
 }
 
@@ -108,130 +119,154 @@ namespace {
 
 class Exploration {
  public:
-  explicit Exploration(Life& life)
-      : life_(life),
-        chance_(static_cast<std::uint32_t>(life.random() | 1)),
-        map_(life.gameClock, chance_, runtime::PRNG(static_cast<std::uint32_t>(life.random() | 1))) {
-    std::vector<std::uint32_t> words = load();
+  explicit Exploration(Bot& bot)
+      : bot_(bot),
+        encounterRandom_(static_cast<std::uint32_t>(bot.random() | 1)),
+        map_(bot.gameClock, encounterRandom_, runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
+    std::vector<std::uint32_t> storedCells = load();
     constexpr double nearlyAll = 0.97;
-    if (lobby::WorldMap::CountKnownCells(words) >= nearlyAll * map_.size() * map_.size()) {
-      life.ask("worldmap: reset", {}, "world map");
-      words = load();
+    if (lobby::WorldMap::CountKnownCells(storedCells) >= nearlyAll * map_.size() * map_.size()) {
+      bot.perform("worldmap: reset", {}, "world map");
+      storedCells = load();
     }
-    constexpr std::uint32_t land = 4711;
-    map_.fillup(land, life.extraChances, words);
+    constexpr std::uint32_t seed = 4711;
+    map_.fillup(seed, bot.extraChances, storedCells);
   }
 
-  // Explores the nearest cells first. Then retries bosses that were too strong, and chests for which there
-  // was no place.
   void exploreFor(double minutes) {
-    const double end = life_.minutesLeft() - minutes;
-    const lobby::ServerVariables& variables = life_.rules.variables;
-    const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
-                                             double(variables.EXPLORATION_POINTS_REGEN_SEC)};
-    std::uint32_t points = life_.look([&](const Player& player) { return player.points("expts", rate); });
-    for (; points > 0 && life_.minutesLeft() > end; --points) {
-      const auto next = nearest([](const Cell& cell) { return cell.state == Cell::STATE_DISCOVERABLE; });
-      if (!next) break;
-      discover(*next);
-    }
-    for (int i = 0; i < map_.size() * map_.size() && life_.minutesLeft() > end; ++i) {
-      const core::OffsetCoord place{i % map_.size(), i / map_.size()};
-      if (isOpen(cellAt(place))) visit(place);
-    }
+    const double minutesLeftAtEnd = bot_.minutesLeft() - minutes;
+    discoverCells(minutesLeftAtEnd);
+    retryEncounters(minutesLeftAtEnd);
   }
 
  private:
+  // Discovers the nearest cells first. Each costs an exploration point.
+  void discoverCells(double minutesLeftAtEnd) {
+    const lobby::ServerVariables& variables = bot_.rules.variables;
+    const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
+                                             double(variables.EXPLORATION_POINTS_REGEN_SEC)};
+    std::uint32_t points =
+        bot_.readPlayer([&](const Player& player) { return player.points("expts", rate); });
+    for (; points > 0 && bot_.minutesLeft() > minutesLeftAtEnd; --points) {
+      const std::optional<core::OffsetCoord> place = nearestDiscoverable();
+      if (!place) return;
+      discover(*place);
+    }
+  }
+
+  // Retries bosses that were too strong, and chests for which there was no place.
+  void retryEncounters(double minutesLeftAtEnd) {
+    for (int row = 0; row < map_.size(); ++row) {
+      for (int column = 0; column < map_.size(); ++column) {
+        if (bot_.minutesLeft() <= minutesLeftAtEnd) return;
+        const core::OffsetCoord place{column, row};
+        if (hasEncounter(cellAt(place))) visitEncounter(place);
+      }
+    }
+  }
+
   std::vector<std::uint32_t> load() {
-    const Record answer = life_.ask("worldmap: load", {}, "world map");
+    const Record answer = bot_.request("worldmap: load", {}, "world map");
     const std::string storage = toText(member(answer, "storage"));
     return storage.empty() ? std::vector<std::uint32_t>() : CellWord::unpack(storage);
   }
   Cell cellAt(core::OffsetCoord place) const { return Cell::Decode(map_.storageCell(place.col, place.row)); }
-  static bool isOpen(const Cell& cell) {
+  static bool hasEncounter(const Cell& cell) {
     return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
   }
 
-  template <class Fits>
-  std::optional<core::OffsetCoord> nearest(Fits fits) const {
-    std::optional<core::OffsetCoord> found;
+  // Returns the cell that is nearest to the castle, in the middle of the map.
+  std::optional<core::OffsetCoord> nearestDiscoverable() const {
+    std::optional<core::OffsetCoord> nearest;
+    double shortest = std::numeric_limits<double>::infinity();
     for (int row = 0; row < map_.size(); ++row) {
-      for (int col = 0; col < map_.size(); ++col) {
-        const core::OffsetCoord place{col, row};
-        if (!fits(cellAt(place))) continue;
-        if (!found ||
-            lobby::distanceFromCenterWorldspace(place) < lobby::distanceFromCenterWorldspace(*found))
-          found = place;
+      for (int column = 0; column < map_.size(); ++column) {
+        const core::OffsetCoord place{column, row};
+        if (cellAt(place).state != Cell::STATE_DISCOVERABLE) continue;
+        const double distance = lobby::distanceFromCenterWorldspace(place);
+        if (distance >= shortest) continue;
+        nearest = place;
+        shortest = distance;
       }
     }
-    return found;
+    return nearest;
   }
 
   void discover(core::OffsetCoord place) {
     constexpr double minutes = 0.12;
     map_.discoverTile(place.col, place.row);
-    life_.extraChances = map_.extraChances();
-    life_.pass(minutes);
-    report();
-    if (isOpen(cellAt(place))) visit(place);
+    bot_.extraChances = map_.extraChances();
+    bot_.passTime(minutes);
+    sendChanges();
+    if (hasEncounter(cellAt(place))) visitEncounter(place);
   }
 
-  void report() {
+  void sendChanges() {
     if (map_.storageQueue().empty()) return;
-    life_.ask("worldmap: commit_queue",
-              {{"expts_used", map_.explorationPointsUsed()}, {"queue", map_.storageQueueText()}},
-              "world map");
+    bot_.perform("worldmap: commit_queue",
+                 {{"expts_used", map_.explorationPointsUsed()}, {"queue", map_.storageQueueText()}},
+                 "world map");
     map_.flushStorageQueue();
   }
 
-  void visit(core::OffsetCoord place) {
+  // Collects a chest or a resource, or fights a boss.
+  void visitEncounter(core::OffsetCoord place) {
     const Cell cell = cellAt(place);
-    Record request;
-    if (cell.encounter == Cell::ENCOUNTER_CHEST) {
-      static constexpr const char* sizes[] = {"SMALL", "MEDIUM", "BIG"};
-      request = {{"encounter_type", "chest"}, {"chest_type", sizes[cell.encounter_value]}};
-    } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
-      static constexpr const char* kinds[] = {"coins", "catalysts", "emeralds"};
-      request = {{"encounter_type", "resource"}, {"resource_type", kinds[cell.encounter_value]}};
-    } else if (const double power = lobby::bossPower(place); fightBoss(power)) {
-      map_.unlockBossNeighbors(place.col, place.row);
-      report();
-      request = {{"encounter_type", "boss"}, {"reward", rewardOf(cell)}, {"boss_power", power}};
-    } else {
-      return;
-    }
-    const std::uint32_t taken = Cell::EncodeContent(cell.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER);
-    request["index"] = map_.findEncounterCellIndex(place.col, place.row);
-    request["cell"] = CellWord::PackCellWithCoords(taken, place.col, place.row);
     const bool isBoss = cell.encounter == Cell::ENCOUNTER_BOSS;
-    const Record answer = life_.ask("worldmap: consume_encounter", request, isBoss ? "bosses" : "world map");
-    if (answer.is_null() || answer.contains("error")) return;
-    if (member(answer, "trophy_chest").contains("error")) return;
-    map_.putStorageCellUnsafe(place.col, place.row, taken);
+    if (isBoss) {
+      if (!fightBoss(lobby::bossPower(place))) return;
+      map_.unlockBossNeighbors(place.col, place.row);
+      sendChanges();
+    }
+    const std::uint32_t consumedCell =
+        Cell::EncodeContent(cell.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER);
+    Record request = descriptionOf(cell, place);
+    request["index"] = map_.findEncounterCellIndex(place.col, place.row);
+    request["cell"] = CellWord::PackCellWithCoords(consumedCell, place.col, place.row);
+    const Record answer =
+        bot_.request("worldmap: consume_encounter", request, isBoss ? "bosses" : "world map");
+    const bool isRejected = answer.is_null() || answer.contains("error");
+    const bool lacksPlaceForChest = member(answer, "trophy_chest").contains("error");
+    if (isRejected || lacksPlaceForChest) return;
+    map_.putStorageCellUnsafe(place.col, place.row, consumedCell);
   }
 
-  // Avoids bosses that are much too strong.
+  // Describes an encounter as the server expects it.
+  Record descriptionOf(const Cell& cell, core::OffsetCoord place) {
+    static constexpr const char *chests[] = {"SMALL", "MEDIUM", "BIG"},
+                                *resources[] = {"coins", "catalysts", "emeralds"};
+    if (cell.encounter == Cell::ENCOUNTER_CHEST)
+      return {{"encounter_type", "chest"}, {"chest_type", chests[cell.encounter_value]}};
+    if (cell.encounter == Cell::ENCOUNTER_RESOURCE)
+      return {{"encounter_type", "resource"}, {"resource_type", resources[cell.encounter_value]}};
+    return {
+        {"encounter_type", "boss"}, {"reward", bossRewardOf(cell)}, {"boss_power", lobby::bossPower(place)}};
+  }
+
+  // Returns true if the boss is defeated. Avoids bosses that are much too strong.
   bool fightBoss(double power) {
     constexpr double minutes = 2, worthATry = 0.3;
-    const double chance = std::clamp(0.85 + (life_.strength() - 1.2 * power) * 2, 0.05, 0.95);
+    const double chance = std::clamp(0.85 + (bot_.strength() - 1.2 * power) * 2, 0.05, 0.95);
     if (chance < worthATry) return false;
-    life_.pass(minutes);
-    const bool won = life_.succeeds(chance);
-    note(life_, "bosses", won);
-    return won;
-  }
-  std::string rewardOf(const Cell& cell) {
-    static constexpr const char* rewards[] = {"runes", "chestkeys", "tomes"};
-    if (cell.bossReward() < std::size(rewards)) return rewards[cell.bossReward()];
-    const std::string card(map_.getPossibleBossCards(cell.setting_id)[0]);
-    return life_.level(card) > 0 ? "chestkeys" : card;
+    bot_.passTime(minutes);
+    const bool isWon = bot_.succeeds(chance);
+    bot_.countBattle("bosses", isWon);
+    return isWon;
   }
 
-  Life& life_;
-  runtime::PRNG chance_;
+  // Returns the resource that the boss gives, or the id of its card. Players who have the card get a key.
+  std::string bossRewardOf(const Cell& cell) {
+    static constexpr const char* resources[] = {"runes", "chestkeys", "tomes"};
+    if (cell.bossReward() < std::size(resources)) return resources[cell.bossReward()];
+    const std::string card(map_.getPossibleBossCards(cell.setting_id)[0]);
+    return bot_.level(card) > 0 ? "chestkeys" : card;
+  }
+
+  Bot& bot_;
+  runtime::PRNG encounterRandom_;
   lobby::WorldMap map_;
 };
 
 }  // namespace
 
-void explore(Life& life, double minutes) { Exploration(life).exploreFor(minutes); }
+void explore(Bot& bot, double minutes) { Exploration(bot).exploreFor(minutes); }

@@ -1,12 +1,13 @@
 // Buys what is worth most for its price, and saves for it if necessary.
 #include <algorithm>
 
-#include "life.h"
+#include "bot.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
+using lobby::ItemKey;
 using runtime::member, runtime::Record, runtime::toText;
 using server::Player;
 
@@ -20,204 +21,228 @@ struct Wish {
   const char* purpose;
 };
 
+constexpr double inverseBenefit = 0.5;  // of buildings and fusions
+
 class Shopping {
  public:
-  explicit Shopping(Life& life) : life_(life), variables_(life.rules.variables), items_(life.rules.items) {}
+  explicit Shopping(Bot& bot) : bot_(bot), variables_(bot.rules.variables), items_(bot.rules.items) {}
 
   void spendCoins() {
-    for (;;) {
-      std::vector<Wish> wishes = buildings();
-      for (const auto others : {&Shopping::units, &Shopping::fusions}) {
-        std::ranges::move((this->*others)(), std::back_inserter(wishes));
-      }
-      const auto first = std::ranges::min_element(wishes, {}, &Wish::priceByBenefit);
-      if (first == wishes.end() || first->price > life_.total("coins")) break;
-      if (life_.ask(first->operation, first->request, first->purpose).is_null()) break;
-    }
+    while (fulfilBestWish()) continue;
     constexpr std::uint32_t reserve = 1200, plenty = 50'000;
-    const int most = life_.total("coins") > plenty ? 10 : 3;
-    for (int i = 0; i < most && life_.total("coins") > reserve; ++i) buyBooster("booster_1");
+    const int mostBoosters = bot_.total("coins") > plenty ? 10 : 3;
+    for (int i = 0; i < mostBoosters && bot_.total("coins") > reserve; ++i) buyBooster("booster_1");
   }
 
   void spendEmeralds() {
-    while (!life_.ask("trophy.unlock_slot", {}, "places for chests").is_null()) {
-    }
-    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
-      const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-      const bool isSkilled = life_.look([&](const Player& player) { return player.itemNumber(id, "S") > 0; });
-      if (kind.tierless() || isSkilled) continue;
-      const std::uint32_t tomes = std::min(life_.total("tomes"), kind.tier);
-      if (life_.ask("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, "skills").is_null()) return;
-    }
+    while (bot_.perform("trophy.unlock_slot", {}, "places for chests")) continue;
+    if (!unlockSkills()) return;
     constexpr std::uint32_t reserve = 120;
-    while (life_.total("emeralds") > reserve && buyBooster("booster_3")) {
-    }
+    while (bot_.total("emeralds") > reserve && buyBooster("booster_3")) continue;
   }
 
-  // Turns golden cards that no fusion needs into scrolls, which make spells and weapons stronger.
   void spendScrolls() {
-    for (const std::string& id : items_.special_cards) {
-      const auto spare = life_.look([&](const Player& player) {
-        const std::uint32_t owned = player.itemNumber(id, "L") > 0 ? 0 : player.itemNumber(id);
-        return owned - std::min(owned, needed(player, id));
-      });
-      for (std::uint32_t i = 0; i < spare; ++i)
-        life_.ask("card.dissipate", {{"card_id", id}}, "golden cards");
-    }
-    const std::uint32_t tier = life_.look([](const Player& player) { return player.league() + 1; });
+    dissolveSpareGoldenCards();
+    const std::uint32_t tier = bot_.readPlayer([](const Player& player) { return player.league() + 1; });
     for (const auto* cards : {&items_.cards_by_tier[tier].spells, &items_.cards_by_tier[tier].weapons}) {
-      for (const std::string& id : *cards) {
-        while (!life_.ask("support_card.upgrade", {{"id", id}}, "spells and weapons").is_null()) {
-        }
-      }
+      for (const std::string& id : *cards)
+        while (bot_.perform("support_card.upgrade", {{"id", id}}, "spells and weapons")) continue;
     }
     constexpr std::uint32_t rune = 2, blackCard = 3;  // numbers of the library's items
-    for (const std::uint32_t good : {blackCard, rune})
-      life_.ask("library.use", {{"sku_idx", good}}, "library");
-    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
-      life_.ask("card.increase_limit", {{"card_id", id}}, "limits of cards");
-    }
+    for (const std::uint32_t item : {blackCard, rune})
+      bot_.perform("library.use", {{"sku_idx", item}}, "library");
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
+      bot_.perform("card.increase_limit", {{"card_id", id}}, "limits of cards");
   }
 
-  // Joining a clan needs the clan hall. Ranks from the clan's shop increase all coins that are earned.
   void spendHonor() {
-    if (life_.level("bld_clanhall") == 0) return;
-    const bool isAlone = life_.look([](const Player& player) { return !player.clan(); });
-    for (const auto& [tag, clan] : life_.rules.value("clans").items()) {
-      if (!isAlone || !life_.ask("clan: join", {{"tag", tag}}, "clan").is_null()) break;
-    }
-    const auto buyRank = [&] {
-      const auto rank = life_.look([](const Player& player) { return player.itemNumber("mrank"); });
-      return !life_.ask("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks")
-                  .is_null();
-    };
-    while (buyRank()) {
-    }
+    const bool mayJoinClans = bot_.level("bld_clanhall") > 0;
+    if (!mayJoinClans) return;
+    joinClan();
+    while (buyNextRank()) continue;
     visitAltar();
   }
 
  private:
-  // Raises cards beyond the forge's highest level: of two cards of the same tier and level one rises, and the
-  // other is reset. Each clan's altar rejects one element.
-  void visitAltar() {
-    const std::vector<std::string> best = life_.bestUnits(Life::UnitLevel::highest);
-    const auto offer = [&](const std::string& id) {
-      const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-      if (kind.tierless() || life_.level(id) <= lobby::cardMaxLevel(variables_, kind)) return false;
-      return std::ranges::any_of(items_.cards_by_tier[kind.tier].units, [&](const std::string& other) {
-        return other != id && life_.level(other) == life_.level(id) &&
-               !life_.ask("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar").is_null();
-      });
-    };
-    for (const std::string& id : best) {
-      if (offer(id)) return;
-    }
+  // Returns false if nothing was bought, because the player can't afford the best wish yet.
+  bool fulfilBestWish() {
+    std::vector<Wish> wishes = buildings();
+    std::ranges::move(unitUpgrades(), std::back_inserter(wishes));
+    std::ranges::move(fusions(), std::back_inserter(wishes));
+    const auto best = std::ranges::min_element(wishes, {}, &Wish::priceByBenefit);
+    if (best == wishes.end() || best->price > bot_.total("coins")) return false;
+    return bot_.perform(best->operation, best->request, best->purpose);
   }
 
   std::vector<Wish> buildings() {
-    constexpr double inverseBenefit = 0.5;
     std::vector<Wish> wishes;
+    const auto wish = [&](const char* operation, const std::string& building, std::uint32_t price) {
+      wishes.push_back({price * inverseBenefit, price, operation, {{"sku_id", building}}, "buildings"});
+    };
     for (const std::string& id : items_.buildings) {
-      const std::uint32_t level = life_.level(id);
-      const auto price = variables_.shop_pricelist.find(id);
-      if (level == 0 && price != variables_.shop_pricelist.end() &&
-          runtime::holds(items_.allowed_buildings, id)) {
-        const std::uint32_t coins = price->second.price;
-        wishes.push_back({coins * inverseBenefit, coins, "shop.purchase", {{"sku_id", id}}, "buildings"});
+      const std::uint32_t level = bot_.level(id);
+      if (level == 0) {
+        const auto offer = variables_.shop_pricelist.find(id);
+        const bool isOffered =
+            offer != variables_.shop_pricelist.end() && runtime::holds(items_.allowed_buildings, id);
+        if (isOffered) wish("shop.purchase", id, offer->second.price);
+        continue;
       }
-      const auto* upgrade = level > 0 ? variables_.buildingUpgrade(id, level - 1) : nullptr;
-      const bool isAllowed = id == "bld_castle" || life_.level("bld_castle") > level;
-      if (!upgrade || !isAllowed || life_.isBusy(id)) continue;
-      wishes.push_back({upgrade->price * inverseBenefit,
-                        upgrade->price,
-                        "building.upgrade",
-                        {{"sku_id", id}},
-                        "buildings"});
+      const auto* upgrade = variables_.buildingUpgrade(id, level - 1);
+      const bool isAllowed = id == "bld_castle" || bot_.level("bld_castle") > level;
+      if (upgrade && isAllowed && !bot_.isBeingUpgraded(id)) wish("building.upgrade", id, upgrade->price);
     }
     return wishes;
   }
 
-  std::optional<std::uint32_t> workshop(const std::string& id) {
-    const std::uint32_t level = life_.isBusy(id) ? 0 : life_.level(id);
+  // Returns the level of the forge or laboratory, from 0. Not set if the player can't use it now.
+  std::optional<std::uint32_t> workshopLevel(const std::string& id) {
+    const std::uint32_t level = bot_.isBeingUpgraded(id) ? 0 : bot_.level(id);
     return level > 0 ? std::optional(level - 1) : std::nullopt;
   }
 
-  std::vector<Wish> units() {
-    const auto forge = workshop("bld_smith");
+  std::vector<Wish> unitUpgrades() {
+    const std::optional<std::uint32_t> forgeLevel = workshopLevel("bld_smith");
     std::vector<Wish> wishes;
-    for (const std::string& id : life_.bestUnits(Life::UnitLevel::highest)) {
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-      const std::uint32_t level = std::max(life_.level(id), 1u) - 1;
-      const lobby::CardUpgrade upgrade = lobby::cardUpgrade(variables_, kind, level, forge);
-      if (upgrade.price == 0) continue;
+      const std::uint32_t levelFromZero = std::max(bot_.level(id), 1u) - 1;
+      const lobby::CardUpgrade upgrade = lobby::cardUpgrade(variables_, kind, levelFromZero, forgeLevel);
+      const bool isPossible = upgrade.price > 0;
+      if (!isPossible) continue;
       const auto corners =
           std::ranges::count_if(kind.default_corners, [](auto corner) { return corner > 0; });
-      const double gain = std::max(0.25 * double(corners) * kind.limit, 0.5) * upgrade.chance / 100;
-      const bool isCatalysed = life_.total("catalysts") >= upgrade.catalysts + 3;
-      wishes.push_back({upgrade.price / gain,
+      const double benefit = std::max(0.25 * double(corners) * kind.limit, 0.5) * upgrade.chance / 100;
+      const bool usesCatalysts = bot_.total("catalysts") >= upgrade.catalysts + 3;
+      wishes.push_back({upgrade.price / benefit,
                         upgrade.price,
                         "unit_card.upgrade",
-                        {{"id", id}, {"use_catalyst", isCatalysed}},
+                        {{"id", id}, {"use_catalyst", usesCatalysts}},
                         "units"});
     }
     return wishes;
   }
 
-  // How many golden cards a fusion takes
-  std::uint32_t ingredients(const lobby::InventoryUnitCardSKU& kind) const {
-    return kind.tier *
-           (kind.subtier > lobby::CardSubtierType::SUBTIER_FUSE1 ? variables_.FUSE2_RESOURCES_MOD : 1);
-  }
-  std::uint32_t needed(const Player& player, const std::string& special) const {
-    std::uint32_t sum = 0;
-    for (const auto& [id, recipe] : variables_.fusing_recipes) {
-      if (recipe[1] == special && !player.ownsCard(id))
-        sum += ingredients(*items_.find<lobby::InventoryUnitCardSKU>(id));
-    }
-    return sum;
-  }
-
   std::vector<Wish> fusions() {
-    constexpr double inverseBenefit = 0.5;
-    const auto laboratory = workshop("bld_alchemylab");
-    if (!laboratory) return {};
-    return life_.look([&](const Player& player) {
+    const std::optional<std::uint32_t> laboratoryLevel = workshopLevel("bld_alchemylab");
+    if (!laboratoryLevel) return {};
+    const int highestTier = variables_.buildingValue("bld_alchemylab", *laboratoryLevel);
+    return bot_.readPlayer([&](const Player& player) {
       std::vector<Wish> wishes;
       for (const auto& [id, recipe] : variables_.fusing_recipes) {
         const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-        const std::string &base = recipe[0], &special = recipe[1];
-        const bool isKnown = kind.subtier <= lobby::CardSubtierType::SUBTIER_FUSE1 ||
-                             toText(member(player.user(), "fuse2_recipes")).find(id) != std::string::npos;
-        const bool isPossible =
-            isKnown && !player.ownsCard(id) && kind.tier <= player.league() + 1 &&
-            variables_.buildingValue("bld_alchemylab", *laboratory) >= static_cast<int>(kind.tier) &&
-            player.itemNumber(base, "L") + 1 >= kind.tier &&
-            (player.itemNumber(special, "L") > 0 || player.itemNumber(special) >= ingredients(kind));
-        if (!isPossible) continue;
+        if (player.ownsCard(id) || highestTier < static_cast<int>(kind.tier)) continue;
+        if (!knowsRecipe(player, kind) || !hasIngredients(player, kind, recipe)) continue;
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
+        const auto& [baseUnit, goldenCard] = recipe;
         wishes.push_back({price * inverseBenefit,
                           price,
                           "fuse.card",
-                          {{"desired_sku", id}, {"recipe", base + "+" + special}},
+                          {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}},
                           "fusing"});
       }
       return wishes;
     });
   }
 
-  bool buyBooster(const char* id) {
-    return !life_.ask("shop.purchase", {{"sku_id", id}}, "boosters").is_null();
+  static bool knowsRecipe(const Player& player, const lobby::InventoryUnitCardSKU& fused) {
+    if (fused.tier > player.league() + 1) return false;
+    const bool isKnownToAll = fused.subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
+    return isKnownToAll || toText(member(player.user(), "fuse2_recipes")).find(fused.id) != std::string::npos;
   }
 
-  Life& life_;
+  bool hasIngredients(const Player& player, const lobby::InventoryUnitCardSKU& fused,
+                      const std::array<std::string, 2>& recipe) const {
+    const auto& [baseUnit, goldenCard] = recipe;
+    const bool isBlack = player.itemNumber(goldenCard, ItemKey::LEVEL) > 0;  // black cards aren't used up
+    return player.itemNumber(baseUnit, ItemKey::LEVEL) + 1 >= fused.tier &&
+           (isBlack || player.itemNumber(goldenCard) >= goldenCardsFor(fused));
+  }
+
+  std::uint32_t goldenCardsFor(const lobby::InventoryUnitCardSKU& fused) const {
+    const bool isSecondFusion = fused.subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
+    return fused.tier * (isSecondFusion ? variables_.FUSE2_RESOURCES_MOD : 1);
+  }
+
+  bool buyBooster(const char* id) { return bot_.perform("shop.purchase", {{"sku_id", id}}, "boosters"); }
+
+  // Returns false if the player can't afford the next skill.
+  bool unlockSkills() {
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
+      const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
+      const bool isUnlocked =
+          bot_.readPlayer([&](const Player& player) { return player.itemNumber(id, ItemKey::SKILL) > 0; });
+      if (kind.tierless() || isUnlocked) continue;
+      const std::uint32_t tomes = std::min(bot_.total("tomes"), kind.tier);
+      if (!bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, "skills")) return false;
+    }
+    return true;
+  }
+
+  // Golden cards that no fusion needs become scrolls, which make spells and weapons stronger.
+  void dissolveSpareGoldenCards() {
+    for (const std::string& id : items_.special_cards) {
+      const std::uint32_t spare = bot_.readPlayer([&](const Player& player) {
+        const bool isBlack = player.itemNumber(id, ItemKey::LEVEL) > 0;
+        const std::uint32_t owned = isBlack ? 0 : player.itemNumber(id);
+        return owned - std::min(owned, neededForFusions(player, id));
+      });
+      for (std::uint32_t i = 0; i < spare; ++i)
+        bot_.perform("card.dissipate", {{"card_id", id}}, "golden cards");
+    }
+  }
+
+  std::uint32_t neededForFusions(const Player& player, const std::string& goldenCard) const {
+    std::uint32_t sum = 0;
+    for (const auto& [id, recipe] : variables_.fusing_recipes) {
+      const bool needsCard = recipe[1] == goldenCard;
+      if (needsCard && !player.ownsCard(id))
+        sum += goldenCardsFor(*items_.find<lobby::InventoryUnitCardSKU>(id));
+    }
+    return sum;
+  }
+
+  void joinClan() {
+    const bool hasClan = bot_.readPlayer([](const Player& player) { return player.clan() != nullptr; });
+    if (hasClan) return;
+    for (const auto& [tag, clan] : bot_.rules.value("clans").items())
+      if (bot_.perform("clan: join", {{"tag", tag}}, "clan")) return;
+  }
+
+  // Ranks from the clan's shop increase all coins that are earned.
+  bool buyNextRank() {
+    const std::uint32_t rank =
+        bot_.readPlayer([](const Player& player) { return player.itemNumber("mrank"); });
+    return bot_.perform("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks");
+  }
+
+  // The altar raises a card beyond the forge's highest level, once a visit.
+  void visitAltar() {
+    for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
+      if (raiseAtAltar(id)) return;
+  }
+
+  // Sacrifices another card of the same tier and level, which is reset. Returns false if there is none, or if
+  // the clan's altar rejects the element.
+  bool raiseAtAltar(const std::string& id) {
+    const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
+    if (kind.tierless() || bot_.level(id) <= lobby::cardMaxLevel(variables_, kind)) return false;
+    for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
+      if (other == id || bot_.level(other) != bot_.level(id)) continue;
+      if (bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar")) return true;
+    }
+    return false;
+  }
+
+  Bot& bot_;
   const lobby::ServerVariables& variables_;
   const lobby::AllItemsDatabase& items_;
 };
 
 }  // namespace
 
-void spend(Life& life) {
-  Shopping shopping(life);
+void spend(Bot& bot) {
+  Shopping shopping(bot);
   shopping.spendCoins();
   shopping.spendEmeralds();
   shopping.spendScrolls();

@@ -1,4 +1,4 @@
-// A simulated player who uses the game server's own operations, with a simulated clock
+// A bot that plays with the game server's own operations and a simulated clock
 #pragma once
 
 #include <map>
@@ -25,9 +25,9 @@ struct Habits {
   std::vector<Purchase> purchases = {};
 };
 
-class Life {
+class Bot {
  public:
-  Life(const server::Rules& rules, Habits habits, unsigned seed);
+  Bot(const server::Rules& rules, Habits habits, unsigned seed);
 
   const server::Rules& rules;
   const Habits habits;
@@ -36,22 +36,26 @@ class Life {
 
   // Sends a request, and adds its gains and costs to the sums for that purpose. Returns null if the server
   // rejects it.
-  runtime::Record ask(const char* operation, const runtime::Record& data, const std::string& purpose);
-  void change(const std::string& purpose, const std::function<void(server::Player& player)>& change);
-  template <class Look>
-  auto look(Look&& look) {
-    std::invoke_result_t<Look, server::Player&> seen{};
-    game.change([&] { seen = look(game.player(id)); });
-    return seen;
+  runtime::Record request(const char* operation, const runtime::Record& data, const std::string& purpose);
+  // The same without the answer. Returns false if the server rejects the request.
+  bool perform(const char* operation, const runtime::Record& data, const std::string& purpose);
+  // Changes the player's record directly. Gains and costs are added as for requests.
+  void changePlayer(const std::string& purpose, const std::function<void(server::Player& player)>& change);
+  // Returns what `read` returns for the player's record.
+  template <class Read>
+  auto readPlayer(Read&& read) {
+    std::invoke_result_t<Read, server::Player&> result{};
+    game.change([&] { result = read(game.player(id)); });
+    return result;
   }
   std::uint32_t total(const char* resource);
   std::uint32_t level(const std::string& item);  // from 1; 0 if the player doesn't own it
-  bool isBusy(const std::string& building);      // being upgraded
+  bool isBeingUpgraded(const std::string& building);
 
   // Time and luck
-  void pass(double minutes);
+  void passTime(double minutes);
   double minutesLeft() const { return minutesLeft_; }  // of this visit
-  bool succeeds(double chance);
+  bool succeeds(double chance);                        // draws a random result
 
   // The best units for a deck that the player owns and the league allows, compared at one of these levels
   enum class UnitLevel { current, highest };
@@ -60,7 +64,8 @@ class Life {
 
   using Ledger = std::map<std::string, std::map<std::string, double>>;  // amounts by resource and purpose
   Ledger income, expenses;
-  std::map<std::string, int> counts;  // numbers of battles by their result, such as "duels won"
+  void countBattle(const std::string& kind, bool isWon) { ++battles[kind + (isWon ? " won" : " lost")]; }
+  std::map<std::string, int> battles;  // their numbers by result, such as "duels won"
 
   const std::string id = "se@somebody";
   core::GameClock gameClock;
@@ -71,8 +76,12 @@ class Life {
   void visit(double minutes);
   void logIn();
   void takeLessons();
-  void collect();
-  void buy(const Habits::Purchase& purchase);
+  void buyPlannedProducts();
+  void buy(const char* product);
+  void collectRewards();
+  void collectAchievements();
+  void fillMine(const std::string& mine);
+  bool assignMiner(const std::string& mine);
 
   runtime::ManualClock clock_;
   runtime::Log log_;
@@ -85,16 +94,16 @@ class Life {
 
  private:
   int days_ = 0;
-  std::size_t bought_ = 0, miners_ = 0;
+  std::size_t numPurchases_ = 0, assignedMiners_ = 0;
   double minutesLeft_ = 0;
 };
 
 // Activities, as long as there is time. They return false if they aren't possible now.
-void duel(Life& life);
-bool raid(Life& life);
-void explore(Life& life, double minutes);
-void takeTrials(Life& life);
-void joinEvent(Life& life);
-bool enterDungeon(Life& life);
+void duel(Bot& bot);
+bool raid(Bot& bot);
+void explore(Bot& bot, double minutes);
+void takeTrials(Bot& bot);
+void joinEvent(Bot& bot);
+bool enterDungeon(Bot& bot);
 
-void spend(Life& life);
+void spend(Bot& bot);
