@@ -26,18 +26,18 @@ Record readFile(const std::filesystem::path& file) {
   return Record::parse(stream);
 }
 
+// Returns the login record of a player of server.json, or the one in a file.
+Record loginRecordOf(const std::string& player, const std::filesystem::path& data, double unixTime) {
+  if (player.ends_with(".json")) return readFile(player);
+  const Record file = readFile(data / "server.json");
+  const Record modelPlayer = server::modelPlayer(file, player);
+  if (modelPlayer.is_null()) throw std::runtime_error(player + ": no such player in server.json");
+  return server::loginRecord(file, modelPlayer, "se@" + player, unixTime);
+}
+
 void show(const std::string& player, const core::Language& language, const std::filesystem::path& data) {
   const runtime::SystemClock device;
-  Record record;
-  if (player.ends_with(".json")) {
-    record = readFile(player);
-  } else {
-    const Record file = readFile(data / "server.json");
-    const Record known = server::modelPlayer(file, player);
-    if (known.is_null()) throw std::runtime_error(player + ": no such player in server.json");
-    record = server::loginRecord(file, known, "se@" + player, device.unixTime());
-  }
-
+  const Record record = loginRecordOf(player, data, device.unixTime());
   core::GameClock clock;
   AllItemsDatabase items(bridge::loadCardDatabase(data / "cards.json"));
   PlayerNews news;
@@ -53,14 +53,16 @@ void show(const std::string& player, const core::Language& language, const std::
 int main(int argc, char** argv) {
   std::vector<std::string> arguments(argv + 1, argv + argc);
   std::string language = "en";
-  if (const auto option = std::ranges::find(arguments, "--language"); arguments.end() - option > 1) {
+  const auto option = std::ranges::find(arguments, "--language");
+  const bool hasLanguage = arguments.end() - option > 1;  // the option and its value
+  if (hasLanguage) {
     language = option[1];
     arguments.erase(option, option + 2);
   }
-  if (arguments.size() != 1 || arguments[0] == "--help") {
-    const bool asked = !arguments.empty() && arguments[0] == "--help";
-    (asked ? std::cout : std::cerr) << help;
-    return asked ? 0 : 2;
+  const bool asksForHelp = !arguments.empty() && arguments[0] == "--help";
+  if (arguments.size() != 1 || asksForHelp) {
+    (asksForHelp ? std::cout : std::cerr) << help;
+    return asksForHelp ? 0 : 2;
   }
   try {
     show(arguments[0], core::Language::of(language),

@@ -19,18 +19,18 @@ class Report {
          << ", MMR " << user_.MMR() << ", " << language_.tr(MilitaryRankType::names.at(user_.militaryRank()))
          << '\n';
     if (const auto vip = user_.vipEndsTime()) out_ << "  VIP for " << until(*vip) << '\n';
-    balances();
-    cards();
-    decks();
-    buildings();
-    chests();
-    if (const Clan* clan = session_.user_clan()) print(*clan);
-    quests();
+    printBalances();
+    printCards();
+    printDecks();
+    printBuildings();
+    printChests();
+    if (const Clan* clan = session_.user_clan()) printClan(*clan);
+    printQuests();
     out_ << "MAIL\n  " << (session_.mailbox.has_unfetched_mail ? "unread" : "none unread") << '\n';
   }
 
  private:
-  void balances() {
+  void printBalances() {
     out_ << "BALANCES\n  " << core::FormatPrice(user_.softCurrency()) << " coins, "
          << core::FormatPrice(user_.hardCurrency()) << " emeralds, " << user_.catalysts() << " catalysts, "
          << user_.scrolls() << " scrolls, " << user_.honor() << " honor\n  " << user_.tomes() << " tomes, "
@@ -40,29 +40,31 @@ class Report {
          << user_.raidTrials() << " raids\n";
   }
 
-  void cards() {
+  void printCards() {
     out_ << "CARDS\n";
-    std::size_t plain = 0;
+    std::size_t baseCards = 0;
     for (const auto& [id, card] : user_.cards()) {
-      const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get());
-      const auto* special = dynamic_cast<const InventorySpecialCard*>(card.get());
-      if (!special && card->level == 0 && !card->sku().fused) {
-        ++plain;
+      const auto* golden = dynamic_cast<const InventorySpecialCard*>(card.get());
+      const bool isBaseCard = !golden && card->level == 0 && !card->sku().fused;
+      if (isBaseCard) {
+        ++baseCards;
         continue;
       }
       out_ << "  " << card->sku().name;
-      if (special) {
-        out_ << (special->black ? " (black)" : " x" + std::to_string(card->amount));
+      if (golden) {
+        out_ << (golden->black ? " (black)" : " x" + std::to_string(golden->amount));
       } else {
         out_ << ' ' << card->level + 1;
       }
+      const auto* unit = dynamic_cast<const InventoryUnitCard*>(card.get());
       if (unit && unit->fused_skill_level) out_ << ", " << unit->sku().fused_skill_name;
       out_ << '\n';
     }
-    out_ << "  and " << plain << " base cards of the first level\n";
+    out_ << "  and " << baseCards << " base cards of the first level\n";
   }
 
-  void decks() {
+  // The session only describes the current deck, so each one is made current for a moment.
+  void printDecks() {
     out_ << "DECKS\n";
     const std::uint32_t current = user_.currentDeckIndex();
     for (std::uint32_t i = 0; i < User::numDecks; ++i) {
@@ -75,7 +77,7 @@ class Report {
     user_.switchCurrentDeck(current);
   }
 
-  void buildings() {
+  void printBuildings() {
     out_ << "BUILDINGS\n";
     for (const std::string& id : session_.items.buildings) {
       const InventoryBuilding* building = user_.inventoryBuilding(id);
@@ -90,17 +92,19 @@ class Report {
     }
   }
 
-  void chests() {
+  void printChests() {
     for (const std::string& id : session_.items.trophies) {
       const InventoryTrophy* chest = user_.inventoryTrophy(id);
       if (!chest) continue;
-      const double end = chest->timer_end_time.value_or(0);
       out_ << "  " << chest->chest_type << " chest with " << chest->content_amount << ' '
-           << chest->content_type << (end > session_.clock.now() ? ", opens in " + until(end) : "") << '\n';
+           << chest->content_type;
+      const double openingTime = chest->timer_end_time.value_or(0);
+      if (openingTime > session_.clock.now()) out_ << ", opens in " << until(openingTime);
+      out_ << '\n';
     }
   }
 
-  void print(const Clan& clan) {
+  void printClan(const Clan& clan) {
     out_ << "CLAN\n  " << clan.tag << " of " << clan.leader_name << ", " << clan.members_count
          << " members of " << clan.membersCapacity() << ", " << core::FormatPrice(clan.softcurrency)
          << " coins\n";
@@ -111,17 +115,17 @@ class Report {
     }
   }
 
-  void quests() {
+  void printQuests() {
     out_ << "QUESTS\n";
     for (const auto& [id, quest] : session_.login->daily_quests_tracker) {
+      const std::string progress = std::to_string(quest.progress) + "/" + std::to_string(quest.threshold);
       out_ << "  " << QuestType::Description(id, quest.threshold, language_) << ' ' << quest.rewardAmount()
-           << ' ' << quest.rewardResourceType() << " ("
-           << (quest.consumed() ? "collected"
-                                : std::to_string(quest.progress) + "/" + std::to_string(quest.threshold))
+           << ' ' << quest.rewardResourceType() << " (" << (quest.consumed() ? "collected" : progress)
            << ")\n";
     }
   }
 
+  // Returns the time that is left, such as "2 hours".
   std::string until(double time) const {
     return core::FormatTimeIntervalInLongForm(language_, (time - session_.clock.now()) * 1000);
   }
