@@ -3,6 +3,7 @@
 // by itself. --node connects directly, without asking the server at --server for the address.
 //   request --player anna misc.commands '{"command": "practice_reward"}'
 #include <cstdio>
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "net/bayeux_server_backend.h"
@@ -13,11 +14,12 @@
 using runtime::Record, runtime::RecordPtr;
 
 // Decompresses the records of a login.
-static Record readable(Record answer) {
+static Record decompressed(Record answer) {
   for (const char* name : {"user", "config", "session"}) {
     if (!answer.contains(name) || !answer[name].is_string()) continue;
     const std::string text = answer[name];
-    answer[name] = runtime::parse(text.starts_with('{') ? text : runtime::inflate(runtime::fromBase64(text)));
+    const bool isPlainJson = text.starts_with('{');
+    answer[name] = runtime::parse(isPlainJson ? text : runtime::inflate(runtime::fromBase64(text)));
   }
   return answer;
 }
@@ -27,25 +29,45 @@ static void print(const std::string& line) {
   std::fflush(stdout);
 }
 
-int main(int count, char** words) {
+struct Options {
   std::string server = "http://127.0.0.1:7780", node, player, request;
   Record parameters = Record::object();
+};
+
+static Options parse(int count, char** words) {
+  Options options;
+  const std::map<std::string, std::string*> settings = {
+      {"--player", &options.player}, {"--server", &options.server}, {"--node", &options.node}};
   for (int i = 1; i < count; ++i) {
     const std::string word = words[i];
+    const auto setting = settings.find(word);
     const bool hasValue = i + 1 < count;
-    if (word == "--player" && hasValue) {
-      player = words[++i];
-    } else if (word == "--server" && hasValue) {
-      server = words[++i];
-    } else if (word == "--node" && hasValue) {
-      node = words[++i];
-    } else if (request.empty()) {
-      request = word;
+    if (setting != settings.end() && hasValue) {
+      ++i;
+      *setting->second = words[i];
+    } else if (options.request.empty()) {
+      options.request = word;
     } else {
-      parameters = runtime::parseOrNull(word);
+      options.parameters = runtime::parseOrNull(word);
     }
   }
-  if (player.empty() || !parameters.is_object()) {
+  return options;
+}
+
+static net::BayeuxServerConfig configOf(const Options& options) {
+  net::BayeuxServerConfig config;
+  config.BALANCER_URL = options.server + "/pavlyte_release/selector/";
+  config.NODE_URL = options.node;
+  config.SERVER_PROTOCOL = "pavlyte_release";
+  config.LOGIN_PLATFORM_ID = "se";
+  config.VIEWER_ID = options.player;
+  config.LANG_CODE = "en";
+  return config;
+}
+
+int main(int count, char** words) {
+  const Options options = parse(count, words);
+  if (options.player.empty() || !options.parameters.is_object()) {
     std::fprintf(
         stderr,
         "request --player NAME [--server URL | --node URL] [REQUEST [PARAMETERS]]\n"
@@ -58,36 +80,35 @@ int main(int count, char** words) {
   runtime::Application application({});
   runtime::HttpClient client(application);
   net::HTTP http(application, client);
-  net::BayeuxServerConfig config;
-  config.BALANCER_URL = server + "/pavlyte_release/selector/";
-  config.NODE_URL = node;
-  config.SERVER_PROTOCOL = "pavlyte_release";
-  config.LOGIN_PLATFORM_ID = "se";
-  config.VIEWER_ID = player;
-  config.LANG_CODE = "en";
-  net::BayeuxServerBackend link(application, client, http, config);
-  bool connected = false;
-  constexpr double patience = 20;  // seconds
-  const runtime::DelayedCall silence(application.timers, patience * 1000, [&] {
-    if (connected && request.empty()) return;
-    print("No response from " + (node.empty() ? server : node) +
+  net::BayeuxServerBackend connection(application, client, http, configOf(options));
+  const bool keepsRunning = options.request.empty();
+  bool isConnected = false;
+  constexpr double timeout = 20;  // seconds
+  const runtime::DelayedCall timer(application.timers, timeout * 1000, [&] {
+    if (isConnected && keepsRunning) return;
+    print("No response from " + (options.node.empty() ? options.server : options.node) +
           ". Is the server running, and is its public address correct?");
-    if (!request.empty()) application.quit(1);
+    if (!keepsRunning) application.quit(1);
   });
-  const auto pushes = link.notifications.add([](const Record& push) { print(push.dump()); });
-  link.start(
-      [&](bool again) {
-        connected = true;
-        if (request.empty()) return print(again ? "reconnected" : "connected");
-        link.enqueueRequest(request, parameters, [&](const RecordPtr& answer) {
-          print(answer ? readable(*answer).dump(2) : "rejected");
-          application.quit(answer ? 0 : 1);
-        });
-      },
-      [&](const std::string& refusal) {
-        print("The login was rejected: " + refusal);
-        application.quit(1);
-        return false;
-      });
+  const auto pushes = connection.notifications.add([](const Record& push) { print(push.dump()); });
+
+  const auto printAnswer = [&](const RecordPtr& answer) {
+    print(answer ? decompressed(*answer).dump(2) : "rejected");
+    application.quit(answer ? 0 : 1);
+  };
+  const auto onConnected = [&](bool isReconnected) {
+    isConnected = true;
+    if (keepsRunning) {
+      print(isReconnected ? "reconnected" : "connected");
+    } else {
+      connection.enqueueRequest(options.request, options.parameters, printAnswer);
+    }
+  };
+  const auto onRejected = [&](const std::string& reason) {
+    print("The login was rejected: " + reason);
+    application.quit(1);
+    return false;
+  };
+  connection.start(onConnected, onRejected);
   return application.run();
 }
