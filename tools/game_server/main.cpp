@@ -41,11 +41,10 @@ class AddressFile {
   // Returns the address of another server that already uses this database. If there is none, locks the file
   // and returns "".
   std::string lockOrReadOther() {
-    static constexpr useconds_t pause = 20000;
-    while (flock(file_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-      char text[256];
-      const ssize_t size = pread(file_, text, sizeof text, 0);
-      if (size > 0) return {text, static_cast<std::size_t>(size)};
+    while (!lock()) {
+      const std::string otherServer = read();
+      if (!otherServer.empty()) return otherServer;
+      constexpr useconds_t pause = 20000;
       usleep(pause);  // the other server is just starting or ending
     }
     write("");
@@ -56,17 +55,26 @@ class AddressFile {
   }
 
  private:
+  // Returns false if another server holds the lock. If the file can't be locked at all, the server runs
+  // without.
+  bool lock() { return flock(file_, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; }
+  std::string read() {
+    char text[256];
+    const ssize_t size = pread(file_, text, sizeof text, 0);
+    return size > 0 ? std::string(text, static_cast<std::size_t>(size)) : "";
+  }
+
   const int file_;
 };
 
 // True if no game is running any more. The file then stays locked, so that new games wait until this program
 // has ended. If the file can't be opened, games may still be running, unless its folder is gone.
-static bool isOver(const std::string& playing) {
-  const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  if (lock < 0) return errno == ENOENT;
-  if (flock(lock, LOCK_EX | LOCK_NB) == 0) return true;
-  close(lock);
-  return false;
+static bool haveGamesEnded(const std::string& lockFile) {
+  const int file = open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (file < 0) return errno == ENOENT;
+  const bool isLockedByUs = flock(file, LOCK_EX | LOCK_NB) == 0;
+  if (!isLockedByUs) close(file);
+  return isLockedByUs;
 }
 
 // These signals end the program properly, so that the database is a single file afterwards.
@@ -76,7 +84,8 @@ static void handleSignals() {
   for (const int signal : {SIGTERM, SIGINT}) std::signal(signal, end);
   // SIGHUP means that the terminal was closed. If nohup has made the program ignore this signal, it stays
   // ignored.
-  if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, end);
+  const bool wasIgnored = std::signal(SIGHUP, SIG_IGN) == SIG_IGN;
+  if (!wasIgnored) std::signal(SIGHUP, end);
 }
 
 // Raises the limit of open files, since each player holds two connections.
@@ -102,66 +111,95 @@ static std::unique_ptr<server::GameServer> start(const server::Rules& rules, con
   return std::make_unique<server::GameServer>(rules, clock, log, options);
 }
 
-static int serve(const std::vector<std::string>& words) {
-  runtime::Application application({});
-  std::string playing, rulesFile;
-  bool isPortNamed = false;
-  server::GameServer::Options options{.database = application.userFile("server.db").string()};
-  const std::map<std::string, std::function<void(const std::string&)>> settings = {
-      {"--address", [&](const std::string& value) { options.address = value; }},
+struct Settings {
+  server::GameServer::Options server;
+  std::string rulesFile;
+  std::string lockFile;  // held by games; "" if the server doesn't end with them
+  bool hasPort = false;
+
+  bool isPublic() const { return !server.publicAddress.empty(); }
+};
+
+static Settings parse(const std::vector<std::string>& words, const std::string& defaultDatabase) {
+  Settings settings{.server = {.database = defaultDatabase}, .rulesFile = {}, .lockFile = {}};
+  server::GameServer::Options& server = settings.server;
+  const std::map<std::string, std::function<void(const std::string&)>> setters = {
+      {"--address", [&](const std::string& value) { server.address = value; }},
       {"--public",
        [&](const std::string& value) {
-         options.publicAddress = value.substr(0, value.find_last_not_of('/') + 1);
+         const std::size_t lengthWithoutSlashes = value.find_last_not_of('/') + 1;
+         server.publicAddress = value.substr(0, lengthWithoutSlashes);
        }},
       {"--port",
        [&](const std::string& value) {
-         options.port = static_cast<std::uint16_t>(std::stoi(value));
-         isPortNamed = true;
+         server.port = static_cast<std::uint16_t>(std::stoi(value));
+         settings.hasPort = true;
        }},
-      {"--database", [&](const std::string& value) { options.database = value; }},
-      {"--like", [&](const std::string& value) { options.like = value; }},
-      {"--rules", [&](const std::string& value) { rulesFile = value; }},
-      {"--store", [&](const std::string& value) { options.testStore = value == "test"; }},
-      {"--while", [&](const std::string& value) { playing = value; }},
+      {"--database", [&](const std::string& value) { server.database = value; }},
+      {"--like", [&](const std::string& value) { server.like = value; }},
+      {"--rules", [&](const std::string& value) { settings.rulesFile = value; }},
+      {"--store", [&](const std::string& value) { server.testStore = value == "test"; }},
+      {"--while", [&](const std::string& value) { settings.lockFile = value; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
-    const auto setting = settings.find(words[i]);
-    if (setting == settings.end() || i + 1 == words.size()) {
+    const auto setter = setters.find(words[i]);
+    const bool hasValue = i + 1 < words.size();
+    if (setter == setters.end() || !hasValue)
       throw std::runtime_error("unknown option or missing value: " + words[i] + "; --help lists the options");
-    }
-    setting->second(words[i + 1]);
+    const auto& set = setter->second;
+    set(words[i + 1]);
   }
+  return settings;
+}
 
-  AddressFile sign(options.database);
-  const bool isPublic = !options.publicAddress.empty();
-  if (const std::string other = sign.lockOrReadOther(); !other.empty()) {
-    if (isPublic) throw std::runtime_error(options.database + " is already in use by the server at " + other);
-    std::printf("%s\n", other.c_str());
+// Returns when a signal has ended the program, or when all games have ended.
+static void runUntilEnd(server::GameServer& server, const runtime::Clock& clock,
+                        const std::string& lockFile) {
+  constexpr double pause = 200;  // milliseconds between two checks of the lock
+  double lastCheck = clock.milliseconds();
+  while (!isEnded) {
+    server.turn(200);
+    const bool isCheckDue = !lockFile.empty() && clock.milliseconds() >= lastCheck + pause;
+    if (!isCheckDue) continue;
+    lastCheck = clock.milliseconds();
+    if (haveGamesEnded(lockFile)) return;
+  }
+}
+
+static int serve(const std::vector<std::string>& words) {
+  runtime::Application application({});
+  const Settings settings = parse(words, application.userFile("server.db").string());
+  AddressFile addressFile(settings.server.database);
+  const std::string otherServer = addressFile.lockOrReadOther();
+  if (!otherServer.empty()) {
+    if (settings.isPublic()) {
+      throw std::runtime_error(settings.server.database + " is already in use by the server at " +
+                               otherServer);
+    }
+    std::printf("%s\n", otherServer.c_str());
     return 0;
   }
+
   allowManyConnections();
   handleSignals();
-  const server::Rules rules(application.file("assets"), rulesFile);
+  const server::Rules rules(application.file("assets"), settings.rulesFile);
   const server::PatientClock clock(*application.clock, application.log);
-  const auto server = start(rules, clock, application.log, options, isPortNamed || isPublic);
-  sign.write(server->address());
+  const bool isPortFixed = settings.hasPort || settings.isPublic();
+  const auto server = start(rules, clock, application.log, settings.server, isPortFixed);
+  addressFile.write(server->address());
   std::printf("%s\n", server->address().c_str());
   std::fflush(stdout);
-  static constexpr double pause = 200;  // milliseconds between two checks of the lock
-  double looked = application.clock->milliseconds();
-  while (!isEnded) {
-    server->turn(200);
-    if (playing.empty() || application.clock->milliseconds() < looked + pause) continue;
-    looked = application.clock->milliseconds();
-    if (isOver(playing)) break;
-  }
-  sign.write("");  // so that new games don't connect to this server
+  runUntilEnd(*server, *application.clock, settings.lockFile);
+  addressFile.write("");  // so that new games don't connect to this server
   return 0;
 }
 
 int main(int count, char** words) {
   runtime::ignoreOutputSignals();
-  if (count > 1 && std::string_view(words[1]) == "--help") return std::fputs(help, stdout), 0;
+  if (count > 1 && std::string_view(words[1]) == "--help") {
+    std::fputs(help, stdout);
+    return 0;
+  }
   try {
     return serve({words + 1, words + count});
   } catch (const std::exception& error) {
