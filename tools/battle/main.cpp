@@ -62,8 +62,8 @@ constexpr struct {
 // Replaces the session by the one that the lobby would send for the rich player of server.json, if the lobby
 // can launch such a battle.
 void useLobbySession(runtime::Application& application, const std::string& name, bridge::Session& session) {
-  const auto launcher =
-      std::ranges::find_if(launchers, [&](const auto& row) { return name == bridge::rowOf(row.kind).name; });
+  const auto hasName = [&](const auto& launcher) { return name == bridge::rowOf(launcher.kind).name; };
+  const auto launcher = std::ranges::find_if(launchers, hasName);
   if (launcher == std::end(launchers)) return;
   const core::Language language = core::Language::of(session.language);
   const core::GameClock clock;
@@ -75,7 +75,9 @@ void useLobbySession(runtime::Application& application, const std::string& name,
       server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", application.clock->unixTime()));
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
-  bridge::Session launched = launcher->launch(login, chance).session(login, chance, false);
+  const lobby::BattleData battle = launcher->launch(login, chance);
+  bridge::Session launched = battle.session(login, chance, false);
+  // The lobby's session has no files yet, and doesn't know the device.
   launched.cardDatabase = session.cardDatabase;
   launched.cardImages = session.cardImages;
   launched.gameplayImages = session.gameplayImages;
@@ -107,7 +109,13 @@ class Play {
   static bridge::Session sessionFor(runtime::Application& application,
                                     const std::vector<std::string>& arguments) {
     std::string name = "practice", file;
-    for (const std::string& argument : arguments) (argument.ends_with(".json") ? file : name) = argument;
+    for (const std::string& argument : arguments) {
+      if (argument.ends_with(".json")) {
+        file = argument;
+      } else {
+        name = argument;
+      }
+    }
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(name);
     useLobbySession(application, name, session);
@@ -137,8 +145,8 @@ Plays a battle without the lobby, and prints the messages that the lobby would r
   KIND                 )";
   for (const bridge::BattleRow& battle : bridge::battles) help += std::string(" ") + battle.name;
   help += "\n";
-  return runtime::runProgram(
-      count, words, "Morvane",
-      [](auto& application, const auto& arguments) { return std::make_shared<Play>(application, arguments); },
-      help.c_str());
+  const auto begin = [](runtime::Application& application, const std::vector<std::string>& arguments) {
+    return std::make_shared<Play>(application, arguments);
+  };
+  return runtime::runProgram(count, words, "Morvane", begin, help.c_str());
 }
