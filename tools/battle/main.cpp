@@ -46,7 +46,8 @@ lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
     if (card->level > 0) record["grinds"][id] = card->level;
   }
   const lobby::RaidCandidate victim(record, login.items);
-  return lobby::raidBattle(login, victim, victim, chance);
+  const lobby::RaidForces& ownForces = victim;  // since the victim has the player's cards
+  return lobby::raidBattle(login, ownForces, victim, chance);
 }
 
 using enum bridge::BattleKind;

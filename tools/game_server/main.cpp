@@ -51,6 +51,8 @@ class AddressFile {
     return "";
   }
   void write(const std::string& address) {
+    // The server can run without this file, so errors are ignored. The compiler demands that they are
+    // checked.
     if (ftruncate(file_, 0) != 0 || pwrite(file_, address.data(), address.size(), 0) < 0) return;
   }
 

@@ -18,7 +18,8 @@ using server::Player;
 // Returns the record of a player who registers now.
 static Record newPlayer(const server::Rules& rules, double unixTime) {
   Record player = server::modelPlayer(*rules.file, "new");
-  for (const char* addedByLogins : {"age_days", "mail"}) player.erase(addedByLogins);
+  player.erase("mail");  // the bot reads no mail
+  player.erase("age_days");
   player["user"]["reg_date"] = unixTime;
   server::setDates(player, unixTime);
   return player;
@@ -272,8 +273,9 @@ void Bot::collectAchievements() {
 void Bot::buyPlannedProducts() {
   const std::vector<Habits::Purchase>& planned = habits.purchases;  // sorted by day
   while (numPurchases_ < planned.size() && planned[numPurchases_].day <= days_) {
+    const char* product = planned[numPurchases_].product;
     ++numPurchases_;
-    buy(planned[numPurchases_ - 1].product);
+    buy(product);
   }
 }
 
@@ -281,7 +283,7 @@ void Bot::buy(const char* product) {
   const std::string idWithoutPlatform = id.substr(3);
   const Record payment = {{"id", "payment " + std::to_string(numPurchases_)},
                           {"product", product},
-                          {"payload", "se;" + idWithoutPlatform + ";x;x"}};
+                          {"payload", "se;" + idWithoutPlatform + ";x;x"}};  // only names the player
   changePlayer("bought", [&](Player& player) {
     server::bookPayment(game, payment);
     const Record goods = server::nextTransaction(game, player);

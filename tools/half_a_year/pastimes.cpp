@@ -54,7 +54,8 @@ bool raid(Bot& bot) {
   if (battle.is_null()) return false;
   bot.passTime(minutes);
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
-  const std::string signature = core::calcSignature({isWon, false, battle["salt"]});
+  constexpr bool hasRetreated = false;
+  const std::string signature = core::calcSignature({isWon, hasRetreated, battle["salt"]});
   bot.perform("raid: finish", {{"victory", isWon}, {"signature", signature}}, "raids");
   bot.countBattle("raids", isWon);
   return true;
@@ -120,7 +121,7 @@ namespace {
 class Exploration {
  public:
   explicit Exploration(Bot& bot)
-      : bot_(bot),
+      : bot_(bot),  // `| 1` because a generator with the seed 0 only returns zeros
         encounterRandom_(static_cast<std::uint32_t>(bot.random() | 1)),
         map_(bot.gameClock, encounterRandom_, runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
     std::vector<std::uint32_t> storedCells = load();

@@ -36,7 +36,7 @@ class Shopping {
 
   void spendEmeralds() {
     while (bot_.perform("trophy.unlock_slot", {}, "places for chests")) continue;
-    if (!unlockSkills()) return;
+    if (!unlockSkills()) return;  // saves for the next skill
     constexpr std::uint32_t reserve = 120;
     while (bot_.total("emeralds") > reserve && buyBooster("booster_3")) continue;
   }
@@ -112,8 +112,10 @@ class Shopping {
       if (!isPossible) continue;
       const auto corners =
           std::ranges::count_if(kind.default_corners, [](auto corner) { return corner > 0; });
+      // All corners of all copies rise by 1, if the upgrade succeeds.
       const double benefit = std::max(0.25 * double(corners) * kind.limit, 0.5) * upgrade.chance / 100;
-      const bool usesCatalysts = bot_.total("catalysts") >= upgrade.catalysts + 3;
+      constexpr std::uint32_t reserve = 3;
+      const bool usesCatalysts = bot_.total("catalysts") >= upgrade.catalysts + reserve;
       wishes.push_back({upgrade.price / benefit,
                         upgrade.price,
                         "unit_card.upgrade",

@@ -158,7 +158,8 @@ struct Waves {
     if (distance <= 0) return 0;
     const double growth = 1 - std::exp(-2 * distance / length);
     const double phase = 2 * std::numbers::pi * (distance / length - time);
-    return height * growth * (std::sin(phase) + 0.3 * std::sin(2 * phase + 1));
+    const double irregularity = 0.3 * std::sin(2 * phase + 1);
+    return height * growth * (std::sin(phase) + irregularity);
   }
 
   Vertex moved(const Vertex& vertex, double time) const {
@@ -194,7 +195,8 @@ std::string packWaves(const pugi::xml_node& node, const ModelSource& model) {
   if (!mesh) throw std::runtime_error("there is no mesh " + name);
   const Triangles cloth = allTrianglesOf(mesh, model.skeleton);
   const int frames = node.attribute("FRAMES").as_int(1);
-  if (frames * cloth.vertices.size() > 65535)
+  constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
+  if (frames * cloth.vertices.size() > mostVertices)
     throw std::runtime_error("a vertex animation has too many vertices");
 
   const Waves waves(node);

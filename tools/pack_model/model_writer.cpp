@@ -184,7 +184,8 @@ class Geometry {
       count += triangles.vertices.size();
       indicesByChunk.emplace_back(chunk, triangles.indices);
     }
-    if (count + rigidVertices_ > 65535) throw std::runtime_error("there are too many vertices");
+    constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
+    if (count + rigidVertices_ > mostVertices) throw std::runtime_error("there are too many vertices");
     if (kind == Kind::rigid) rigidVertices_ += count;
 
     setIfMissing(mesh, "OFFSET", static_cast<unsigned>(bytes.size()));
@@ -312,7 +313,8 @@ void complete(pugi::xml_node node, const Skeleton& skeleton) {
   }
   if (name == "BONES" || name == "MATERIALLIST")
     setIfMissing(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
-  if (name == "MATERIAL" || name == "SUBMATERIAL") setIfMissing(node, "TYPE", "Standart");
+  if (name == "MATERIAL" || name == "SUBMATERIAL")
+    setIfMissing(node, "TYPE", "Standart");  // as the format spells it
   if (name == "MATERIALPROPERTY") replaceNameByCode(node.attribute("HASH"), propertyCodes);
   if (name == "SAMPLER") {
     replaceNameByCode(node.attribute("TYPE"), samplerCodes);
@@ -400,6 +402,7 @@ void writeElement(std::string& file, const pugi::xml_node& node) {
 
 }  // namespace
 
+// FNV-1a
 std::uint32_t nameHash(std::string_view name) {
   std::uint32_t hash = 2166136261u;
   for (const char character : name) hash = (hash ^ static_cast<unsigned char>(character)) * 16777619u;

@@ -219,6 +219,8 @@ class Tube {
                   corner(ring, step));
       }
     }
+    // Triangles are counter-clockwise as seen from outside, so those of the two ends have opposite
+    // directions.
     const std::size_t last = rings_.size() - 1;
     closeEnd(0, [&](const Corner& middle, const Corner& a, const Corner& b) { soup.triangle(middle, b, a); });
     closeEnd(last,

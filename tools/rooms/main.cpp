@@ -167,14 +167,26 @@ class Room {
 
   // Returns the properties of a thing as a list of fields. Only those that rooms use are set.
   static std::string Properties(const Words& words, const std::string& path = {}) {
-    std::array<std::string, 26> fields;
-    constexpr std::pair<const char*, std::size_t> values[] = {
-        {"group", 0}, {"opened", 2}, {"closed", 3}, {"for", 15}};
-    for (const auto& [word, index] : values) fields[index] = wordAfter(words, word);
-    fields[4] = has(words, "idle") ? "0" : "1";
-    fields[5] = has(words, "in") ? "0" : "1";
-    fields[6] = "1";  // the thing is visible
-    fields[8] = path;
+    enum Field {
+      GROUP,
+      DELAY_OPENED = 2,
+      DELAY_CLOSED,
+      IS_ACTIVE,
+      IS_OUT,
+      IS_VISIBLE,
+      PATH = 8,
+      FOR_GROUPS = 15,
+      FIELDS = 26
+    };
+    std::array<std::string, FIELDS> fields;
+    fields[GROUP] = wordAfter(words, "group");
+    fields[DELAY_OPENED] = wordAfter(words, "opened");
+    fields[DELAY_CLOSED] = wordAfter(words, "closed");
+    fields[IS_ACTIVE] = has(words, "idle") ? "0" : "1";
+    fields[IS_OUT] = has(words, "in") ? "0" : "1";
+    fields[IS_VISIBLE] = "1";
+    fields[PATH] = path;
+    fields[FOR_GROUPS] = wordAfter(words, "for");
     std::string joined = fields[0];
     for (std::size_t i = 1; i < fields.size(); ++i) joined += ";" + fields[i];
     return joined;
@@ -221,7 +233,7 @@ class Room {
       last = next;
     }
     const bool isLoop = stations.size() > 2;
-    if (isLoop) AddTrack("track_saw", last, at);
+    if (isLoop) AddTrack("track_saw", last, at);  // the saw runs in a circle
 
     const char* name = isSaw ? "trap_saw" : kind == "spikes" ? "trap_spike" : "trap_arrows";
     pugi::xml_node trap = Put(things_, at, name);
@@ -246,11 +258,11 @@ class Room {
     const std::string& side = words.at(1);
     const Point step = stepsInwards.at(side);
     pugi::xml_node start = Put(board_, {at.x + step.x, at.y + step.y});
-    start.append_attribute("type") = 99;
+    start.append_attribute("type") = 99;  // a starting place
     start.append_attribute("startpoint") = side.c_str();
     AddWall(at);
     AddTile(things_, at, "tile_door");
-    AddTile(things_, at, "tile_exit", 97);
+    AddTile(things_, at, "tile_exit", /*type=*/97);
   }
 
   void AddThing(Point at, const Words& words) {
