@@ -45,8 +45,9 @@ EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Do
 EffectUse EffectElementBall(const std::string& element, CardObject& card);
 
 // Changes of a unit's corner values. EffectParamsChange calls `done` after a little over a second.
-EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done = {});
-EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive);
+enum class CornerChange { rise, drop };
+EffectUse EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done = {});
+EffectUse EffectCornerBuff(Game& game, Point at, CornerChange change);
 EffectUse EffectDebuff(Game& game, Point at);
 EffectUse EffectParamsVampiric(CardObject& owner, CardObject& target, Done done = {});
 EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at);
@@ -117,7 +118,8 @@ EffectUse EffectDungeonBossSparks(UnitFigure& owner);  // shown while the boss's
 
 // Links, weapons, markers and spells
 EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});
-EffectUse EffectWeaponEquip(Game& game, Point at, bool isReverse, Done done = {});
+EffectUse EffectWeaponEquip(Game& game, Point at, Done done = {});
+EffectUse EffectWeaponRemove(Game& game, Point at, Done done = {});
 EffectUse EffectSpellSetup(CardObject& card, Point at, Done done = {});
 EffectUse EffectSpecialActivated(CardObject& target, Done done = {});
 EffectUse EffectFrozen(CardObjectUnit& target, Done done);

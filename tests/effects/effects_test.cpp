@@ -80,7 +80,8 @@ const Awaited awaited[] = {
     {"earthBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "earth", {}, done); }, 300,
      550},
     {"airBurst", [](auto& t, Done done) { return EffectCardDestroy(*t.game, "air", {}, done); }, 1000, 1050},
-    {"corners", [](auto& t, Done done) { return EffectParamsChange(*t.owner, true, done); }, 1250, 1310},
+    {"corners", [](auto& t, Done done) { return EffectParamsChange(*t.owner, CornerChange::rise, done); },
+     1250, 1310},
     {"lifeDrain", [](auto& t, Done done) { return EffectParamsVampiric(*t.owner, *t.target, done); }, 1000,
      1060},
     {"projectile",
@@ -91,7 +92,7 @@ const Awaited awaited[] = {
      930, 1000},
     {"beam", [](auto& t, Done done) { return EffectTitanBeam(*t.owner, *t.target, done); }, 1000, 1050},
     {"rocket", [](auto& t, Done done) { return EffectRocket(*t.owner, *t.target, done); }, 600, 2500},
-    {"harness", [](auto& t, Done done) { return EffectWeaponEquip(*t.game, {}, false, done); }, 480, 530},
+    {"harness", [](auto& t, Done done) { return EffectWeaponEquip(*t.game, {}, done); }, 480, 530},
     {"spellBurst", [](auto& t, Done done) { return EffectSpellSetup(*t.owner, {}, done); }, 480, 530},
     {"specialFlash", [](auto& t, Done done) { return EffectSpecialActivated(*t.target, done); }, 480, 570},
     {"ice", [](auto& t, Done done) { return EffectFrozen(*t.target, done); }, 500, 550},
@@ -164,8 +165,8 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   double passed = 0;
   const auto record = [&](const char* name) { return game->done([&, name] { times[name] = passed; }); };
   EffectCardDestroy(*game, "air", {}, record("burst"));
-  EffectParamsChange(*owner, true, record("corners"));
-  EffectWeaponEquip(*game, {}, false, record("harness"));
+  EffectParamsChange(*owner, CornerChange::rise, record("corners"));
+  EffectWeaponEquip(*game, {}, record("harness"));
   EffectTitanBeam(*owner, *target, record("beam"));
   for (; passed < 3000; passed += frame) turn();
   EXPECT_NEAR(times["burst"], 2000, 50);
@@ -262,7 +263,7 @@ TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
   const EffectUse coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
   pass(1500);
   ASSERT_TRUE(coin.running());
-  game->scene.ZoomTo(game->scene.zoom * 3, true);
+  game->scene.ZoomTo(game->scene.zoom * 3, Pace::immediately);
   pass(2000);
   EXPECT_FALSE(coin.running());
 }
@@ -315,7 +316,7 @@ TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
 
 TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
   turn();  // the first frame still fits the board into the view
-  game->scene.ZoomTo(2, true);
+  game->scene.ZoomTo(2, Pace::immediately);
   game->scene.FocusTo(300, 0);
   turn();
   const EffectUse inView = EffectCardDestroy(*game, "water", {300, 0});

@@ -66,7 +66,7 @@ struct Board {
       // A marker doesn't follow its enemy, which was moved to another cell.
       if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;
     }
-    game.scene.ZoomTo(2 * game.scene.zoom, true);
+    game.scene.ZoomTo(2 * game.scene.zoom, Pace::immediately);
     const Point between = (home.position() + next.position()) * 0.5;
     game.scene.FocusTo(static_cast<int>(between.x), static_cast<int>(between.y));
   }
@@ -100,7 +100,8 @@ Play ball(const char* element) {
     board.target->movementSpeed = 2000;
     EffectElementBall(element, *board.target);
     const Point corner = board.game.scene.toWorld({0, 0});
-    board.target->SetDestination(corner.x, corner.y, false, [&] { board.game.scene.Remove(board.target); });
+    board.target->SetDestination(corner.x, corner.y, Movement::steady,
+                                 [&] { board.game.scene.Remove(board.target); });
   };
 }
 Play projectile(const char* element) {
@@ -115,7 +116,7 @@ Play spell(const char* id) {
     card->isShowing = true;
     card->setPosition(board.game.scene.supportCells[0]->position());
     board.game.scene.Add(card, board.game.scene.unitsContainer);
-    card->SetupInCell(false);
+    card->SetupInCell({.calcImmidiatly = false});
   };
 }
 
@@ -171,10 +172,14 @@ const Exhibit exhibits[] = {
      [](Board& board) {
        EffectCompareHit(board.game, board.middle() + Point{180, 0});
      }},
-    {"EffectParamsChange rise", 1.6, [](Board& board) { EffectParamsChange(*board.owner, true); }},
-    {"EffectParamsChange drop", 1.6, [](Board& board) { EffectParamsChange(*board.owner, false); }},
-    {"EffectCornerBuff rise", 1, [](Board& board) { EffectCornerBuff(board.game, board.middle(), true); }},
-    {"EffectCornerBuff drop", 1, [](Board& board) { EffectCornerBuff(board.game, board.middle(), false); }},
+    {"EffectParamsChange rise", 1.6,
+     [](Board& board) { EffectParamsChange(*board.owner, CornerChange::rise); }},
+    {"EffectParamsChange drop", 1.6,
+     [](Board& board) { EffectParamsChange(*board.owner, CornerChange::drop); }},
+    {"EffectCornerBuff rise", 1,
+     [](Board& board) { EffectCornerBuff(board.game, board.middle(), CornerChange::rise); }},
+    {"EffectCornerBuff drop", 1,
+     [](Board& board) { EffectCornerBuff(board.game, board.middle(), CornerChange::drop); }},
     {"EffectDebuff", 1, [](Board& board) { EffectDebuff(board.game, board.middle()); }},
     {"EffectParamsVampiric", 2, [](Board& board) { EffectParamsVampiric(*board.owner, *board.target); }},
     {"EffectGlobalBuffChange", 0.5,
@@ -188,9 +193,8 @@ const Exhibit exhibits[] = {
        EffectAssistChain(*board.owner, *board.ally);
        EffectAssistChain(*board.ally, *board.owner);
      }},
-    {"EffectWeaponEquip", 0.6, [](Board& board) { EffectWeaponEquip(board.game, board.middle(), false); }},
-    {"EffectWeaponEquip reverse", 0.6,
-     [](Board& board) { EffectWeaponEquip(board.game, board.middle(), true); }},
+    {"EffectWeaponEquip", 0.6, [](Board& board) { EffectWeaponEquip(board.game, board.middle()); }},
+    {"EffectWeaponEquip reverse", 0.6, [](Board& board) { EffectWeaponRemove(board.game, board.middle()); }},
     {"EffectSpellSetup fire", 1, spell("d_red_flame")},
     {"EffectSpellSetup water", 1.5, spell("d_blue_icespear")},
     {"EffectSpellSetup earth", 1, spell("d_green_spikes")},

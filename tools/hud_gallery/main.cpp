@@ -100,7 +100,7 @@ class Stage {
     unit->TakeCell(*game().scene.unitCells.at(cell));
     unit->setPosition(unit->parentCell->position());
     game().scene.Add(unit, game().scene.unitsContainer);
-    unit->SetupInCell(true, false);
+    unit->SetupInCell({.silent = true, .calcImmediately = false});
     return *unit;
   }
 
@@ -392,7 +392,7 @@ const Exhibit exhibits[] = {
        stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
        auto& mode = dynamic_cast<ModeDungeon&>(*stage.game().mode);
        mode.ChooseHero(0);
-       stage.game().gui.CloseAllWindows(true);
+       stage.game().gui.CloseWindowsForMessageBox();
        stage.Until([&] { return mode.isAtRest(); });
        mode.skills.skillsCharges = {3, 1, 0, 0};
        mode.skills.PlayerActivateSkill(0);

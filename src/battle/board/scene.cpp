@@ -189,9 +189,9 @@ void Scene::FocusTo(int x, int y) {
   view_->world->setPosition({double(view_->panX), double(view_->panY)});
 }
 
-void Scene::ZoomTo(double value, bool immediately) {
+void Scene::ZoomTo(double value, Pace pace) {
   view_->desiredZoom = value;
-  if (!immediately || !view_->world) return;
+  if (pace != Pace::immediately || !view_->world) return;
   zoom = value;
   view_->world->setScale(zoom);
 }
@@ -204,7 +204,8 @@ void Scene::FitToView(double nearest) {
   for (const CellData& point : points) {
     board = board.united({point.x - half, point.y - half, 2 * half, 2 * half});
   }
-  ZoomTo(std::min({freeScreen.width / board.width, freeScreen.height / board.height, nearest}), true);
+  ZoomTo(std::min({freeScreen.width / board.width, freeScreen.height / board.height, nearest}),
+         Pace::immediately);
   fitted.dispatch(game_.application.errors);
 }
 

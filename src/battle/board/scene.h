@@ -16,6 +16,8 @@ class CardObjectSpell;
 class CardObjectUnit;
 struct GlobalEffect;
 
+enum class Pace { gradually, immediately };
+
 class Scene : public runtime::Container {
  public:
   explicit Scene(Game& game);
@@ -57,7 +59,7 @@ class Scene : public runtime::Container {
   double zoom = 1;
   bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
   void FocusTo(int x, int y);  // moves a point of the world to the centre of freeScreen
-  void ZoomTo(double value, bool immediately = false);
+  void ZoomTo(double value, Pace pace = Pace::gradually);
   runtime::Rectangle freeScreen;  // the part of the screen that the HUD leaves free
   // The part of the world to which panning is limited. If it isn't set, the screen's size is the limit.
   std::optional<runtime::Rectangle> area;

@@ -151,11 +151,11 @@ void CardObject::MoveToLayer(runtime::Container& layer, const CardPlay& play) {
 
 // Moving
 
-void CardObject::SetDestination(double dx, double dy, bool smooth, std::function<void()> reached) {
+void CardObject::SetDestination(double dx, double dy, Movement movement, std::function<void()> reached) {
   if (moving_ && !game.traits().has(REDIRECTABLE_CARDS)) return;
   setUpdatable(true);
   moving_ = true;
-  smooth_ = smooth;
+  smooth_ = movement == Movement::smooth;
   Aim({dx, dy});
   reached_ = std::move(reached);
 

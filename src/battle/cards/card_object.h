@@ -35,6 +35,8 @@ struct CardPlay {
   std::function<void()> useCallback = {};  // called when the card arrives at its target
 };
 
+enum class Movement { steady, smooth };  // `smooth` slows down towards the destination
+
 class CardObject : public UIButton {
  public:
   CardObject(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
@@ -79,7 +81,8 @@ class CardObject : public UIButton {
   virtual void Use(CardCell* targetCell, const CardPlay& play = {});
 
   // Movement. While the card is moving, SetDestination does nothing, except in raids.
-  void SetDestination(double x, double y, bool smooth = false, std::function<void()> reached = {});
+  void SetDestination(double x, double y, Movement movement = Movement::steady,
+                      std::function<void()> reached = {});
   void Redirect(runtime::Point place);  // changes the destination of a moving card
   void StopMove();                      // moves the card to its destination at once
   bool isMoving() const { return moving_; }

@@ -35,7 +35,7 @@ void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   flightLayer_ = &game.hud.Darken(true);
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);
-  SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, true, [this] {
+  SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, Movement::smooth, [this] {
     rotation = 0;
     delay_ = runtime::DelayedCall(game.timers, showingTime, [this] { MoveToTarget(); });
   });
@@ -53,7 +53,7 @@ void CardObjectSpecial::MoveToTarget() {
   EffectSpecialActivated(*targetCard_);
   MoveToLayer(*game.scene.unitsContainer);
   setScale(1);
-  SetDestination(targetCard_->x, targetCard_->y, true, [this] { ActivateEffect(); });
+  SetDestination(targetCard_->x, targetCard_->y, Movement::smooth, [this] { ActivateEffect(); });
 }
 
 void CardObjectSpecial::ActivateEffect() {

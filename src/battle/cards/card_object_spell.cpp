@@ -36,13 +36,10 @@ void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   game.mode->isSupportUsed = true;
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
-  SetDestination(targetCell->x, targetCell->y, false, [this, play] {
-    SetupInCell(play.calcImmidiatly);
-    if (play.useCallback) play.useCallback();
-  });
+  SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] { SetupInCell(play); });
 }
 
-void CardObjectSpell::SetupInCell(bool startCalcs) {
+void CardObjectSpell::SetupInCell(const CardPlay& play) {
   face->frame.visible = false;
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
@@ -52,7 +49,8 @@ void CardObjectSpell::SetupInCell(bool startCalcs) {
   constexpr double rim = 114;
   for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
   EffectSpellSetup(*this, position());
-  if (startCalcs) game.mode->StartCalcs();
+  if (play.calcImmidiatly) game.mode->StartCalcs();
+  if (play.useCallback) play.useCallback();
 }
 
 void CardObjectSpell::UpdateState(Done debuffCallback) {

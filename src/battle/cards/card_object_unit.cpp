@@ -70,20 +70,20 @@ void CardObjectUnit::UpdateParamsTexts() {
   if (areParamsShown()) face->showValues(params);
 }
 
-void CardObjectUnit::ChangeParams(int value, Done callback, bool canBeNegative, const Corners* separated) {
+void CardObjectUnit::ChangeParams(int value, const ParamsChange& change) {
   if (isDestroyed) {
-    callback.drop();
+    change.callback.drop();
     return;
   }
   for (int i = 0; i < 4; ++i) {
-    params[i] += separated ? (*separated)[i] : value;
-    if (!canBeNegative) params[i] = std::max(0, params[i]);
+    params[i] += change.separated ? (*change.separated)[i] : value;
+    if (!change.canBeNegative) params[i] = std::max(0, params[i]);
   }
   if (areParamsShown()) {
     UpdateParamsTexts();
-    EffectParamsChange(*this, value > 0, callback);
+    EffectParamsChange(*this, value > 0 ? CornerChange::rise : CornerChange::drop, change.callback);
   } else {
-    callback();
+    change.callback();
   }
 }
 
@@ -106,12 +106,11 @@ void CardObjectUnit::EndRaises(Until until) {
 
 // Hits, defeat, destruction
 
-void CardObjectUnit::TakeHit(CardObject* instigator, bool autoDefeat, bool alwaysCheckResults,
-                             int subtractedIndex, int subtractableValue) {
+void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) {
   if (isAttacked) return;
-  alwaysCheckResults_ = alwaysCheckResults;
-  if (subtractedIndex >= 0) {
-    params[subtractedIndex] -= subtractableValue;
+  alwaysCheckResults_ = options.alwaysCheckResults;
+  if (options.subtractedIndex >= 0) {
+    params[options.subtractedIndex] -= options.subtractableValue;
     UpdateParamsTexts();
     return;
   }
@@ -126,19 +125,19 @@ void CardObjectUnit::TakeHit(CardObject* instigator, bool autoDefeat, bool alway
   isShaking = true;
   isAttacked = true;
   setUpdatable(true);
-  if (autoDefeat) {
+  if (options.autoDefeat) {
     isAutodefeated_ = true;
     Defeat();
   }
 }
 
-void CardObjectUnit::Defeat(bool forced, bool restartCalcs) {
+void CardObjectUnit::Defeat(const DefeatOptions& options) {
   isShaking = false;
   if (instigatorElement.empty()) instigatorElement = cardInfo->element;
   --hitPoints;
-  restartCalcs_ = restartCalcs;
+  restartCalcs_ = options.restartCalcs;
   if (isImmune || hitPoints > 0) {
-    if (!forced) return;
+    if (!options.forced) return;
     isAttacked = false;
     game.mode->CheckComparingResults(this);
     return;

@@ -9,6 +9,27 @@
 
 namespace battle {
 
+// Options for a change of the corners.
+struct ParamsChange {
+  bool canBeNegative = true;
+  const Corners* separated = nullptr;  // a change for each corner, in place of the common value
+  Done callback = {};
+};
+
+// Options for a hit.
+struct HitOptions {
+  bool autoDefeat = false;          // defeats the unit at once, not in the course of the resolution
+  bool alwaysCheckResults = false;  // notifies the mode of the defeat even with `autoDefeat`
+  // If set, the hit only subtracts a value from this corner.
+  int subtractedIndex = -1;
+  int subtractableValue = 0;
+};
+
+struct DefeatOptions {
+  bool forced = false;        // notifies the mode even if the unit survives
+  bool restartCalcs = false;  // resolves the board when the unit has been destroyed
+};
+
 class CardObjectUnit : public UnitFigure {
  public:
   CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
@@ -16,8 +37,10 @@ class CardObjectUnit : public UnitFigure {
 
   // The values at the four corners. Every change is added to the current values, and undone by subtracting
   // the same amounts.
-  void ChangeParams(int value, Done callback = {}, bool canBeNegative = true,
-                    const Corners* separated = nullptr);
+  void ChangeParams(int value, Done callback = {}) {
+    ChangeParams(value, ParamsChange{.callback = std::move(callback)});
+  }
+  void ChangeParams(int value, const ParamsChange& change);
   // Temporary raises of the corners. They end when neighbouring units have been compared, or in the last step
   // of the resolution. Call EndRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
@@ -29,9 +52,8 @@ class CardObjectUnit : public UnitFigure {
   int GetPower(bool onlybase = false) const;  // the sum of all corners
 
   // Hits. If the unit is hit on its last life, it waits for its defeat and ignores further hits.
-  void TakeHit(CardObject* instigator, bool autoDefeat = false, bool alwaysCheckResults = false,
-               int subtractedIndex = -1, int subtractableValue = 0);
-  void Defeat(bool forced = false, bool restartCalcs = false);
+  void TakeHit(CardObject* instigator, const HitOptions& options = {});
+  void Defeat(const DefeatOptions& options = {});
   void Destroy() override;  // changes its side's health and notifies the mode
   bool isAttacked = false;
   bool isImmune = false;
@@ -67,8 +89,10 @@ class CardObjectUnit : public UnitFigure {
   struct Marker {
     std::string action;
     std::function<void(CardObjectUnit& unit, Done undone)> undo = {};  // reverts the special card's changes
+    bool silent = false;
+    bool showAnim = true;
   };
-  void SetMarker(Marker marker, Done callback = {}, bool silent = false, bool showAnim = true);
+  void SetMarker(Marker marker, Done callback = {});
   void CompleteMarkerEquiping();
   void RemoveMarker(Done callback = {});
   void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed

@@ -36,7 +36,7 @@ void CardObjectUnit::Debuff(int value, const std::string& element, Done callback
       AddCorners(params, evenly(value), -1);
       AddCorners(*debuffValues_, evenly(value));
       if (parentCell) {
-        EffectCornerBuff(game, parentCell->position(), false);
+        EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
         EffectDebuff(game, parentCell->position());
         game.sounds.PlaySound("debuff_count_new");
         UpdateParamsTexts();
@@ -52,7 +52,7 @@ void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (!debuffValues_) debuffValues_.emplace();
   AddCorners(params, evenly(value));
   AddCorners(*debuffValues_, evenly(value), -1);
-  if (parentCell && !game.isRestarted) EffectCornerBuff(game, parentCell->position(), true);
+  if (parentCell && !game.isRestarted) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
   UpdateParamsTexts();
 }
 
@@ -164,7 +164,7 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   weaponName = weapon.name;
   weaponPower = power;
   game.sounds.PlaySound("card_weapon_set");
-  EffectWeaponEquip(game, position(), false, game.done([this] {
+  EffectWeaponEquip(game, position(), game.done([this] {
     if (isDestroyed) return game.mode->StartCalcs();
     ShowArmed();
     ChangeParams(weaponPower, game.done([this] { game.mode->StartCalcs(); }));
@@ -178,14 +178,13 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
   weaponName.clear();
   if (armed_) armed_->visible = false;
   game.sounds.PlaySound("card_weapon_remove");
-  EffectWeaponEquip(game, position(), true, std::move(callback));
+  EffectWeaponRemove(game, position(), std::move(callback));
 }
 
 // Markers of special cards
 
-void CardObjectUnit::SetMarker(Marker marker, Done callback, bool silent, bool showAnim) {
-  const auto again = game.done(
-      [this, marker, callback, silent, showAnim] { SetMarker(marker, callback, silent, showAnim); });
+void CardObjectUnit::SetMarker(Marker marker, Done callback) {
+  const auto again = game.done([this, marker, callback] { SetMarker(marker, callback); });
   if (!specialName.empty()) return RemoveMarker(again);
   if (weaponPower != 0) return RemoveWeapon(again);
   again.drop();
@@ -193,9 +192,9 @@ void CardObjectUnit::SetMarker(Marker marker, Done callback, bool silent, bool s
   specialName = marker.action;
   SetAction(specialName);
   undoMarker_ = std::move(marker.undo);
-  if (!silent) game.sounds.PlaySound("card_weapon_set");
-  if (showAnim) {
-    EffectWeaponEquip(game, position(), false, std::move(callback));
+  if (!marker.silent) game.sounds.PlaySound("card_weapon_set");
+  if (marker.showAnim) {
+    EffectWeaponEquip(game, position(), std::move(callback));
   } else {
     callback();
   }
@@ -230,11 +229,11 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   if (coercionValues_) {
     // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all
     // corners were equal, because they are all 0 then.
-    const bool rises = specialName == Action::TOXIN;
+    const CornerChange change = specialName == Action::TOXIN ? CornerChange::rise : CornerChange::drop;
     AddCorners(params, *coercionValues_, -1);
     coercionValues_.reset();
     UpdateParamsTexts();
-    if (areParamsShown()) EffectParamsChange(*this, rises);
+    if (areParamsShown()) EffectParamsChange(*this, change);
   }
   RemoveAction(specialName);
   specialName.clear();
@@ -244,7 +243,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     *image = nullptr;
   }
   game.sounds.PlaySound("card_weapon_remove");
-  EffectWeaponEquip(game, position(), true, std::move(callback));
+  EffectWeaponRemove(game, position(), std::move(callback));
 }
 
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {

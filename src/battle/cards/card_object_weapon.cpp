@@ -16,7 +16,7 @@ void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   if (!targetCell) return;
   game.mode->isSupportUsed = true;
   MoveToLayer(*game.scene.unitsContainer, play);
-  SetDestination(targetCell->x, targetCell->y, false, [this, targetCell, play] {
+  SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, targetCell, play] {
     if (auto* unit = dynamic_cast<CardObjectUnit*>(targetCell->childCard)) {
       unit->EquipWeapon(*cardInfo, params[0]);
     } else {

@@ -53,20 +53,21 @@ void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
   if (game.traits().has(COVERED_UNITS) && !isShowing) CreateCover();
-  SetDestination(targetCell->x, targetCell->y, false,
-                 [this, play] { SetupInCell(false, play.calcImmidiatly, play.useCallback); });
+  SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] {
+    SetupInCell({.calcImmediately = play.calcImmidiatly, .setupCallback = play.useCallback});
+  });
 }
 
-void UnitFigure::SetupInCell(bool silent, bool calcImmediately, std::function<void()> setupCallback) {
-  if (!silent) {
+void UnitFigure::SetupInCell(const CellSetup& setup) {
+  if (!setup.silent) {
     EmitParticles(game, "pe_cardset", *game.scene.CONTAINER_EFFECTS, position());
     game.sounds.PlaySound("card_unit_setup");
   }
   if (!isClone) SkillContainerVisibility(!isCovered());
   if (team != 0) CreateEnemyGlow();
   PlacedOnBoard();
-  if (calcImmediately) game.mode->StartCalcs();
-  if (setupCallback) setupCallback();
+  if (setup.calcImmediately) game.mode->StartCalcs();
+  if (setup.setupCallback) setup.setupCallback();
 }
 
 // Turning over
@@ -108,7 +109,7 @@ void UnitFigure::Fall(const std::string& element) {
 void UnitFigure::FlyOff() {
   StopMove();  // ends an earlier movement, during which the new destination would be ignored
   const runtime::Point corner = game.scene.cornerOf(team);
-  SetDestination(corner.x, corner.y, false, [this] { Destroy(); });
+  SetDestination(corner.x, corner.y, Movement::steady, [this] { Destroy(); });
 }
 
 // Looks

@@ -6,14 +6,20 @@
 
 namespace battle {
 
+// Options for a unit that has arrived in its cell.
+struct CellSetup {
+  bool silent = false;          // without sound and particles
+  bool calcImmediately = true;  // whether the board is resolved
+  std::function<void()> setupCallback = {};
+};
+
 class UnitFigure : public CardObject {
  public:
   using CardObject::CardObject;
 
   // Placement
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
-  void SetupInCell(bool silent = false, bool calcImmediately = true,
-                   std::function<void()> setupCallback = {});
+  void SetupInCell(const CellSetup& setup = {});
 
   // Turning over
   void Turn(std::function<void()> midway, std::function<void()> turned);

@@ -50,7 +50,7 @@ void Phases::EnemyPhase(std::size_t passed) {
 
   enemy.Phase();
   if (enemy.escaping) {
-    const auto cells = room_.cellsWithin(enemy.stride(), enemy.position(), true);
+    const auto cells = room_.freeCellsWithin(enemy.stride(), enemy.position());
     const auto farthest =
         std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
     if (farthest != cells.end()) return Approach(enemy, **farthest, passed);
@@ -79,7 +79,7 @@ void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way,
   if (marker_) marker_->visible = false;
   CardCell& next = *runtime::takeFirst(way);
   enemy.TakeCell(next);
-  enemy.SetDestination(next.x, next.y, true, [this, &enemy, steps, rest = std::move(way)] {
+  enemy.SetDestination(next.x, next.y, Movement::smooth, [this, &enemy, steps, rest = std::move(way)] {
     if (room_.mode.isEnded) return;
     const bool isNear = isWithin(enemy.range, enemy.position(), room_.playerUnit->position());
     enemy.Moved();
@@ -108,7 +108,7 @@ void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
 
 CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const auto cells = room_.cellsWithin(reach, enemy.position(), true);
+  const auto cells = room_.freeCellsWithin(reach, enemy.position());
   const auto nearest =
       std::ranges::min_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
   return nearest != cells.end() && distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;

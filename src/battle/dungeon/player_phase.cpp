@@ -101,7 +101,7 @@ void Phases::Walk(CardCell& goal) {
 
 void Phases::Step(std::vector<CardCell*> way) {
   const CardCell& next = *runtime::takeFirst(way);
-  room_.playerUnit->SetDestination(next.x, next.y, true, [this, rest = std::move(way)] {
+  room_.playerUnit->SetDestination(next.x, next.y, Movement::smooth, [this, rest = std::move(way)] {
     if (const auto hook = std::exchange(room_.mode.skills.stepHook, nullptr)) hook();
     Arrive(rest);
   });

@@ -138,7 +138,8 @@ class GlobalGlow : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done) {
+EffectUse EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
+  const bool isPositive = change == CornerChange::rise;
   return Play<CornerSigns>(cardOwner.game, isPositive ? "cornersUp" : "cornersDown", {}, std::move(done),
                            [&](CornerSigns& signs) {
                              signs.cardOwner = &cardOwner;
@@ -147,9 +148,9 @@ EffectUse EffectParamsChange(CardObject& cardOwner, bool isPositive, Done done) 
                            });
 }
 
-EffectUse EffectCornerBuff(Game& game, Point at, bool isPositive) {
+EffectUse EffectCornerBuff(Game& game, Point at, CornerChange change) {
   return Play<CornerFlash>(game, "cornerFlash", at, {},
-                           [&](CornerFlash& flash) { flash.isPositive = isPositive; });
+                           [&](CornerFlash& flash) { flash.isPositive = change == CornerChange::rise; });
 }
 
 EffectUse EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, "minuses", at); }

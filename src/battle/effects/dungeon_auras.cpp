@@ -159,7 +159,7 @@ class Thunderball : public Aura {
 
  protected:
   void Build() override {
-    const runtime::Clip& ball = AddClip("airball", 13, 20, true);
+    const runtime::Clip& ball = AddLoopingClip("airball", 13, 20);
     for (auto& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");
       bolt->pivotX = -0.4 * ball.width();

@@ -89,11 +89,17 @@ runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
   return make<runtime::Image>(logged(game, picture, texture)).center();
 }
 
-runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate, bool loop) {
+runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate) {
   auto& clip = make<runtime::Clip>(Pictures(prefix, frames), frameRate);
-  clip.loop = loop;
+  clip.loop = false;
   clip.center();
   clips_.push_back(&clip);
+  return clip;
+}
+
+runtime::Clip& EffectBase::AddLoopingClip(const std::string& prefix, int frames, double frameRate) {
+  auto& clip = AddClip(prefix, frames, frameRate);
+  clip.loop = true;
   return clip;
 }
 

@@ -42,7 +42,8 @@ class EffectBase : public IRecycle {
   runtime::Image& AddCardImage(const std::string& texture);  // adds a picture from the card atlas
   // Adds a clip, which is played from its start at each use of the effect. If its pictures are missing, it
   // lasts as long as a clip of `frames` frames.
-  runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30, bool loop = false);
+  runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30);
+  runtime::Clip& AddLoopingClip(const std::string& prefix, int frames, double frameRate = 30);
 
   // Registers an emitter or another effect that ends together with this one
   EffectUse Own(EffectUse part) { return parts_.emplace_back(part); }

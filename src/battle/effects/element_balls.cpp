@@ -28,13 +28,13 @@ class ElementBall : public EffectBase {
       AddImage("iceball");
     } else if (element == Element::AIR) {
       blendMode = runtime::BlendMode::add;
-      const double width = AddClip("airball", 1, 30, true).width();
+      const double width = AddLoopingClip("airball", 1).width();
       for (runtime::Image*& bolt : bolts_) {
         bolt = &AddImage("thunderbolt");
         bolt->pivotX = -0.4 * width;  // the bolts start near the ball's edge
       }
     } else {
-      AddClip("fireball", 1, 30, true);
+      AddLoopingClip("fireball", 1);
     }
   }
 

@@ -232,9 +232,14 @@ class Afterimages : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectWeaponEquip(Game& game, Point at, bool isReverse, Done done) {
-  return Play<Harness>(game, isReverse ? "harnessOff" : "harnessOn", at, std::move(done),
-                       [&](Harness& harness) { harness.isReverse = isReverse; });
+EffectUse EffectWeaponEquip(Game& game, Point at, Done done) {
+  return Play<Harness>(game, "harnessOn", at, std::move(done),
+                       [](Harness& harness) { harness.isReverse = false; });
+}
+
+EffectUse EffectWeaponRemove(Game& game, Point at, Done done) {
+  return Play<Harness>(game, "harnessOff", at, std::move(done),
+                       [](Harness& harness) { harness.isReverse = true; });
 }
 
 EffectUse EffectFrozen(CardObjectUnit& target, Done done) {

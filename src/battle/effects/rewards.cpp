@@ -72,7 +72,7 @@ class Reward : public EffectBase {
     }
     const std::string picture = look->picture;
     if (picture.ends_with('_')) {
-      item_ = clip_ = &AddClip(picture, 1, game.random.RandomInt(20, 10), true);
+      item_ = clip_ = &AddLoopingClip(picture, 1, game.random.RandomInt(20, 10));
     } else {
       auto& image = AddImage(picture);
       if (hero) image.tint = game.colorOfElement(hero->cardInfo->element);

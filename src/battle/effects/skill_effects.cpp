@@ -109,7 +109,7 @@ class Beam : public EffectBase {
 
  protected:
   void Build() override {
-    beam_ = &AddClip("titan_beam_", 1, 20, true);
+    beam_ = &AddLoopingClip("titan_beam_", 1, 20);
     beam_->pivotX = 0;
   }
   void Start() override {

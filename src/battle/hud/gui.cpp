@@ -164,10 +164,15 @@ void GUI::CloseWindow(Window* window) {
   game_.discard(*window);
 }
 
-void GUI::CloseAllWindows(bool forMessageBox, const Window* except) {
+void GUI::CloseAllWindows() {
+  const auto open = windows_;
+  for (Window* window : open) CloseWindow(window);
+}
+
+void GUI::CloseWindowsForMessageBox(const Window* except) {
   const auto open = windows_;
   for (Window* window : open) {
-    if (window != except && (!forMessageBox || !window->staysUnderMessageBox())) CloseWindow(window);
+    if (window != except && !window->staysUnderMessageBox()) CloseWindow(window);
   }
 }
 

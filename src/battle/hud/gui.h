@@ -74,7 +74,9 @@ class GUI : public runtime::Container, public Hud {
     if (T* window = GetWindow<T>()) CloseWindow(window);
   }
   void CloseWindow(Window* window);
-  void CloseAllWindows(bool forMessageBox = false, const Window* except = nullptr);
+  void CloseAllWindows();
+  // Closes the windows that don't stay open under a message box.
+  void CloseWindowsForMessageBox(const Window* except = nullptr);
   bool HasAnyActiveWindow() const;
 
   // The sides; null if the mode doesn't show them

@@ -27,6 +27,7 @@ class Taps {
   void Clear() { pressed_ = nullptr; }
   // Lights the cells and marks the cards on which the selected card may be used.
   void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
+  void TurnOffCellsGlow() { ToggleCellsGlow(/*alloff=*/true); }
 
  private:
   void Press(Entity* hit);

@@ -81,7 +81,7 @@ void UICardsHub::PutIn(CardObject& card, int index) {
   card.inHubID = index;
   list.push_back(&card);
   Add(&card, cardsLayer_);
-  card.SetDestination(slot(index).x, slot(index).y, true);
+  card.SetDestination(slot(index).x, slot(index).y, Movement::smooth);
 }
 
 void UICardsHub::Removed() {
@@ -200,7 +200,7 @@ void UICardsHub::UpdateCardsPositions() {
     if (list[i]->isMoving()) {
       list[i]->Redirect(place);
     } else {
-      list[i]->SetDestination(place.x, place.y, true);
+      list[i]->SetDestination(place.x, place.y, Movement::smooth);
     }
   }
 }

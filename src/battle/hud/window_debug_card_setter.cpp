@@ -55,7 +55,7 @@ WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game
 
 void WindowDebugCardSetter::Added() {
   Window::Added();
-  game.gui.CloseAllWindows(true, this);
+  game.gui.CloseWindowsForMessageBox(this);
   if (game.gui.turnTime) game.gui.turnTime->Pause();
   auto& ground = make<runtime::Image>(game.texture("hud_elements_health_" + std::to_string(team_)));
   ground.smoothing = false;

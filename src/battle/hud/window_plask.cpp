@@ -38,7 +38,7 @@ Header headerOf(const Game& game, const std::string& type) {
 WindowPlask::WindowPlask(Game& game, Settings settings) : PanelWindow(game), settings(std::move(settings)) {}
 
 void WindowPlask::Added() {
-  game.gui.CloseAllWindows(true);
+  game.gui.CloseWindowsForMessageBox();
   PanelWindow::Added();
 
   auto& body = AddImage("pixel_black_alpha", 0, 0);

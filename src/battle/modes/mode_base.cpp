@@ -98,7 +98,7 @@ CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
 
 void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
   moveIsOpen_ = true;
-  game.taps.ToggleCellsGlow(true);
+  game.taps.TurnOffCellsGlow();
   AddCardToLog(card);
   card.Use(&cell, play);
 }
@@ -107,7 +107,7 @@ CardObjectUnit& ModeBase::PutOnBoard(const CardInfo& info, CardCell& cell) {
   auto* unit = game.make<CardObjectUnit>(info, cell.x, cell.y, cell.team);
   unit->TakeCell(cell);
   game.scene.Add(unit, game.scene.unitsContainer);
-  unit->SetupInCell(true, false);
+  unit->SetupInCell({.silent = true, .calcImmediately = false});
   return *unit;
 }
 
@@ -170,7 +170,7 @@ void ModeBase::Pass() {
   moveIsOpen_ = true;
   extraPhases = 0;
   game.gui.Log();
-  game.taps.ToggleCellsGlow(true);
+  game.taps.TurnOffCellsGlow();
 }
 
 void ModeBase::Skip() {
@@ -178,7 +178,7 @@ void ModeBase::Skip() {
   extraPhases = 0;
   game.gui.Log(nullptr, 0, true);
   if (tools()) tools()->BlockPass();
-  game.taps.ToggleCellsGlow(true);
+  game.taps.TurnOffCellsGlow();
 }
 
 void ModeBase::EndCalcs() {

@@ -53,7 +53,7 @@ void ModePower::Clear() {
 }
 
 void ModePower::StageResized() {
-  game.scene.ZoomTo(zoom * game.screenScaleFactor, true);
+  game.scene.ZoomTo(zoom * game.screenScaleFactor, Pace::immediately);
   if (current_ < pairs_.size()) LookAt(pairs_[current_].middle());
 }
 

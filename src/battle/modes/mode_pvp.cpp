@@ -183,7 +183,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   game.gui.hub(side)->Block();
   if (side == 0 && tools()) {
     tools()->BlockPass();
-    game.taps.ToggleCellsGlow(true);
+    game.taps.TurnOffCellsGlow();
   }
   isPlayerTurn = side != 0;
   extraPhases = 0;

@@ -144,7 +144,7 @@ void ModeRaid::EndCalcs() {
   for (CardObjectUnit* unit : units) {
     const double edge = unit->team == 0 ? 0 : game.screenWidth;
     const runtime::Point way = game.scene.toWorld({edge, game.screenHeight / 2.0});
-    unit->SetDestination(way.x, way.y, false, [this, unit] {
+    unit->SetDestination(way.x, way.y, Movement::steady, [this, unit] {
       game.scene.Remove(unit);
       if (game.scene.units.empty()) BuildNextBoard();
     });

@@ -85,7 +85,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   moveIsOpen_ = true;
   extraPhases = 0;
   game.gui.Log(nullptr, move.player, isSkip);
-  game.taps.ToggleCellsGlow(true);
+  game.taps.TurnOffCellsGlow();
   game.gui.myHub->Block();
   ++turn;
   phase = 1;

@@ -51,7 +51,7 @@ void ModeTitan::Start() {
 }
 
 void ModeTitan::LayMine(CardObjectUnit& unit) {
-  unit.SetMarker({Action::SUICIDE}, {}, true, false);
+  unit.SetMarker({.action = Action::SUICIDE, .silent = true, .showAnim = false});
   unit.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;
   unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };

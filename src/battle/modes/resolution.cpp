@@ -285,8 +285,9 @@ void Resolution::Hit(const Comparison& comparison) {
 
   loser.TakeHit(&winner);
   if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {
-    winner.TakeHit(&loser, false, false, comparison.myIndex, comparison.enemyParam);
-    EffectCornerBuff(mode_.game, winner.position(), false);
+    winner.TakeHit(&loser,
+                   {.subtractedIndex = comparison.myIndex, .subtractableValue = comparison.enemyParam});
+    EffectCornerBuff(mode_.game, winner.position(), CornerChange::drop);
     EffectDebuff(mode_.game, winner.position());
     mode_.game.sounds.PlaySound("debuff_count_new");
   }

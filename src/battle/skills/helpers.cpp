@@ -33,7 +33,7 @@ void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
   unit.TakeCell(cell);
   unit.blendMode = runtime::BlendMode::screen;
   EffectCloning(unit);
-  unit.SetDestination(cell.x, cell.y, true, [&unit, arrived] {
+  unit.SetDestination(cell.x, cell.y, Movement::smooth, [&unit, arrived] {
     unit.blendMode = runtime::BlendMode::inherit;
     arrived();
   });
@@ -56,7 +56,7 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
   spell.callSupportPhase = false;
   spell.TakeCell(cell);
   game.scene.Add(&spell, game.scene.unitsContainer);
-  spell.SetupInCell(false);
+  spell.SetupInCell({.calcImmidiatly = false});
   return spell;
 }
 
@@ -121,7 +121,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   place = game.scene.toWorld(place);
   card.StopMove();
   card.isPreparedToRemove = true;
-  card.SetDestination(place.x, place.y, false, [arrived] { arrived(); });
+  card.SetDestination(place.x, place.y, Movement::steady, [arrived] { arrived(); });
 }
 
 void MakeRoomInHand(Game& game, int team) {

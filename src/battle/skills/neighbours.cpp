@@ -101,19 +101,19 @@ class Brawl : public Skill {
       const int more = row.amount;
       owner()->Raise({more, more, more, more}, CardObjectUnit::Until::endStep);
       owner()->UpdateParamsTexts();
-      ShowChange(true);
+      ShowChange(CornerChange::rise);
       Spend();
     }
     hold.goOn();
   }
   void Complete(Hold hold) override {
-    if (isUsed) ShowChange(false);
+    if (isUsed) ShowChange(CornerChange::drop);
     Skill::Complete(hold);
   }
 
  private:
-  void ShowChange(bool isPositive) {
-    if (owner()->areParamsShown()) EffectParamsChange(*owner(), isPositive);
+  void ShowChange(CornerChange change) {
+    if (owner()->areParamsShown()) EffectParamsChange(*owner(), change);
   }
 };
 

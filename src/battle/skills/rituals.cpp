@@ -84,8 +84,8 @@ class DrainRitual : public RitualOnFoe {
     EffectParamsVampiric(*owner(), target, game.done([this, &target, hold] {
       target.EndRaises();
       const Corners drained = target.params;
-      target.ChangeParams(-9999, {}, false);
-      owner()->ChangeParams(+1, {}, true, &drained);  // the +1 only makes the animation show a rise
+      target.ChangeParams(-9999, {.canBeNegative = false});
+      owner()->ChangeParams(+1, {.separated = &drained});  // the +1 only makes the animation show a rise
       Finish(hold);
     }));
   }

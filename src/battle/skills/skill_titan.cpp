@@ -12,7 +12,8 @@ void Skill_Titan::Fire(CardObjectUnit& target) {
   Game& game = owner()->game;
   target.isPreparedToRemove = true;
   EffectTitanBeam(*owner(), target, game.done([this, &game, &target] {
-    if (!target.HasAction(Action::SUICIDE)) return target.TakeHit(owner(), true, true);
+    if (!target.HasAction(Action::SUICIDE))
+      return target.TakeHit(owner(), {.autoDefeat = true, .alwaysCheckResults = true});
     if (target.specialToggleHandler) target.specialToggleHandler(nullptr, target);
     game.scene.Remove(&target);
     game.mode->StartCalcs();

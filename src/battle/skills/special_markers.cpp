@@ -25,7 +25,8 @@ void level(CardObjectUnit& unit, int height, Done done) {
   for (int& corner : missing) corner = height - corner;
   unit.SetCoercionValues(missing);
   unit.UpdateParamsTexts();
-  EffectParamsChange(unit, unit.HasAction(Action::BERSERK), std::move(done));
+  const bool isRaised = unit.HasAction(Action::BERSERK);
+  EffectParamsChange(unit, isRaised ? CornerChange::rise : CornerChange::drop, std::move(done));
 }
 
 void changeSide(CardObject& target, const char* word, Done done) {
@@ -82,7 +83,7 @@ void Special_cloack(CardObject&, CardObject& target, Done done) {
   };
   mark(target, {Action::CLOACK, show}, [done](CardObjectUnit& unit) {
     unit.ShowParams(unit.team == 0);
-    EffectParamsChange(unit, true, done);
+    EffectParamsChange(unit, CornerChange::rise, done);
   });
 }
 

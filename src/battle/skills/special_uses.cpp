@@ -46,7 +46,7 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   EffectElementBall(unit.cardInfo->element, unit);
   EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.done([&unit, &game, done] {
     const runtime::Point corner = game.scene.cornerOf(unit.team);
-    unit.SetDestination(corner.x, corner.y, false, [&unit, &game, done] {
+    unit.SetDestination(corner.x, corner.y, Movement::steady, [&unit, &game, done] {
       game.side(unit.team).ChangeHealth(-1);
       game.scene.Remove(&unit);
       done();
@@ -61,7 +61,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   unit.hitPoints = 1;  // removes the lives that a shield has added
   unit.RemoveAllAssists();
   done.drop();  // never called, since the unit's destruction starts the resolution
-  unit.Defeat(false, true);
+  unit.Defeat({.restartCalcs = true});
 }
 
 void Special_clone(CardObject&, CardObject& target, Done done) {

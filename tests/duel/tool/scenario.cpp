@@ -254,14 +254,14 @@ void Player::setUp(const Record& card) {
       unit->CacheParams(corners.get<Corners>());
     }
     put(unit);
-    unit->SetupInCell(true, false);
+    unit->SetupInCell({.silent = true, .calcImmediately = false});
     if (const Record& lives = member(card, "lives"); !lives.is_null())
       unit->hitPoints = runtime::toInteger(lives);
   } else {
     auto* spell = game_.make<CardObjectSpell>(info, cell.x, cell.y, side);
     spell->callSupportPhase = false;
     put(spell);
-    spell->SetupInCell(false);
+    spell->SetupInCell({.calcImmidiatly = false});
   }
   owner.GRINDS = grinds;
   owner.skills = skills;

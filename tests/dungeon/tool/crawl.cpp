@@ -82,7 +82,7 @@ void Player::begin(int heroClass) {
 void Player::settle() {
   run([&] { return hasEnded() || mode().isAtRest(); });
   if (hasEnded()) return;
-  arena_.game().gui.CloseAllWindows(true);  // closes windows such as the one that introduces the boss
+  arena_.game().gui.CloseWindowsForMessageBox();  // closes windows such as the one that introduces the boss
   check();
 }
 

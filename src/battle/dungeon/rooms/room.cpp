@@ -168,7 +168,7 @@ CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& st
                                      CardCell& cell) {
   auto* unit = game.make<CardObjectUnitDungeon>(*this, card, stat, typeID, team, cell);
   game.scene.Add(unit, game.scene.unitsContainer);
-  unit->SetupInCell(true, false);
+  unit->SetupInCell({.silent = true, .calcImmediately = false});
   if (team == 0) {
     playerUnit = unit;
   } else {
@@ -196,11 +196,17 @@ CardCell* Room::cellAt(runtime::Point point) const {
   return cell == cells.end() ? nullptr : *cell;
 }
 
-std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point, bool onlyFree) const {
+std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point) const {
   std::vector<CardCell*> cells;
   for (CardCell* cell : game.scene.unitCells) {
-    if (isWithin(reach, cell->position(), point) && !(onlyFree && cell->childCard)) cells.push_back(cell);
+    if (isWithin(reach, cell->position(), point)) cells.push_back(cell);
   }
+  return cells;
+}
+
+std::vector<CardCell*> Room::freeCellsWithin(int reach, runtime::Point point) const {
+  std::vector<CardCell*> cells = cellsWithin(reach, point);
+  std::erase_if(cells, [](const CardCell* cell) { return cell->childCard != nullptr; });
   return cells;
 }
 

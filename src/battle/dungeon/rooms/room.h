@@ -73,7 +73,8 @@ class Room {
 
   // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
-  std::vector<CardCell*> cellsWithin(int reach, runtime::Point point, bool onlyFree = false) const;
+  std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;
+  std::vector<CardCell*> freeCellsWithin(int reach, runtime::Point point) const;  // cells without a card
   // Returns the units on the cell at this point and on its four neighbours, including the hero.
   std::vector<CardObjectUnitDungeon*> unitsAround(runtime::Point point) const;
   // Returns the cells where the hero may enter from this side, or from any side with Side::any.

@@ -60,7 +60,7 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   auto& room = hero.room;
   CardCell* next = room.cellAt(hero.position() + way);
   if (next && (!next->childCard || next->childCard == &hero)) {
-    return hero.SetDestination(next->x, next->y, false, [&hero, way, done] {
+    return hero.SetDestination(next->x, next->y, Movement::steady, [&hero, way, done] {
       Ram(hero);
       hero.room.mode.isEnded ? done() : Charge(hero, way, done);
     });
