@@ -117,14 +117,14 @@ TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
 constexpr SkillRow plainRow{"", nullptr, Skill::U_SETUP, "", 0, NOBODY};
 
 struct TestSkill : Skill {
-  TestSkill(CardObjectUnit& owner, std::function<void(TestSkill&, Hold)> act)
+  TestSkill(CardObjectUnit& owner, std::function<void(TestSkill&, PausedResolution)> act)
       : Skill(owner, plainRow), act(std::move(act)) {}
-  void Use(Hold hold) override { act(*this, hold); }
-  void Complete(Hold hold) override {
+  void Use(PausedResolution resolution) override { act(*this, resolution); }
+  void Complete(PausedResolution resolution) override {
     ++completed;
-    Skill::Complete(hold);
+    Skill::Complete(resolution);
   }
-  std::function<void(TestSkill&, Hold)> act;
+  std::function<void(TestSkill&, PausedResolution)> act;
   int used = 0, completed = 0;
 };
 
@@ -133,7 +133,7 @@ class SkillStep : public Resolution {
   int passes_ = 0;
 
   // Gives the skill to a unit that nobody can beat.
-  TestSkill& give(std::function<void(TestSkill&, Hold)> act) {
+  TestSkill& give(std::function<void(TestSkill&, PausedResolution)> act) {
     CardObjectUnit& unit = unitOn(0);
     unit.hitPoints = 99;
     auto skill = std::make_unique<TestSkill>(unit, std::move(act));
@@ -145,8 +145,8 @@ class SkillStep : public Resolution {
 };
 
 TEST_F(SkillStep, skillCanRestartTheResolution) {
-  TestSkill& skill = give([this](TestSkill& self, Hold hold) {
-    game_.after(700, [&self, hold] { self.used++ == 0 ? hold.restart() : hold.goOn(); });
+  TestSkill& skill = give([this](TestSkill& self, PausedResolution resolution) {
+    game_.after(700, [&self, resolution] { self.used++ == 0 ? resolution.restart() : resolution.resume(); });
   });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   expectOneHandOver();
@@ -156,7 +156,7 @@ TEST_F(SkillStep, skillCanRestartTheResolution) {
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
-  give([](TestSkill&, Hold) { throw std::runtime_error("broken"); });
+  give([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
   EXPECT_TRUE(game_.mode->isAtRest());
@@ -166,7 +166,7 @@ TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
-  give([](TestSkill&, Hold) {});
+  give([](TestSkill&, PausedResolution) {});
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   run(5);
   EXPECT_TRUE(game_.mode->isAtRest());
@@ -175,7 +175,7 @@ TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
 }
 
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
-  TestSkill& skill = give([](TestSkill&, Hold hold) { hold.goOn(); });
+  TestSkill& skill = give([](TestSkill&, PausedResolution resolution) { resolution.resume(); });
   unitOn(0).hitPoints = 1;
   skill.isUsed = true;
   game_.mode->AddSavedSkill(skill);

@@ -84,7 +84,7 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
 
     const Situation now = mind_->look();
     move = now.placeAnywhere(unit);
-    if (!move.enemyCard) move = now.placeAnywhere(now.pick(now.placeableUnits()));
+    if (!move.enemyCard) move = now.placeAnywhere(now.pickRandom(now.placeableUnits()));
     if (!move.enemyCard || game_.enemy.health <= 0) return mode.GiveUp();
   }
   isFirstTurn_ = false;

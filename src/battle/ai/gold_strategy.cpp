@@ -285,11 +285,11 @@ std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& c
 
 // Tries only one golden card, chosen at random, even if it has no worthwhile target.
 Placement TryToUseGold(const Situation& now) {
-  CardObject* card = now.pick(now.handGold);
+  CardObject* card = now.pickRandom(now.handGold);
   if (!card) return {};
   Cells cells = targetsForGold(now, card->cardInfo->name);
   std::erase_if(cells, [&](const CardCell* cell) { return Repels(*cell->childCard, *card); });
-  return {now.pick(cells), card};
+  return {now.pickRandom(cells), card};
 }
 
 }  // namespace battle

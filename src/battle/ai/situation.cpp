@@ -60,7 +60,7 @@ Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
   std::vector<CardCell*> cells;
   std::ranges::copy_if(emptyUnitsCells, std::back_inserter(cells),
                        [&](CardCell* cell) { return CheckCellAccessibility(*unit, cell); });
-  return cells.empty() ? Placement{} : Placement{pick(cells), unit};
+  return cells.empty() ? Placement{} : Placement{pickRandom(cells), unit};
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {

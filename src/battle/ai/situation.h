@@ -37,7 +37,7 @@ struct Situation {
 
   // A random item of the list, or a null one if the list is empty.
   template <class Item>
-  Item pick(const std::vector<Item>& list) const {
+  Item pickRandom(const std::vector<Item>& list) const {
     const int index = game.random.RandomIndex(list.size());
     return index < 0 ? Item{} : list[index];
   }

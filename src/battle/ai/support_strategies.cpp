@@ -74,7 +74,7 @@ Placement GetWeaponForDefend(const Situation& now) {
 }  // namespace
 
 Placement TryToUseWeapon(const Situation& now) {
-  const Placement forHit = now.pick(GetWeaponForHit(now));
+  const Placement forHit = now.pickRandom(GetWeaponForHit(now));
   return forHit.enemyCard ? forHit : GetWeaponForDefend(now);
 }
 
@@ -115,7 +115,7 @@ Placement GetDebuffForAttack(const Situation& now, const CardCell& cellForMyCard
       }
     }
   }
-  return now.pick(found);
+  return now.pickRandom(found);
 }
 
 }  // namespace battle

@@ -216,6 +216,6 @@ Placement DiscardWeakest(const Situation& now) {
   return weakest == units.end() ? Placement{} : now.placeAnywhere(*weakest);
 }
 
-Placement PlaceAnyUnit(const Situation& now) { return now.placeAnywhere(now.pick(now.handUnits)); }
+Placement PlaceAnyUnit(const Situation& now) { return now.placeAnywhere(now.pickRandom(now.handUnits)); }
 
 }  // namespace battle

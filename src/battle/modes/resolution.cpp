@@ -95,20 +95,20 @@ Skill* Resolution::TakeSkill() {
 }
 
 // If a skill throws, it is removed from its card and the step continues.
-void Resolution::RunSkill(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)()) {
+void Resolution::RunSkill(Skill& skill, void (Skill::*act)(PausedResolution), void (Resolution::*next)()) {
   next_ = next;
-  const Hold hold(
+  const PausedResolution resolution(
       mode_.game, [this] { (this->*next_)(); },
       [this] {
         again_ = true;
         EndSteps();
       });
   try {
-    (skill.*act)(hold);
+    (skill.*act)(resolution);
   } catch (...) {
     mode_.game.application.errors.report(std::current_exception());
     skill.Clear();
-    hold.goOn();
+    resolution.resume();
   }
 }
 

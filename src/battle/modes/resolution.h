@@ -5,7 +5,7 @@
 
 #include "battle/effects.h"
 #include "battle/modes/effect_comparer.h"
-#include "battle/skills/hold.h"
+#include "battle/skills/paused_resolution.h"
 #include "runtime/timer.h"
 
 namespace battle {
@@ -51,7 +51,7 @@ class Resolution {
   enum class Collect { beforeSpells, later };
   void CollectSkills(Collect which);
   Skill* TakeSkill();
-  void RunSkill(Skill& skill, void (Skill::*act)(Hold), void (Resolution::*next)());
+  void RunSkill(Skill& skill, void (Skill::*act)(PausedResolution), void (Resolution::*next)());
 
   std::vector<Comparison> FindComparisons() const;
   struct Shown {

@@ -19,12 +19,12 @@ class Arrival : public Skill {
  public:
   Arrival(CardObjectUnit& owner, const SkillRow& row, Act* act) : Skill(owner, row), act_(act) {}
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!isUsed) {
-      Spend();
+      MarkUsed();
       act_(*owner(), row);
     }
-    hold.goOn();
+    resolution.resume();
   }
 
  private:

@@ -16,9 +16,9 @@ class Fury : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!isUsed) Rage();
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
@@ -31,12 +31,12 @@ class Fury : public Skill {
     }
     const CardObjectUnit* foe = neighbours == 1 ? Foe(direction) : nullptr;
     const int mine = owner()->params[direction];
-    if (!foe || PassesOver(*foe) || foe->params[(direction + 2) % 4] < mine) return;
+    if (!foe || Ignores(*foe) || foe->params[(direction + 2) % 4] < mine) return;
     Corners missing{};
     missing[direction] = row.amount - mine;
     owner()->Raise(missing, CardObjectUnit::Until::comparison);
     EffectOgreRage(*owner());
-    Spend();
+    MarkUsed();
   }
 };
 
@@ -44,15 +44,15 @@ class Healer : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
-    if (!isUsed && !sign.running()) sign = EffectSoughtElement(*owner(), row.element);
-    hold.goOn();
+  void Use(PausedResolution resolution) override {
+    if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
+    resolution.resume();
   }
   void OwnerHit(CardObjectUnit& target, CardCell*) override {
     if (target.cardInfo->element != row.element || !isHurt()) return;
     game.side(owner()->team).ChangeHealth(row.amount);
-    sign.end();
-    Spend();
+    lastingEffect.end();
+    MarkUsed();
   }
 
  private:

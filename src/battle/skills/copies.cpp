@@ -15,14 +15,14 @@ class CopyNearby : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = Centre(home);
     CardCell* cell = nullptr;
-    if (centre) cell = Pick(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
-    if (!cell) return hold.goOn();
-    Spend();
-    SendCopy(*owner(), home.position(), *cell, game.done([this, hold] { Finish(hold); }));
+    if (centre) cell = PickRandom(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
+    if (!cell) return resolution.resume();
+    MarkUsed();
+    SendCopy(*owner(), home.position(), *cell, game.done([this, resolution] { EndAndRestart(resolution); }));
   }
 
  private:
@@ -37,7 +37,7 @@ class SpellCopier : public CopyNearby {
   const CardCell* Centre(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
     std::erase_if(spells, [&](const auto* spell) { return spell->cardInfo->element != row.element; });
-    const CardObjectSpell* spell = Pick(game, spells, &CardObject::parentCellID);
+    const CardObjectSpell* spell = PickRandom(game, spells, &CardObject::parentCellID);
     return spell ? spell->parentCell : nullptr;
   }
 };
@@ -60,7 +60,7 @@ class Splitter : public Skill {
     home_ = owner()->parentCell;
     cells_.clear();
     for (int search = 0; search < 4; ++search) {
-      CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
+      CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
       if (cell && cell->Admits(row.element) && !runtime::holds(cells_, cell)) {
         cells_.push_back(cell);
       }
@@ -71,18 +71,18 @@ class Splitter : public Skill {
     OwnerTakeDamage(striker, striker.parentCell);
     return false;
   }
-  void Complete(Hold hold) override {
-    if (cells_.empty()) return hold.goOn();
-    Spend();
+  void Complete(PausedResolution resolution) override {
+    if (cells_.empty()) return resolution.resume();
+    MarkUsed();
     std::erase_if(cells_,
                   [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
-    if (cells_.empty()) return Finish(hold);
+    if (cells_.empty()) return EndAndRestart(resolution);
     std::ranges::sort(cells_, std::greater(), &CardCell::id);
     cells_.resize(std::min<std::size_t>(cells_.size(), row.amount));
     flying_ = cells_.size();
     for (CardCell* cell : cells_) {
-      SendCopy(*owner(), home_->position(), *cell, game.done([this, hold] {
-        if (--flying_ == 0) Finish(hold);
+      SendCopy(*owner(), home_->position(), *cell, game.done([this, resolution] {
+        if (--flying_ == 0) EndAndRestart(resolution);
       }));
     }
   }
@@ -97,20 +97,21 @@ class Usurper : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     home_ = owner()->parentCell;
-    hold.goOn();
+    resolution.resume();
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
-    if (PassesOver(target) || !targetCell->Admits(row.element)) return;
+    if (Ignores(target) || !targetCell->Admits(row.element)) return;
     cell_ = targetCell;
-    Spend();
+    MarkUsed();
     mode().AddSavedSkill(*this);
   }
-  void Complete(Hold hold) override {
-    if (!cell_) return hold.goOn();
-    if (cell_->childCard || !cell_->Admits(row.element)) return Finish(hold);
-    SendCopy(*owner(), home_->position(), *cell_, game.done([this, hold] { Finish(hold); }));
+  void Complete(PausedResolution resolution) override {
+    if (!cell_) return resolution.resume();
+    if (cell_->childCard || !cell_->Admits(row.element)) return EndAndRestart(resolution);
+    SendCopy(*owner(), home_->position(), *cell_,
+             game.done([this, resolution] { EndAndRestart(resolution); }));
   }
 
  private:

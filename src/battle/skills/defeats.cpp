@@ -15,18 +15,18 @@ class Legacy : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!home_) home_ = owner()->parentCell;
-    hold.goOn();
+    resolution.resume();
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
     mode().AddSavedSkill(*this);
   }
-  void Complete(Hold hold) override {
-    if (!isBeaten_ || !LeaveLegacy()) return hold.goOn();
-    Spend();
-    Finish(hold);
+  void Complete(PausedResolution resolution) override {
+    if (!isBeaten_ || !LeaveLegacy()) return resolution.resume();
+    MarkUsed();
+    EndAndRestart(resolution);
   }
 
  protected:
@@ -52,7 +52,7 @@ class LegacyToNeighbours : public Legacy {
     bool isAny = false;
     for (const CardCell* cell : home_->connections) {
       CardObjectUnit* unit = unitOn(cell);
-      if (!unit || (unit->team == owner()->team) != toFriends_ || PassesOver(*unit)) continue;
+      if (!unit || (unit->team == owner()->team) != toFriends_ || Ignores(*unit)) continue;
       give_(*unit);
       isAny = true;
     }
@@ -93,9 +93,9 @@ class Haunting : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     owner()->canLooseAssistsOnTakingHit = false;
-    hold.goOn();
+    resolution.resume();
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
@@ -104,10 +104,12 @@ class Haunting : public Skill {
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");
-    Spend();
+    MarkUsed();
     mode().AddSavedSkill(*this);
   }
-  void Complete(Hold hold) override { isUsed ? Finish(hold) : hold.goOn(); }
+  void Complete(PausedResolution resolution) override {
+    isUsed ? EndAndRestart(resolution) : resolution.resume();
+  }
 };
 
 }  // namespace

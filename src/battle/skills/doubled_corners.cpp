@@ -10,14 +10,14 @@ class Doubling : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!isUsed) Double();
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
   void Double() {
-    if (!sign.running()) sign = EffectSoughtElement(*owner(), row.element);
+    if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
     Corners more{};
     // True if at least one corner is raised. Checking `more` wouldn't be enough, since a corner of -1 becomes
     // 0 by rounding alone.
@@ -36,8 +36,8 @@ class Doubling : public Skill {
     if (!doubles) return;
     owner()->Raise(more, CardObjectUnit::Until::endStep);
     owner()->UpdateParamsTexts();
-    sign.end();
-    Spend();
+    lastingEffect.end();
+    MarkUsed();
   }
 };
 

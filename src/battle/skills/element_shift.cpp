@@ -14,20 +14,20 @@ class ElementShift : public Skill {
   ElementShift(CardObjectUnit& owner, const SkillRow& row, bool sparesElement)
       : Skill(owner, row), sparesElement_(sparesElement) {}
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!isUsed) Shift();
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
   void Shift() {
     for (CardObjectUnit* unit : game.scene.units) {
-      if ((unit->cardInfo->element == row.element) == sparesElement_ || PassesOver(*unit)) continue;
+      if ((unit->cardInfo->element == row.element) == sparesElement_ || Ignores(*unit)) continue;
       for (int& corner : unit->params) corner += row.amount;
       unit->UpdateParamsTexts();
       unit->face->markValues(row.amount > 0 ? yellow : red);
     }
-    Spend();
+    MarkUsed();
   }
 
   const bool sparesElement_;

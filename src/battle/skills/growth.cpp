@@ -14,11 +14,11 @@ class Growth : public Skill {
     listener_ = game.events.on(event, [this] { hasHappened_ |= !this->owner()->parentHub; });
   }
 
-  void Use(Hold hold) override {
-    if (!hasHappened_ || (keepsSide_ && owner()->team != team_)) return hold.goOn();
-    Spend();
+  void Use(PausedResolution resolution) override {
+    if (!hasHappened_ || (keepsSide_ && owner()->team != team_)) return resolution.resume();
+    MarkUsed();
     owner()->ChangeParams(row.amount);
-    Finish(hold);
+    EndAndRestart(resolution);
   }
   void Clear() override {
     listener_.remove();

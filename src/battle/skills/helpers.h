@@ -20,7 +20,7 @@ class CardObjectUnit;
 // one, so `order` has to sort the candidates identically in both. Suitable values are &CardCell::id,
 // &CardObject::parentCellID and &CardObject::rank.
 template <class T, class Order>
-T* Pick(Game& game, std::vector<T*> candidates, Order order) {
+T* PickRandom(Game& game, std::vector<T*> candidates, Order order) {
   if (candidates.empty()) return nullptr;
   std::ranges::sort(candidates, {}, order);
   return candidates[game.prng->Inclusive(static_cast<std::uint32_t>(candidates.size() - 1))];

@@ -16,13 +16,13 @@ class Move : public Skill {
 
  protected:
   // Moves a unit to a cell. The skill finishes when all units that it has moved have arrived.
-  void SetOff(CardObjectUnit& unit, CardCell& cell, const Hold& hold) {
-    if (!isUsed) Spend();
+  void SetOff(CardObjectUnit& unit, CardCell& cell, const PausedResolution& resolution) {
+    if (!isUsed) MarkUsed();
     ++moving_;
     unit.RemoveAllAssists();
     unit.RemoveAllDebuffs();
-    Glide(unit, cell, game.done([this, hold] {
-      if (--moving_ == 0) Finish(hold);
+    Glide(unit, cell, game.done([this, resolution] {
+      if (--moving_ == 0) EndAndRestart(resolution);
     }));
   }
   // Returns the opponent's unit in this direction if it would win, otherwise null. A unit that is about to
@@ -43,12 +43,12 @@ class Advance : public Move {
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (target.isAttacked) beaten_.push_back(targetCell);
   }
-  void Complete(Hold hold) override {
+  void Complete(PausedResolution resolution) override {
     for (CardCell* cell : std::exchange(beaten_, {})) {
       if (cell->childCard || !cell->Admits(row.element) || owner()->isPreparedToRemove) continue;
-      return SetOff(*owner(), *cell, hold);
+      return SetOff(*owner(), *cell, resolution);
     }
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
@@ -60,13 +60,14 @@ class Evasion : public Move {
   using Move::Move;
 
   // Draws a free cell for each threat, and moves to the last one drawn.
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {
       if (!Threat(direction)) continue;
-      cell = Pick(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element), &CardCell::id);
+      cell =
+          PickRandom(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element), &CardCell::id);
     }
-    cell ? SetOff(*owner(), *cell, hold) : hold.goOn();
+    cell ? SetOff(*owner(), *cell, resolution) : resolution.resume();
   }
 };
 
@@ -74,18 +75,18 @@ class MoveOfFoe : public Move {
  public:
   using Move::Move;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     std::vector<CardObjectUnit*> foes;
     for (int direction = 0; direction < 4; ++direction) {
       CardObjectUnit* foe = Threat(direction);
-      if (foe && !PassesOver(*foe)) foes.push_back(foe);
+      if (foe && !Ignores(*foe)) foes.push_back(foe);
     }
-    CardObjectUnit* foe = Pick(game, std::move(foes), &CardObject::parentCellID);
-    foe ? Act(*foe, hold) : hold.goOn();
+    CardObjectUnit* foe = PickRandom(game, std::move(foes), &CardObject::parentCellID);
+    foe ? Act(*foe, resolution) : resolution.resume();
   }
 
  private:
-  virtual void Act(CardObjectUnit& foe, const Hold& hold) = 0;
+  virtual void Act(CardObjectUnit& foe, const PausedResolution& resolution) = 0;
 };
 
 class Push : public MoveOfFoe {
@@ -93,9 +94,10 @@ class Push : public MoveOfFoe {
   using MoveOfFoe::MoveOfFoe;
 
  private:
-  void Act(CardObjectUnit& foe, const Hold& hold) override {
-    CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element), &CardCell::id);
-    cell ? SetOff(foe, *cell, hold) : hold.goOn();
+  void Act(CardObjectUnit& foe, const PausedResolution& resolution) override {
+    CardCell* cell =
+        PickRandom(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element), &CardCell::id);
+    cell ? SetOff(foe, *cell, resolution) : resolution.resume();
   }
 };
 
@@ -104,10 +106,10 @@ class Swap : public MoveOfFoe {
   using MoveOfFoe::MoveOfFoe;
 
  private:
-  void Act(CardObjectUnit& foe, const Hold& hold) override {
+  void Act(CardObjectUnit& foe, const PausedResolution& resolution) override {
     CardCell &home = *owner()->parentCell, &cell = *foe.parentCell;
-    SetOff(foe, home, hold);
-    SetOff(*owner(), cell, hold);
+    SetOff(foe, home, resolution);
+    SetOff(*owner(), cell, resolution);
   }
 };
 

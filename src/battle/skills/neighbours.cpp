@@ -14,23 +14,23 @@ class AnswerToOne : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
-    if (isUsed) return hold.goOn();
+  void Use(PausedResolution resolution) override {
+    if (isUsed) return resolution.resume();
     std::vector<CardCell*> cells;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
-      if (foe && !PassesOver(*foe) && Fits(*foe, direction)) cells.push_back(foe->parentCell);
+      if (foe && !Ignores(*foe) && Fits(*foe, direction)) cells.push_back(foe->parentCell);
     }
-    const CardCell* cell = Pick(game, std::move(cells), &CardCell::id);
-    if (!cell) return hold.goOn();
+    const CardCell* cell = PickRandom(game, std::move(cells), &CardCell::id);
+    if (!cell) return resolution.resume();
     const auto& connections = owner()->parentCell->connections;
-    Answer(static_cast<int>(std::ranges::find(connections, cell) - connections.begin()), hold);
+    Answer(static_cast<int>(std::ranges::find(connections, cell) - connections.begin()), resolution);
   }
 
  private:
   virtual bool Fits(const CardObjectUnit& foe, int direction) const = 0;
-  // Acts on the foe in this direction. Must call one of the functions of `hold` when it has finished.
-  virtual void Answer(int direction, const Hold& hold) = 0;
+  // Acts on the foe in this direction. Must call one of the functions of `resolution` when it has finished.
+  virtual void Answer(int direction, const PausedResolution& resolution) = 0;
 };
 
 class Impudence : public AnswerToOne {
@@ -43,12 +43,12 @@ class Impudence : public AnswerToOne {
     const int theirs = foe.params[(direction + 2) % 4];
     return direction != row.amount && theirs > mine[direction] && theirs <= mine[row.amount];
   }
-  void Answer(int direction, const Hold& hold) override {
-    EffectSkillT1(*owner(), game.done([this, direction, hold] {
+  void Answer(int direction, const PausedResolution& resolution) override {
+    EffectSkillT1(*owner(), game.done([this, direction, resolution] {
       std::swap(owner()->params[row.amount], owner()->params[direction]);
       owner()->UpdateParamsTexts();
-      Spend();
-      hold.goOn();
+      MarkUsed();
+      resolution.resume();
     }));
   }
 };
@@ -61,9 +61,10 @@ class Hypnosis : public AnswerToOne {
   bool Fits(const CardObjectUnit& foe, int) const override {
     return foe.cardInfo->element == row.element && std::ranges::count(foe.params, 0) > 0;
   }
-  void Answer(int direction, const Hold& hold) override {
-    Spend();
-    Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide, game.done([this, hold] { Finish(hold); }));
+  void Answer(int direction, const PausedResolution& resolution) override {
+    MarkUsed();
+    Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide,
+                         game.done([this, resolution] { EndAndRestart(resolution); }));
   }
 };
 
@@ -74,16 +75,16 @@ class Guard : public AnswerToOne {
  private:
   bool Fits(const CardObjectUnit& foe, int) const override { return foe.cardInfo->element == row.element; }
   // The skill isn't used up if the drawn foe would lose anyway, or is an ogre that can still rage.
-  void Answer(int direction, const Hold& hold) override {
+  void Answer(int direction, const PausedResolution& resolution) override {
     const CardObjectUnit& foe = *Foe(direction);
     const int mine = owner()->params[direction];
     if (mine <= foe.params[(direction + 2) % 4] && !(foe.name == "c_yellow_ogre" && foe.skill)) {
       Corners missing{};
       missing[direction] = row.amount - mine;
       owner()->Raise(missing, CardObjectUnit::Until::endStep);
-      Spend();
+      MarkUsed();
     }
-    hold.goOn();
+    resolution.resume();
   }
 };
 
@@ -91,24 +92,24 @@ class Brawl : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     int foes = 0;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
-      if (foe && !PassesOver(*foe)) ++foes;
+      if (foe && !Ignores(*foe)) ++foes;
     }
     if (!isUsed && foes >= 2) {
       const int more = row.amount;
       owner()->Raise({more, more, more, more}, CardObjectUnit::Until::endStep);
       owner()->UpdateParamsTexts();
       ShowChange(CornerChange::rise);
-      Spend();
+      MarkUsed();
     }
-    hold.goOn();
+    resolution.resume();
   }
-  void Complete(Hold hold) override {
+  void Complete(PausedResolution resolution) override {
     if (isUsed) ShowChange(CornerChange::drop);
-    Skill::Complete(hold);
+    Skill::Complete(resolution);
   }
 
  private:

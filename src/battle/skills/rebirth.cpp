@@ -25,26 +25,26 @@ class Rebirth : public Skill {
     mode().AddSavedSkill(*this);
   }
 
-  void Complete(Hold hold) override {
-    if (!newCell_) return hold.goOn();
-    Spend();
+  void Complete(PausedResolution resolution) override {
+    if (!newCell_) return resolution.resume();
+    MarkUsed();
     if (newCell_->childCard) newCell_ = DrawCell();
-    if (!newCell_) return Finish(hold);
+    if (!newCell_) return EndAndRestart(resolution);
     EffectCardDestroy(game, row.element, oldCell_->position());
-    CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.done([this, hold] {
+    CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.done([this, resolution] {
       newCell_->childCard->alpha = 1;
       EffectCardDestroy(game, row.element, newCell_->position());
-      Finish(hold);
+      EndAndRestart(resolution);
     }));
     copy.alpha = 0;
-    sign = EffectElementBall(row.element, copy);
+    lastingEffect = EffectElementBall(row.element, copy);
   }
 
  private:
   CardCell* DrawCell() {
     std::vector<CardCell*> cells = game.scene.unitCells;
     std::erase_if(cells, [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
-    return Pick(game, std::move(cells), &CardCell::id);
+    return PickRandom(game, std::move(cells), &CardCell::id);
   }
 
   CardCell* oldCell_ = nullptr;

@@ -16,15 +16,15 @@ class Return : public Skill {
  public:
   using Skill::Skill;
 
-  void Complete(Hold hold) override {
-    if (!isUsed) return hold.goOn();
+  void Complete(PausedResolution resolution) override {
+    if (!isUsed) return resolution.resume();
     // Units that have fallen in the meantime can't return.
     std::erase_if(leaving_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
-    if (leaving_.empty()) return Finish(hold);
+    if (leaving_.empty()) return EndAndRestart(resolution);
     flying_ = leaving_.size();
     for (CardObjectUnit* unit : leaving_) {
-      FlyToHand(*unit, unit->team, game.done([this, hold] {
-        if (--flying_ == 0) Arrive(hold);
+      FlyToHand(*unit, unit->team, game.done([this, resolution] {
+        if (--flying_ == 0) Arrive(resolution);
       }));
     }
   }
@@ -37,7 +37,7 @@ class Return : public Skill {
   }
   void ReturnOwner() {
     Leave(*owner());
-    Spend();
+    MarkUsed();
   }
   // Returns the owner together with a unit or a spell. The other one leaves the board even if the owner falls
   // first.
@@ -48,13 +48,13 @@ class Return : public Skill {
 
  private:
   // Creates all new cards at once, since the games of both players must create them in the same order.
-  void Arrive(const Hold& hold) {
+  void Arrive(const PausedResolution& resolution) {
     for (CardObjectUnit* unit : leaving_) {
       unit->RemoveAllDebuffs();
       MakeRoomInHand(game, unit->team);
       PutIntoHand(*unit, unit->team, {.corners = &unit->params});
     }
-    Finish(hold);
+    EndAndRestart(resolution);
   }
 
   std::vector<CardObjectUnit*> leaving_;
@@ -65,12 +65,12 @@ class ReturnBesideFoe : public Return {
  public:
   using Return::Return;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     for (int direction = 0; direction < 4 && !owner()->isPreparedToRemove; ++direction) {
       CardObjectUnit* foe = Foe(direction);
-      if (foe && !PassesOver(*foe)) Meet(*foe, direction);
+      if (foe && !Ignores(*foe)) Meet(*foe, direction);
     }
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
@@ -124,16 +124,16 @@ class SpellTaker : public Return {
  public:
   using Return::Return;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (!isUsed) Bind();
-    hold.goOn();
+    resolution.resume();
   }
-  void Complete(Hold hold) override {
+  void Complete(PausedResolution resolution) override {
     if (CardObjectSpell* spell = std::exchange(spell_, nullptr)) {
       EffectSpellSetup(*spell, spell->position());
       game.scene.Remove(spell);
     }
-    Return::Complete(hold);
+    Return::Complete(resolution);
   }
 
  private:
@@ -143,7 +143,7 @@ class SpellTaker : public Return {
       if (spell->parentCell && spell->cardInfo->element != owner()->cardInfo->element)
         spells.push_back(spell);
     }
-    spell_ = Pick(game, std::move(spells), &CardObject::parentCellID);
+    spell_ = PickRandom(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     spell_->LeaveCell();
     LeaveWithOther();

@@ -13,23 +13,23 @@ class Ritual : public Skill {
  public:
   using Skill::Skill;
 
-  void Use(Hold hold) override {
+  void Use(PausedResolution resolution) override {
     if (phasesLeft == 0) {
       StartCountdown();
-      sign = EffectCardRitual(*owner());
+      lastingEffect = EffectCardRitual(*owner());
     } else if (CountPhase()) {
-      DecreaseCount(sign);
+      DecreaseCount(lastingEffect);
       if (phasesLeft == 0) {
-        Spend();
-        return Cast(hold);
+        MarkUsed();
+        return Cast(resolution);
       }
     }
-    hold.goOn();
+    resolution.resume();
   }
 
  protected:
-  // Casts the ritual's effect. Must call one of the functions of `hold` when it has finished.
-  virtual void Cast(const Hold& hold) = 0;
+  // Casts the ritual's effect. Must call one of the functions of `resolution` when it has finished.
+  virtual void Cast(const PausedResolution& resolution) = 0;
 };
 
 class FlameRitual : public Ritual {
@@ -37,12 +37,13 @@ class FlameRitual : public Ritual {
   using Ritual::Ritual;
 
  private:
-  void Cast(const Hold& hold) override {
+  void Cast(const PausedResolution& resolution) override {
     for (int flames = 0; flames < 4; ++flames) {
-      CardCell* cell = Pick(game, FreeCells(game.scene.supportCells, *owner()->parentCell), &CardCell::id);
+      CardCell* cell =
+          PickRandom(game, FreeCells(game.scene.supportCells, *owner()->parentCell), &CardCell::id);
       if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
     }
-    Finish(hold);
+    EndAndRestart(resolution);
   }
 };
 
@@ -51,11 +52,11 @@ class RitualOnFoe : public Ritual {
   using Ritual::Ritual;
 
  private:
-  void Cast(const Hold& hold) override {
-    CardObjectUnit* target = Pick(game, Foes(), &CardObject::rank);
-    target ? CastOn(*target, hold) : Finish(hold);
+  void Cast(const PausedResolution& resolution) override {
+    CardObjectUnit* target = PickRandom(game, Foes(), &CardObject::rank);
+    target ? CastOn(*target, resolution) : EndAndRestart(resolution);
   }
-  virtual void CastOn(CardObjectUnit& target, const Hold& hold) = 0;
+  virtual void CastOn(CardObjectUnit& target, const PausedResolution& resolution) = 0;
 };
 
 class FreezeRitual : public RitualOnFoe {
@@ -63,9 +64,9 @@ class FreezeRitual : public RitualOnFoe {
   using RitualOnFoe::RitualOnFoe;
 
  private:
-  void CastOn(CardObjectUnit& target, const Hold& hold) override {
-    const auto freeze = [this, &target, hold] {
-      Special_frozen(*owner(), target, game.done([this, hold] { Finish(hold); }));
+  void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
+    const auto freeze = [this, &target, resolution] {
+      Special_frozen(*owner(), target, game.done([this, resolution] { EndAndRestart(resolution); }));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
                                      .end = target.position(),
@@ -80,13 +81,13 @@ class DrainRitual : public RitualOnFoe {
   using RitualOnFoe::RitualOnFoe;
 
  private:
-  void CastOn(CardObjectUnit& target, const Hold& hold) override {
-    EffectParamsVampiric(*owner(), target, game.done([this, &target, hold] {
+  void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
+    EffectParamsVampiric(*owner(), target, game.done([this, &target, resolution] {
       target.EndRaises();
       const Corners drained = target.params;
       target.ChangeParams(-9999, {.canBeNegative = false});
       owner()->ChangeParams(+1, {.separated = &drained});  // the +1 only makes the animation show a rise
-      Finish(hold);
+      EndAndRestart(resolution);
     }));
   }
 };
@@ -96,15 +97,15 @@ class LikenessRitual : public Ritual {
   using Ritual::Ritual;
 
  private:
-  void Cast(const Hold& hold) override {
+  void Cast(const PausedResolution& resolution) override {
     CardObjectUnit& self = *owner();
     const auto foes = Foes();
-    if (foes.empty()) return Finish(hold);
+    if (foes.empty()) return EndAndRestart(resolution);
     self.RemoveAllAssists();
-    EffectFacelessCopying(TakeShape(self, *foes.back()), game.done([this, &self, hold] {
+    EffectFacelessCopying(TakeShape(self, *foes.back()), game.done([this, &self, resolution] {
       Clear();
       game.scene.Remove(&self);
-      hold.restart();
+      resolution.restart();
     }));
   }
 };

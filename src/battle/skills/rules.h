@@ -10,7 +10,7 @@ namespace battle {
 using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
 
 // Kinds of units that a skill ignores. They differ from card to card, so every SkillRow lists them.
-enum PassedOver : unsigned {
+enum IgnoredKind : unsigned {
   NOBODY = 0,
   IMMUNE = 1,
   FROZEN = 2,  // FROZEN, GHOST and ANTIMAGIC: units with the marker of that name
@@ -31,10 +31,10 @@ enum PassedOver : unsigned {
 struct SkillRow {
   const char* card;
   Rule* rule;  // null: the card has a skill that does nothing
-  Skill::Condition acts;
+  Skill::Condition condition;
   const char* element;
   int amount;
-  unsigned passesOver;
+  unsigned ignored;
 };
 
 // Rules for foes beside the unit. Each acts once.

@@ -13,15 +13,15 @@
 namespace battle {
 
 Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
-    : row(row), useCondition(row.acts), game(owner.game), owner_(&owner) {}
+    : row(row), useCondition(row.condition), game(owner.game), owner_(&owner) {}
 
 Mode& Skill::mode() const { return *game.mode; }
 
-void Skill::Use(Hold hold) { hold.goOn(); }
+void Skill::Use(PausedResolution resolution) { resolution.resume(); }
 
-void Skill::Complete(Hold hold) {
+void Skill::Complete(PausedResolution resolution) {
   if (isUsed) Clear();
-  hold.goOn();
+  resolution.resume();
 }
 
 void Skill::OwnerHit(CardObjectUnit&, CardCell*) {}
@@ -29,19 +29,19 @@ void Skill::OwnerTakeDamage(CardObjectUnit&, CardCell*) {}
 
 void Skill::Clear() {
   if (!owner_) return;
-  sign.end();
+  lastingEffect.end();
   CardObjectUnit& owner = *std::exchange(owner_, nullptr);
   if (owner.skill.get() == this) mode().KeepAlive(std::move(owner.skill));
 }
 
-void Skill::Spend() {
+void Skill::MarkUsed() {
   isUsed = true;
   owner_->SkillContainerVisibility(false);
 }
 
-void Skill::Finish(const Hold& hold) {
+void Skill::EndAndRestart(const PausedResolution& resolution) {
   Clear();
-  hold.restart();
+  resolution.restart();
 }
 
 void Skill::StartCountdown(int phases) {
@@ -66,8 +66,8 @@ int Skill::FacingCorner(int direction) const {
   return (owner_->team == 0 ? cell.influenceEnemy : cell.influencePlayer)[direction];
 }
 
-bool Skill::PassesOver(const CardObjectUnit& unit) const {
-  const auto any = [&](PassedOver kind, bool isSuch) { return (row.passesOver & kind) != 0 && isSuch; };
+bool Skill::Ignores(const CardObjectUnit& unit) const {
+  const auto any = [&](IgnoredKind kind, bool isSuch) { return (row.ignored & kind) != 0 && isSuch; };
   return any(IMMUNE, unit.isImmune) || any(FROZEN, unit.HasAction(Action::FROZEN)) ||
          any(GHOST, unit.HasAction(Action::GHOST)) || any(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
          any(BEATEN, unit.isAttacked || unit.isDestroyed) || any(LEAVING, unit.isPreparedToRemove) ||
@@ -82,7 +82,7 @@ bool Skill::PassesOver(const CardObjectUnit& unit) const {
 std::vector<CardObjectUnit*> Skill::Foes() const {
   std::vector<CardObjectUnit*> foes;
   for (CardObjectUnit* unit : game.scene.units) {
-    if (unit->parentCell && unit->team != owner_->team && !PassesOver(*unit)) foes.push_back(unit);
+    if (unit->parentCell && unit->team != owner_->team && !Ignores(*unit)) foes.push_back(unit);
   }
   return foes;
 }

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "battle/effects.h"
-#include "battle/skills/hold.h"
+#include "battle/skills/paused_resolution.h"
 
 namespace battle {
 
@@ -38,9 +38,9 @@ class Skill {
 
   virtual void Activate() {}
   // Use lets the skill act while the board is resolved, and Complete lets it finish afterwards. Both must
-  // call one of the functions of `hold` exactly once, possibly after an animation.
-  virtual void Use(Hold hold);
-  virtual void Complete(Hold hold);
+  // call one of the functions of `resolution` exactly once, possibly after an animation.
+  virtual void Use(PausedResolution resolution);
+  virtual void Complete(PausedResolution resolution);
   // Called while a hit is applied. A skill that can't finish at once calls the mode's AddSavedSkill, and does
   // the rest in Complete.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
@@ -53,8 +53,9 @@ class Skill {
   virtual void Clear();
 
  protected:
-  void Spend();                   // marks the skill as used, also on its card
-  void Finish(const Hold& hold);  // removes the skill from its card and resolves the board again
+  void MarkUsed();  // marks the skill as used, also on its card
+  // Removes the skill from its card and resolves the board again.
+  void EndAndRestart(const PausedResolution& resolution);
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
   // To be called each time that the board is resolved. Returns true if a phase of the countdown has passed.
@@ -64,12 +65,12 @@ class Skill {
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
   // was when the step began.
   int FacingCorner(int direction) const;
-  bool PassesOver(const CardObjectUnit& unit) const;  // true if the skill ignores this kind of unit
+  bool Ignores(const CardObjectUnit& unit) const;
   // Returns the opponent's units on the board, except those that the skill ignores.
   std::vector<CardObjectUnit*> Foes() const;
 
   Game& game;
-  EffectUse sign;  // an effect that is shown until the skill ends
+  EffectUse lastingEffect;  // an effect that is shown until the skill ends
   Mode& mode() const;
 
  private:

@@ -66,7 +66,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
 
 void Special_clone(CardObject&, CardObject& target, Done done) {
   Game& game = target.game;
-  CardCell* cell = Pick(game, FreeCells(game.scene.unitCells, *target.parentCell), &CardCell::id);
+  CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *target.parentCell), &CardCell::id);
   if (!cell) return done();
   SendCopy(static_cast<CardObjectUnit&>(target), target.position(), *cell, std::move(done));
 }

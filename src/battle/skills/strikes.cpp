@@ -29,18 +29,18 @@ class Striker : public Skill {
 
   // A shield doesn't protect the target. The strike misses if the target can no longer be hit, for example
   // because it has left the board.
-  void Strike(const Hold& hold) {
+  void Strike(const PausedResolution& resolution) {
     const bool canStrike = CanStrike();
     CardObjectUnit& target = *std::exchange(target_, nullptr);
-    if (!canStrike) return Miss(hold);
+    if (!canStrike) return Miss(resolution);
     if (!target.skill || !target.skill->OwnerStruck(*owner())) {
       target.hitPoints = 1;
       target.RemoveAllAssists();
       target.Defeat();
     }
-    Finish(hold);
+    EndAndRestart(resolution);
   }
-  virtual void Miss(const Hold& hold) { Finish(hold); }
+  virtual void Miss(const PausedResolution& resolution) { EndAndRestart(resolution); }
 };
 
 // Base class of skills that shoot. The resolution of the board continues while the shot is flying. The target
@@ -54,44 +54,46 @@ class Shooter : public Striker {
     isFlying_ = true;
     return game.done([this] {
       isFlying_ = false;
-      if (const auto hold = std::exchange(waiting_, std::nullopt)) Strike(*hold);
+      if (const auto resolution = std::exchange(waiting_, std::nullopt)) Strike(*resolution);
     });
   }
-  void StrikeAfterShot(const Hold& hold) {
-    if (!isFlying_) return Strike(hold);
-    waiting_ = hold;
+  void StrikeAfterShot(const PausedResolution& resolution) {
+    if (!isFlying_) return Strike(resolution);
+    waiting_ = resolution;
   }
 
  private:
   bool isFlying_ = false;
-  std::optional<Hold> waiting_;
+  std::optional<PausedResolution> waiting_;
 };
 
 class LoneShooter : public Shooter {
  public:
   using Shooter::Shooter;
 
-  void Use(Hold hold) override {
-    if (target_) return StrikeAfterShot(hold);
+  void Use(PausedResolution resolution) override {
+    if (target_) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
     if (!home.influencedByPlayer && !home.influencedByEnemy) {
-      target_ = Pick(game, Foes(), &CardObject::parentCellID);
+      target_ = PickRandom(game, Foes(), &CardObject::parentCellID);
     }
     if (target_) {
       target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
-      Spend();
+      MarkUsed();
       mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
       EffectTitanBeam(*owner(), *target_, BeginShot());
     }
-    hold.goOn();
+    resolution.resume();
   }
-  void Complete(Hold hold) override { target_ ? StrikeAfterShot(hold) : hold.goOn(); }
+  void Complete(PausedResolution resolution) override {
+    target_ ? StrikeAfterShot(resolution) : resolution.resume();
+  }
 
  private:
-  void Miss(const Hold& hold) override {
+  void Miss(const PausedResolution& resolution) override {
     isUsed = false;
     owner()->SkillContainerVisibility(true);
-    hold.restart();
+    resolution.restart();
   }
 };
 
@@ -110,46 +112,46 @@ class Wreck : public Shooter {
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
-    Spend();
+    MarkUsed();
   }
   bool OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
     return true;
   }
 
-  void Use(Hold hold) override {
-    if (hasShot_) return StrikeAfterShot(hold);
+  void Use(PausedResolution resolution) override {
+    if (hasShot_) return StrikeAfterShot(resolution);
     if (target_ && !CanStrike()) {
       target_ = nullptr;
-      sign.end();
+      lastingEffect.end();
     } else if (target_ && CountPhase()) {
-      DecreaseCount(sign);
+      DecreaseCount(lastingEffect);
       if (phasesLeft == 0) {
         hasShot_ = true;
         EffectRocket(*owner(), *target_, BeginShot());
       }
     }
-    hold.goOn();
+    resolution.resume();
   }
-  void Complete(Hold hold) override {
-    if (hasShot_) return StrikeAfterShot(hold);
+  void Complete(PausedResolution resolution) override {
+    if (hasShot_) return StrikeAfterShot(resolution);
     if (isUsed && !target_) TakeAim();
-    hold.goOn();
+    resolution.resume();
   }
 
  private:
   void TakeAim() {
     auto foes = Foes();
     std::erase_if(foes, [](const CardObjectUnit* unit) { return unit->isTargeted; });
-    target_ = Pick(game, foes, &CardObject::parentCellID);
+    target_ = PickRandom(game, foes, &CardObject::parentCellID);
     if (!target_) return;
     target_->isTargeted = true;
-    sign = EffectCardTargeted(*owner(), *target_);
+    lastingEffect = EffectCardTargeted(*owner(), *target_);
     StartCountdown();
   }
-  void Miss(const Hold& hold) override {
+  void Miss(const PausedResolution& resolution) override {
     hasShot_ = false;
-    hold.restart();
+    resolution.restart();
   }
 
   bool hasShot_ = false;
@@ -160,13 +162,13 @@ class Avenger : public Striker {
   using Striker::Striker;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    if (std::ranges::min(owner()->params) <= 0 || !instigatorCell || PassesOver(instigator)) return;
+    if (std::ranges::min(owner()->params) <= 0 || !instigatorCell || Ignores(instigator)) return;
     target_ = &instigator;
-    sign = EffectMinotaurConterstrike(*owner(), instigator);
-    Spend();
+    lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
+    MarkUsed();
     mode().AddSavedSkill(*this);
   }
-  void Complete(Hold hold) override { target_ ? Strike(hold) : hold.goOn(); }
+  void Complete(PausedResolution resolution) override { target_ ? Strike(resolution) : resolution.resume(); }
 };
 
 }  // namespace

@@ -13,26 +13,26 @@ class FairTrade : public Skill {
   using Skill::Skill;
 
   void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
-    if (!victor.parentCell || PassesOver(victor)) return;
+    if (!victor.parentCell || Ignores(victor)) return;
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;
     if (victor.skill) victor.skill->Clear();  // the victor's skill must not act any more
     KeepOnBoard(*owner());
     Leave(*owner());
     Leave(victor);
-    Spend();
+    MarkUsed();
     mode().AddSavedSkill(*this);
   }
-  void Complete(Hold hold) override {
-    if (!victor_) return hold.goOn();
+  void Complete(PausedResolution resolution) override {
+    if (!victor_) return resolution.resume();
     owner()->RemoveWeapon();
     flying_ = 2;
     for (CardObjectUnit* unit : {owner(), victor_}) {
-      FlyToHand(*unit, unit->team, game.done([this, hold] {
+      FlyToHand(*unit, unit->team, game.done([this, resolution] {
         if (--flying_ > 0) return;
         Arrive(*victor_, victorHasSkill_);
         Arrive(*owner(), false);
-        Finish(hold);
+        EndAndRestart(resolution);
       }));
     }
   }

@@ -1,0 +1,36 @@
+#include "battle/skills/paused_resolution.h"
+
+#include <stdexcept>
+#include <utility>
+
+#include "battle/game.h"
+
+namespace battle {
+
+struct PausedResolution::State {
+  Game& game;
+  Done resume;
+  std::function<void()> restart;
+
+  ~State() {
+    if (!resume) return;
+    game.application.errors.report(
+        std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));
+    game.next([resume = resume] { resume(); });
+  }
+};
+
+PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart)
+    : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
+                                         game.done(std::move(resume)), std::move(restart))) {}
+
+void PausedResolution::resume() const { state_->resume(); }
+
+void PausedResolution::restart() const {
+  if (!state_->resume) return;
+  state_->resume.drop();
+  const auto restart = std::exchange(state_->restart, nullptr);
+  restart();
+}
+
+}  // namespace battle
