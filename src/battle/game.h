@@ -150,8 +150,8 @@ class Game : public runtime::Container {
   double gamespeed = 1;  // speed of the scene; 1 is normal
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
   // Calls the function in the next iteration of the main loop
-  void next(std::function<void()> call) { calls_.inNextTurn(std::move(call)); }
-  Done done(std::function<void()> call) { return Done(guard_, std::move(call)); }
+  void inNextFrame(std::function<void()> call) { calls_.inNextTurn(std::move(call)); }
+  Done callback(std::function<void()> call) { return Done(guard_, std::move(call)); }
   const std::shared_ptr<Done::Guard>& guard() const { return guard_; }
 
   // Texts and pictures

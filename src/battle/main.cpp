@@ -48,7 +48,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
     : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), assets_(assets) {
   display.addChild(game_);
   WatchBackKey();
-  game_->next([this] { Step(&Main::Init); });
+  game_->inNextFrame([this] { Step(&Main::Init); });
 }
 
 Main::~Main() {

@@ -14,7 +14,7 @@ struct UnitTest : BoardTest {
 };
 
 TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
-  imp->SetMarker({"berserk"}, game->done([&] {
+  imp->SetMarker({"berserk"}, game->callback([&] {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues({1, 0, -2, 3});
   }));
@@ -32,13 +32,13 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));
   bool done = false;
-  rain->UpdateState(game->done([&] { done = true; }));
+  rain->UpdateState(game->callback([&] { done = true; }));
   EXPECT_TRUE(imp->inflictedDebuffs["water"]);
   pass(0.6);
   EXPECT_TRUE(done);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
 
-  rain->UpdateState(game->done([] {}));  // has no effect the second time
+  rain->UpdateState(game->callback([] {}));  // has no effect the second time
   pass(0.6);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
   game->scene.Remove(rain);
@@ -49,7 +49,7 @@ TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   int ends = 0;
-  imp->Assist(game->done([&] { ++ends; }));
+  imp->Assist(game->callback([&] { ++ends; }));
   pass(2.5);
   EXPECT_EQ(ends, 1);
   EXPECT_THAT(imp->params, ElementsAre(5, 4, 6, 3));
@@ -73,7 +73,7 @@ TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
 
 TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
   bool done = false;
-  imp->Flip(CardObjectUnit::FlipTo::otherSide, game->done([&] { done = true; }));
+  imp->Flip(CardObjectUnit::FlipTo::otherSide, game->callback([&] { done = true; }));
   pass(1);
   EXPECT_TRUE(done);
   EXPECT_EQ(imp->team, 1);

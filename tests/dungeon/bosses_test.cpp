@@ -40,7 +40,7 @@ struct BossesTest : DungeonTest {
   void attack(CardObjectUnitDungeon& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
-      BossAttack(boss, mode().room->done([&] { ++done; }));
+      BossAttack(boss, mode().room->callback([&] { ++done; }));
       for (int frames = 0; frames < 300; ++frames) turn();
       ASSERT_EQ(done, 1) << boss.cardInfo->name;
       mode().room->statuses.Step();
@@ -121,7 +121,7 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   phoenix.DecreaseHP(2000);
   EXPECT_EQ(phoenix.health, 1);
   for (int i = 0; i < 200; ++i) {  // the phoenix isn't stronger yet while it comes back to life
-    BossAttack(phoenix, mode().room->done([] {}));
+    BossAttack(phoenix, mode().room->callback([] {}));
     ASSERT_EQ(phoenix.power, 10);
   }
   for (int frames = 0; frames < 200; ++frames) turn();

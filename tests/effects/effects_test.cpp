@@ -117,9 +117,9 @@ struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
 
 TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
   // The second effect starts in the callback of the first and may use the same object.
-  GetParam().play(*this, game->done([&] {
+  GetParam().play(*this, game->callback([&] {
     ++calls;
-    GetParam().play(*this, game->done([&] { ++calls; }));
+    GetParam().play(*this, game->callback([&] { ++calls; }));
   }));
   for (int run : {1, 2}) {
     SCOPED_TRACE(run);
@@ -132,7 +132,7 @@ TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
 }
 
 TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
-  GetParam().play(*this, game->done([&] { ++calls; }));
+  GetParam().play(*this, game->callback([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->scene.Remove(owner);
   game->scene.Remove(target);
@@ -141,7 +141,7 @@ TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
 }
 
 TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
-  GetParam().play(*this, game->done([&] { ++calls; }));
+  GetParam().play(*this, game->callback([&] { ++calls; }));
   turn();
   clock->advance(60000);
   pass(3000);
@@ -149,7 +149,7 @@ TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
 }
 
 TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
-  GetParam().play(*this, game->done([&] { ++calls; }));
+  GetParam().play(*this, game->callback([&] { ++calls; }));
   pass(GetParam().earliest / 2);
   game->ClearAll();
   pass(3000);
@@ -163,7 +163,7 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   game->gamespeed = 0.5;
   std::map<std::string, double> times;
   double passed = 0;
-  const auto record = [&](const char* name) { return game->done([&, name] { times[name] = passed; }); };
+  const auto record = [&](const char* name) { return game->callback([&, name] { times[name] = passed; }); };
   EffectCardDestroy(*game, "air", {}, record("burst"));
   EffectParamsChange(*owner, CornerChange::rise, record("corners"));
   EffectWeaponEquip(*game, {}, record("harness"));
@@ -177,7 +177,7 @@ TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
 
 TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
   int fallen = 0;
-  EffectDungeonUltimateEvasion(*owner, game->done([&] { ++fallen; }));
+  EffectDungeonUltimateEvasion(*owner, game->callback([&] { ++fallen; }));
   pass(500);
   EXPECT_EQ(fallen, 0);
   owner->LeaveCell();
@@ -188,7 +188,7 @@ TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
 TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
 
 TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
-  const auto never = [&] { return game->done([] { ADD_FAILURE(); }); };
+  const auto never = [&] { return game->callback([] { ADD_FAILURE(); }); };
   EffectUse uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
                       EffectCardRitual(*owner, never())};
   turn();
@@ -230,7 +230,7 @@ TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   place(3, 0);  // gives the unit a neighbour to link with
   int calls = 0;
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
-  owner->Assist(game->done([&] { ++calls; }));
+  owner->Assist(game->callback([&] { ++calls; }));
   pass(200);
   ASSERT_EQ(owner->assisted.size(), 1u);
   game->scene.Remove(owner);
@@ -240,7 +240,7 @@ TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
 
 TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
   int calls = 0;
-  const EffectUse ritual = EffectCardRitual(*owner, game->done([&] { ++calls; }));
+  const EffectUse ritual = EffectCardRitual(*owner, game->callback([&] { ++calls; }));
   for (int count : {1, 2, 3, 4}) {
     DecreaseCount(ritual);
     EXPECT_EQ(calls, count >= 3);
@@ -249,7 +249,7 @@ TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
 
 TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
   int calls = 0;
-  EffectCardReturn(*owner, game->done([&] { ++calls; }));
+  EffectCardReturn(*owner, game->callback([&] { ++calls; }));
   pass(3000);
   EXPECT_EQ(calls, 0);
   owner->parentCell = nullptr;

@@ -108,9 +108,9 @@ TEST_F(GameTest, textsAreInTheSessionsLanguage) {
 TEST_F(GameTest, clearedGameDropsPendingCalls) {
   start();
   int calls = 0;
-  const Done done = game->done([&] { ++calls; });
+  const Done done = game->callback([&] { ++calls; });
   game->after(5, [&] { ++calls; });
-  game->next([&] { game->ClearAll(); });
+  game->inNextFrame([&] { game->ClearAll(); });
   turn();
   turn();
   EXPECT_TRUE(game->isDestroyed());
@@ -128,18 +128,18 @@ TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
   start();
   int calls = 0;
   {
-    const Done done = game->done([&] { ++calls; }), copy = done;
+    const Done done = game->callback([&] { ++calls; }), copy = done;
     EXPECT_TRUE(copy);
     copy();
     done();
     EXPECT_FALSE(done);
   }
-  game->done([&] { ++calls; }).drop();
+  game->callback([&] { ++calls; }).drop();
   Done{}();
   EXPECT_EQ(calls, 1);
   EXPECT_THAT(errors, testing::IsEmpty());
 
-  game->done([&] { ++calls; });
+  game->callback([&] { ++calls; });
   EXPECT_EQ(calls, 1);
   EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
 }

@@ -53,7 +53,7 @@ TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
   const auto show = [&](const char* text) {
-    banner->Show(text, "", 0xFFFFFF, 1000, game().done([&] { ++calls; }));
+    banner->Show(text, "", 0xFFFFFF, 1000, game().callback([&] { ++calls; }));
   };
   show("one");
   run(0.9);

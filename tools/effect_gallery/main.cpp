@@ -285,7 +285,7 @@ const Exhibit exhibits[] = {
      [](Board& board) { EffectDungeonFrostRain(board.game, board.middle(), board.enemy->position()); }, mage},
     {"EffectDungeonTeleport", 1.2,
      [](Board& board) {
-       EffectDungeonTeleport(*board.hero, board.game.done([&board] {
+       EffectDungeonTeleport(*board.hero, board.game.callback([&board] {
          board.hero->setPosition(board.hero->position() - Point{0, 360});
        }));
      },

@@ -57,7 +57,7 @@ void CardObjectSpecial::MoveToTarget() {
 }
 
 void CardObjectSpecial::ActivateEffect() {
-  const Done done = game.done([&game = game] { game.mode->StartCalcs(); });
+  const Done done = game.callback([&game = game] { game.mode->StartCalcs(); });
   try {
     game.mode->UseSpecial(*this, *targetCard_, done);
   } catch (const std::exception& error) {

@@ -72,7 +72,7 @@ void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuff
   if (units.empty() || isDestroyed) return debuffCallback();
   CardObjectUnit* unit = runtime::takeFirst(units);
   debuffedUnits.push_back(unit);
-  unit->Debuff(params[0], cardInfo->element, game.done([this, units = std::move(units), debuffCallback] {
+  unit->Debuff(params[0], cardInfo->element, game.callback([this, units = std::move(units), debuffCallback] {
     DebuffNext(units, debuffCallback);
   }));
 }

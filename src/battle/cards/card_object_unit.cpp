@@ -31,7 +31,7 @@ void CardObjectUnit::Removed() {
   assisted.clear();
   toAssist_.clear();
   // Completes a pending Assist, because the removed chains no longer call back.
-  if (assistCallback_) game.next([this] { LinkNext(); });
+  if (assistCallback_) game.inNextFrame([this] { LinkNext(); });
   armed_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
   game.mode->UnitRemoved();

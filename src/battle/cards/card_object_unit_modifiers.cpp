@@ -90,7 +90,7 @@ void CardObjectUnit::LinkNext() {
     if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
     linking_ = neighbour;
     game.sounds.PlaySound("card_chaining");
-    Link(*neighbour, game.done([this] { LinkNext(); }));
+    Link(*neighbour, game.callback([this] { LinkNext(); }));
     neighbour->Link(*this, {});
     return;
   }
@@ -122,7 +122,7 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   use.end();
   if (swings) {
     linking_ = nullptr;
-    game.next([this] { LinkNext(); });
+    game.inNextFrame([this] { LinkNext(); });
   }
 }
 
@@ -156,7 +156,7 @@ void CardObjectUnit::ShowArmed() {
 }
 
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
-  const auto again = game.done([this, &weapon, power] { EquipWeapon(weapon, power); });
+  const auto again = game.callback([this, &weapon, power] { EquipWeapon(weapon, power); });
   if (!specialName.empty()) return RemoveMarker(again);
   if (weaponPower != 0) return RemoveWeapon(again);
   again.drop();
@@ -164,10 +164,10 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   weaponName = weapon.name;
   weaponPower = power;
   game.sounds.PlaySound("card_weapon_set");
-  EffectWeaponEquip(game, position(), game.done([this] {
+  EffectWeaponEquip(game, position(), game.callback([this] {
     if (isDestroyed) return game.mode->StartCalcs();
     ShowArmed();
-    ChangeParams(weaponPower, game.done([this] { game.mode->StartCalcs(); }));
+    ChangeParams(weaponPower, game.callback([this] { game.mode->StartCalcs(); }));
   }));
 }
 
@@ -184,7 +184,7 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
 // Markers of special cards
 
 void CardObjectUnit::SetMarker(Marker marker, Done callback) {
-  const auto again = game.done([this, marker, callback] { SetMarker(marker, callback); });
+  const auto again = game.callback([this, marker, callback] { SetMarker(marker, callback); });
   if (!specialName.empty()) return RemoveMarker(again);
   if (weaponPower != 0) return RemoveWeapon(again);
   again.drop();
@@ -224,7 +224,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   if (specialName.empty()) return callback.drop();
   specialToggleHandler = nullptr;
   if (const auto undo = std::exchange(undoMarker_, nullptr)) {
-    return undo(*this, game.done([this, callback] { RemoveMarker(callback); }));
+    return undo(*this, game.callback([this, callback] { RemoveMarker(callback); }));
   }
   if (coercionValues_) {
     // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all

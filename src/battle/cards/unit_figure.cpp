@@ -103,7 +103,7 @@ void UnitFigure::Fall(const std::string& element) {
   visible = false;
   LeaveCell();
   EffectElementBall(element, *this);
-  EffectCardDestroy(game, element, position(), game.done([this] { FlyOff(); }));
+  EffectCardDestroy(game, element, position(), game.callback([this] { FlyOff(); }));
 }
 
 void UnitFigure::FlyOff() {

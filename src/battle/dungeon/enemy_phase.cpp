@@ -34,7 +34,7 @@ void Phases::DungeonPhase() {
 void Phases::NextTrap(std::size_t index) {
   if (room_.mode.isEnded) return;
   if (index >= room_.traps.size()) return EnemyPhase();
-  room_.traps[index]->UpdateState(room_.done([this, index] { NextTrap(index + 1); }));
+  room_.traps[index]->UpdateState(room_.callback([this, index] { NextTrap(index + 1); }));
 }
 
 // The phase of one enemy. If it is disabled, no other enemy acts in its place.
@@ -102,7 +102,7 @@ void Phases::StepBack(CardObjectUnitDungeon& enemy) {
 
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
   ++eiterator_;
-  const Done done = room_.done([this] { PlayerPhase(); });
+  const Done done = room_.callback([this] { PlayerPhase(); });
   enemy.isBoss ? BossAttack(enemy, done) : enemy.EnemyAttack(done);
 }
 

@@ -95,7 +95,7 @@ void Phases::Walk(CardCell& goal) {
   hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
   SetGlow({});
   const HeroSkill* skill = room_.mode.skills.current();
-  if (skill && skill->walk) return skill->walk(hero, way, room_.done([this] { Arrive({}); }));
+  if (skill && skill->walk) return skill->walk(hero, way, room_.callback([this] { Arrive({}); }));
   Step(way);
 }
 
@@ -193,7 +193,7 @@ void Phases::Attack(CardObjectUnitDungeon& target) {
   const HeroSkill* skill = room_.mode.skills.current();
   const bool isSkilled = skill && skill->attack;
   isPlayerPhase_ = false;
-  const Done done = room_.done([this, isSkilled] {
+  const Done done = room_.callback([this, isSkilled] {
     if (room_.mode.isEnded) return;
     if (room_.enemyUnitsList.empty()) {
       isPlayerPhase_ = true;

@@ -77,7 +77,7 @@ void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, 
   };
   answer(true);
   SendToPeer({.event = "endgame", .result = resultOf(enemyHealth, myHealth)});
-  game_.next([this, result = resultOf(myHealth, enemyHealth)] { events_(bridge::Endgame{result}); });
+  game_.inNextFrame([this, result = resultOf(myHealth, enemyHealth)] { events_(bridge::Endgame{result}); });
 }
 
 void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { SendToPeer({.event = "chat", .emote = emote}); }

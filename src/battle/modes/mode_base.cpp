@@ -46,7 +46,7 @@ void ModeBase::Open() {
 
 void ModeBase::TossCoin() {
   game.playerInput.isBlocked = true;
-  game.gui.OpenWindow<WindowTurnSelection>(game.done([this] {
+  game.gui.OpenWindow<WindowTurnSelection>(game.callback([this] {
     if (!isEnded) Start();
   }));
 }
@@ -150,7 +150,7 @@ void ModeBase::ShowStage(DebugProcs::Stage stage) {
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText,
                         double milliseconds) {
   moveIsOpen_ = true;
-  nextTurnMssage_->Show(text, phaseText, color, milliseconds, game.done([this] {
+  nextTurnMssage_->Show(text, phaseText, color, milliseconds, game.callback([this] {
     if (!isEnded) ContinueBattle();
   }));
 }

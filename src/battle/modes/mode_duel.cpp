@@ -28,7 +28,7 @@ void ModeDuel::ContinueBattle() {
     if (phase == 1) tools()->UnlockEmotions();  // one emote is allowed per turn
     if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
   }
-  game.gui.StartTurnTime(game.done([this] {
+  game.gui.StartTurnTime(game.callback([this] {
     if (isPlayerTurn && !isEnded) Skip();
   }));
 }

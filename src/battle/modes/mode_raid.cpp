@@ -131,7 +131,7 @@ void ModeRaid::UseCard(Entity* entity, const Placement&) {
 void ModeRaid::Reveal() {
   const auto covered = std::make_shared<std::size_t>(game.scene.enemyUnits.size());
   for (CardObjectUnit* unit : game.scene.enemyUnits) {
-    unit->Flip(CardObjectUnit::FlipTo::face, game.done([this, covered] {
+    unit->Flip(CardObjectUnit::FlipTo::face, game.callback([this, covered] {
       if (--*covered == 0) game.after(pause, [this] { StartCalcs(); });
     }));
   }

@@ -76,7 +76,7 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
   target->Flip(CardObjectUnit::FlipTo::face,
-               game.done([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
+               game.callback([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
                [target] { target->markersContainer->visible = true; });
 }
 
@@ -89,7 +89,7 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
                                    .end = game.scene.cornerOf(0),
                                    .element = Element::FIRE,
                                    .speedMult = 3,
-                                   .callback = game.done([this] { BallHasHit(); })});
+                                   .callback = game.callback([this] { BallHasHit(); })});
   game.sounds.PlaySound("mekka_explosion");
 }
 

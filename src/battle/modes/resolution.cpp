@@ -173,7 +173,7 @@ void Resolution::ProcessDebuf() {
 
 void Resolution::DebufStep() {
   if (spells_.empty()) return ProcessAssist();
-  runtime::takeFirst(spells_)->UpdateState(mode_.game.done([this] { DebufStep(); }));
+  runtime::takeFirst(spells_)->UpdateState(mode_.game.callback([this] { DebufStep(); }));
 }
 
 // Links between neighbours
@@ -199,7 +199,7 @@ void Resolution::AssistingStep() {
   while (!assisting_.empty()) {
     CardObjectUnit* unit = runtime::takeFirst(assisting_);
     if (unit->isAttacked || unit->isDestroyed) continue;
-    return unit->Assist(mode_.game.done([this] { AssistingStep(); }));
+    return unit->Assist(mode_.game.callback([this] { AssistingStep(); }));
   }
   ProcessSkills();
 }

@@ -22,7 +22,8 @@ class CopyNearby : public Skill {
     if (centre) cell = PickRandom(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
     if (!cell) return resolution.resume();
     MarkUsed();
-    SendCopy(*owner(), home.position(), *cell, game.done([this, resolution] { EndAndRestart(resolution); }));
+    SendCopy(*owner(), home.position(), *cell,
+             game.callback([this, resolution] { EndAndRestart(resolution); }));
   }
 
  private:
@@ -81,7 +82,7 @@ class Splitter : public Skill {
     cells_.resize(std::min<std::size_t>(cells_.size(), row.amount));
     flying_ = cells_.size();
     for (CardCell* cell : cells_) {
-      SendCopy(*owner(), home_->position(), *cell, game.done([this, resolution] {
+      SendCopy(*owner(), home_->position(), *cell, game.callback([this, resolution] {
         if (--flying_ == 0) EndAndRestart(resolution);
       }));
     }
@@ -111,7 +112,7 @@ class Usurper : public Skill {
     if (!cell_) return resolution.resume();
     if (cell_->childCard || !cell_->Admits(row.element)) return EndAndRestart(resolution);
     SendCopy(*owner(), home_->position(), *cell_,
-             game.done([this, resolution] { EndAndRestart(resolution); }));
+             game.callback([this, resolution] { EndAndRestart(resolution); }));
   }
 
  private:

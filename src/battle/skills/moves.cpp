@@ -21,7 +21,7 @@ class Move : public Skill {
     ++moving_;
     unit.RemoveAllAssists();
     unit.RemoveAllDebuffs();
-    Glide(unit, cell, game.done([this, resolution] {
+    Glide(unit, cell, game.callback([this, resolution] {
       if (--moving_ == 0) EndAndRestart(resolution);
     }));
   }

@@ -44,7 +44,7 @@ class Impudence : public AnswerToOne {
     return direction != row.amount && theirs > mine[direction] && theirs <= mine[row.amount];
   }
   void Answer(int direction, const PausedResolution& resolution) override {
-    EffectSkillT1(*owner(), game.done([this, direction, resolution] {
+    EffectSkillT1(*owner(), game.callback([this, direction, resolution] {
       std::swap(owner()->params[row.amount], owner()->params[direction]);
       owner()->UpdateParamsTexts();
       MarkUsed();
@@ -64,7 +64,7 @@ class Hypnosis : public AnswerToOne {
   void Answer(int direction, const PausedResolution& resolution) override {
     MarkUsed();
     Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide,
-                         game.done([this, resolution] { EndAndRestart(resolution); }));
+                         game.callback([this, resolution] { EndAndRestart(resolution); }));
   }
 };
 

@@ -16,13 +16,13 @@ struct PausedResolution::State {
     if (!resume) return;
     game.application.errors.report(
         std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));
-    game.next([resume = resume] { resume(); });
+    game.inNextFrame([resume = resume] { resume(); });
   }
 };
 
 PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart)
     : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
-                                         game.done(std::move(resume)), std::move(restart))) {}
+                                         game.callback(std::move(resume)), std::move(restart))) {}
 
 void PausedResolution::resume() const { state_->resume(); }
 

@@ -31,11 +31,12 @@ class Rebirth : public Skill {
     if (newCell_->childCard) newCell_ = DrawCell();
     if (!newCell_) return EndAndRestart(resolution);
     EffectCardDestroy(game, row.element, oldCell_->position());
-    CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.done([this, resolution] {
-      newCell_->childCard->alpha = 1;
-      EffectCardDestroy(game, row.element, newCell_->position());
-      EndAndRestart(resolution);
-    }));
+    CardObjectUnit& copy =
+        SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback([this, resolution] {
+          newCell_->childCard->alpha = 1;
+          EffectCardDestroy(game, row.element, newCell_->position());
+          EndAndRestart(resolution);
+        }));
     copy.alpha = 0;
     lastingEffect = EffectElementBall(row.element, copy);
   }

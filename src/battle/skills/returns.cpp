@@ -23,7 +23,7 @@ class Return : public Skill {
     if (leaving_.empty()) return EndAndRestart(resolution);
     flying_ = leaving_.size();
     for (CardObjectUnit* unit : leaving_) {
-      FlyToHand(*unit, unit->team, game.done([this, resolution] {
+      FlyToHand(*unit, unit->team, game.callback([this, resolution] {
         if (--flying_ == 0) Arrive(resolution);
       }));
     }

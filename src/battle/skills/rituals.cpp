@@ -66,13 +66,13 @@ class FreezeRitual : public RitualOnFoe {
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
     const auto freeze = [this, &target, resolution] {
-      Special_frozen(*owner(), target, game.done([this, resolution] { EndAndRestart(resolution); }));
+      Special_frozen(*owner(), target, game.callback([this, resolution] { EndAndRestart(resolution); }));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
                                      .end = target.position(),
                                      .element = Element::WATER,
                                      .speedMult = 2,
-                                     .callback = game.done(freeze)});
+                                     .callback = game.callback(freeze)});
   }
 };
 
@@ -82,7 +82,7 @@ class DrainRitual : public RitualOnFoe {
 
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    EffectParamsVampiric(*owner(), target, game.done([this, &target, resolution] {
+    EffectParamsVampiric(*owner(), target, game.callback([this, &target, resolution] {
       target.EndRaises();
       const Corners drained = target.params;
       target.ChangeParams(-9999, {.canBeNegative = false});
@@ -102,7 +102,7 @@ class LikenessRitual : public Ritual {
     const auto foes = Foes();
     if (foes.empty()) return EndAndRestart(resolution);
     self.RemoveAllAssists();
-    EffectFacelessCopying(TakeShape(self, *foes.back()), game.done([this, &self, resolution] {
+    EffectFacelessCopying(TakeShape(self, *foes.back()), game.callback([this, &self, resolution] {
       Clear();
       game.scene.Remove(&self);
       resolution.restart();

@@ -11,7 +11,7 @@ namespace battle {
 void Skill_Titan::Fire(CardObjectUnit& target) {
   Game& game = owner()->game;
   target.isPreparedToRemove = true;
-  EffectTitanBeam(*owner(), target, game.done([this, &game, &target] {
+  EffectTitanBeam(*owner(), target, game.callback([this, &game, &target] {
     if (!target.HasAction(Action::SUICIDE))
       return target.TakeHit(owner(), {.autoDefeat = true, .alwaysCheckResults = true});
     if (target.specialToggleHandler) target.specialToggleHandler(nullptr, target);

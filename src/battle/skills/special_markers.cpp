@@ -14,7 +14,7 @@ namespace {
 // Removes the unit's weapon or marker, shows the new marker, then calls `next`.
 void mark(CardObject& target, CardObjectUnit::Marker marker, std::function<void(CardObjectUnit& unit)> next) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  unit.SetMarker(std::move(marker), unit.game.done([&unit, next = std::move(next)] {
+  unit.SetMarker(std::move(marker), unit.game.callback([&unit, next = std::move(next)] {
     unit.CompleteMarkerEquiping();
     next(unit);
   }));
@@ -36,7 +36,7 @@ void changeSide(CardObject& target, const char* word, Done done) {
     unit.Flip(CardObjectUnit::FlipTo::sameSide);
     undone();
   };
-  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.done([&unit, word, goBack, done] {
+  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback([&unit, word, goBack, done] {
     mark(unit, {word, goBack}, [done](CardObjectUnit&) { done(); });
   }));
 }

@@ -12,7 +12,7 @@
 namespace battle {
 
 void Special_smash(CardObject&, CardObject& target, Done done) {
-  FlyToHand(target, target.team, target.game.done([&target, done] {
+  FlyToHand(target, target.team, target.game.callback([&target, done] {
     PutIntoHand(target, target.team, {.withSkill = target.skill != nullptr});
     done();
   }));
@@ -29,7 +29,7 @@ void Special_evaporate(CardObject&, CardObject& target, Done done) {
   }
   game.sounds.PlaySound("card_fly");
   MakeRoomInHand(game, target.team);
-  EffectSpellSetup(target, target.position(), game.done([&target, done] {
+  EffectSpellSetup(target, target.position(), game.callback([&target, done] {
     PutIntoHand(target, target.team);
     done();
   }));
@@ -44,7 +44,7 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   unit.RemoveAllAssists();
   unit.visible = false;
   EffectElementBall(unit.cardInfo->element, unit);
-  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.done([&unit, &game, done] {
+  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.callback([&unit, &game, done] {
     const runtime::Point corner = game.scene.cornerOf(unit.team);
     unit.SetDestination(corner.x, corner.y, Movement::steady, [&unit, &game, done] {
       game.side(unit.team).ChangeHealth(-1);

@@ -52,7 +52,7 @@ class Shooter : public Striker {
  protected:
   Done BeginShot() {  // returns the callback for the end of the shot's effect
     isFlying_ = true;
-    return game.done([this] {
+    return game.callback([this] {
       isFlying_ = false;
       if (const auto resolution = std::exchange(waiting_, std::nullopt)) Strike(*resolution);
     });

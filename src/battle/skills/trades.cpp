@@ -28,7 +28,7 @@ class FairTrade : public Skill {
     owner()->RemoveWeapon();
     flying_ = 2;
     for (CardObjectUnit* unit : {owner(), victor_}) {
-      FlyToHand(*unit, unit->team, game.done([this, resolution] {
+      FlyToHand(*unit, unit->team, game.callback([this, resolution] {
         if (--flying_ > 0) return;
         Arrive(*victor_, victorHasSkill_);
         Arrive(*owner(), false);

@@ -44,10 +44,10 @@ class Room {
   const std::string map;
   Phases phases;
 
-  // `after` delays a call, and `done` wraps a callback. Both are dropped when the room is destroyed. If a
+  // `after` delays a call, and `callback` wraps a callback. Both are dropped when the room is destroyed. If a
   // callback is never called while the room exists, an error is logged.
   void after(double milliseconds, std::function<void()> call) { calls_.after(milliseconds, std::move(call)); }
-  Done done(std::function<void()> call) const { return Done(guard_, std::move(call)); }
+  Done callback(std::function<void()> call) const { return Done(guard_, std::move(call)); }
 
   // Units in the room. Dead enemies are removed from the list.
   CardObjectUnitDungeon* playerUnit = nullptr;         // the hero

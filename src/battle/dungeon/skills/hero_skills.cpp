@@ -32,7 +32,7 @@ void Cleave(Unit& hero, DungeonUnits targets, const Done& done) {
   if (targets.empty()) return done();
   Unit& target = *targets.back();
   targets.pop_back();
-  target.Damage(hero, hero.room.done([&hero, targets, done] {
+  target.Damage(hero, hero.room.callback([&hero, targets, done] {
     constexpr double pause = 10;
     hero.room.after(pause, [&hero, targets, done] { Cleave(hero, targets, done); });
   }));
@@ -119,7 +119,7 @@ void EndAura(Unit& hero) {
 }
 
 void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
-  EffectDungeonTeleport(hero, hero.room.done([&hero, goal = way.back(), done] {
+  EffectDungeonTeleport(hero, hero.room.callback([&hero, goal = way.back(), done] {
     SoundManager& sounds = hero.game.sounds;
     sounds.PlaySound("card_unit_setup", 0.5);
     sounds.PlaySound("card_spell_ice_fadeIn", 0.8);
@@ -137,7 +137,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
 }
 
 void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
-  const Done blast = hero.room.done([&hero] {
+  const Done blast = hero.room.callback([&hero] {
     const DungeonUnits enemies = hero.room.enemyUnitsList;
     for (auto enemy = enemies.rbegin(); enemy != enemies.rend(); ++enemy) (*enemy)->Take({hero.power});
   });
@@ -149,7 +149,7 @@ void IceBlastAttack(Unit& hero, Unit&, const Done& done) {
 void Ricochet(Unit& hero, DungeonUnits targets, runtime::Point from, const Done& done) {
   Unit& target = *runtime::takeFirst(targets);
   target.ShowAndTake(target.RollHit(hero), EffectDungeonBowAtttack, {.start = from, .glow = green},
-                     hero.room.done([&hero, targets, from = target.position(), done] {
+                     hero.room.callback([&hero, targets, from = target.position(), done] {
                        targets.empty() ? done() : Ricochet(hero, targets, from, done);
                      }));
 }
@@ -168,7 +168,7 @@ void RangerStealth(Unit& hero) {
 }
 
 void BowStunShotAttack(Unit& hero, Unit& target, const Done& done) {
-  const Done hit = hero.room.done([&hero, &target, done] {
+  const Done hit = hero.room.callback([&hero, &target, done] {
     StatusEffects& statuses = hero.room.statuses;
     if (target.isAlive() && !statuses.isDisabled(target)) {
       hero.game.sounds.PlaySound("gong");
@@ -176,7 +176,7 @@ void BowStunShotAttack(Unit& hero, Unit& target, const Done& done) {
     }
     done();
   });
-  const Done full = hero.room.done([&hero, &target, hit] {
+  const Done full = hero.room.callback([&hero, &target, hit] {
     target.ShowAndTake(target.RollHit(hero), EffectDungeonBowAtttack,
                        {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, hit);
   });
@@ -214,7 +214,7 @@ void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const Hit hit = target.RollHit(hero);
   EffectParamsVampiric(hero, target);
   target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()},
-                     hero.room.done([&hero, hit, done] {
+                     hero.room.callback([&hero, hit, done] {
                        if (!hit.isSaved()) hero.IncreaseHP(hit.damage);
                        done();
                      }));
@@ -228,7 +228,7 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
     hit.damage = target.isBoss ? target.health * 3 / 4 : target.health;
   }
   target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()},
-                     hero.room.done([&target, hit, done] {
+                     hero.room.callback([&target, hit, done] {
                        if (hit.isKilling && !hit.isSaved())
                          EffectDungeonInstantKillHit(target.game, target.position());
                        done();

@@ -167,7 +167,7 @@ void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectUse (*show)(Game& 
                                         const Done& done) {
   blow.end = position();
   blow.isCrit = hit.isCrit;
-  (hit.isSaved() ? blow.saveCallback : blow.callback) = room.done([this, hit, done] {
+  (hit.isSaved() ? blow.saveCallback : blow.callback) = room.callback([this, hit, done] {
     Take(hit);
     done();
   });
