@@ -68,7 +68,7 @@ struct EffectsTest : testing::Test {
 
 struct Awaited {
   const char* name;
-  std::function<EffectUse(EffectsTest&, Done)> play;
+  std::function<EffectHandle(EffectsTest&, Done)> play;
   double earliest, latest;  // the effect calls back between these times, in milliseconds
 };
 void PrintTo(const Awaited& effect, std::ostream* stream) { *stream << effect.name; }
@@ -189,10 +189,10 @@ TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString
 
 TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
   const auto never = [&] { return game->callback([] { ADD_FAILURE(); }); };
-  EffectUse uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
-                      EffectCardRitual(*owner, never())};
+  EffectHandle uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
+                         EffectCardRitual(*owner, never())};
   turn();
-  for (EffectUse& use : uses) {
+  for (EffectHandle& use : uses) {
     EXPECT_TRUE(use.running());
     use.end();
     EXPECT_FALSE(use.running());
@@ -201,9 +201,9 @@ TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
 }
 
 TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
-  EffectUse first = EffectFrozen(*target, {});
+  EffectHandle first = EffectFrozen(*target, {});
   first.end();
-  const EffectUse second = EffectFrozen(*owner, {});
+  const EffectHandle second = EffectFrozen(*owner, {});
   ASSERT_EQ(second.get()->uses, 2u) << "the second effect should reuse the object of the first";
   first.end();
   EXPECT_TRUE(second.running());
@@ -240,7 +240,7 @@ TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
 
 TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
   int calls = 0;
-  const EffectUse ritual = EffectCardRitual(*owner, game->callback([&] { ++calls; }));
+  const EffectHandle ritual = EffectCardRitual(*owner, game->callback([&] { ++calls; }));
   for (int count : {1, 2, 3, 4}) {
     DecreaseCount(ritual);
     EXPECT_EQ(calls, count >= 3);
@@ -260,7 +260,7 @@ TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
 }
 
 TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
-  const EffectUse coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
+  const EffectHandle coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
   pass(1500);
   ASSERT_TRUE(coin.running());
   game->scene.ZoomTo(game->scene.zoom * 3, Pace::immediately);
@@ -269,7 +269,7 @@ TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
 }
 
 TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
-  const EffectUse words = EffectHitResultDungeon(*target, HitResult::hit, 5);
+  const EffectHandle words = EffectHitResultDungeon(*target, HitResult::hit, 5);
   target->x += Game::MORV_SIZE;
   turn();
   EXPECT_EQ(words.get()->x, target->x);
@@ -296,7 +296,7 @@ TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   // Without a start position of their own, particles should still appear on a ring around the emitter.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
-  const EffectUse use =
+  const EffectHandle use =
       Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& emitter) { emitter.preset = &cloud; });
   pass(30 * frame);
   EXPECT_TRUE(use.running());
@@ -307,7 +307,7 @@ TEST_F(EffectsTest, emitterEndsWithItsParticles) {
 TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
   for (const auto show :
        {EffectDungeonHeal, EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
-    const EffectUse use = show(*game, {});
+    const EffectHandle use = show(*game, {});
     EXPECT_TRUE(use.running());
     pass(3000);
     EXPECT_FALSE(use.running());
@@ -319,8 +319,8 @@ TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
   game->scene.ZoomTo(2, Pace::immediately);
   game->scene.FocusTo(300, 0);
   turn();
-  const EffectUse inView = EffectCardDestroy(*game, "water", {300, 0});
-  const EffectUse farOff = EffectCardDestroy(*game, "water", {-1000, 0});
+  const EffectHandle inView = EffectCardDestroy(*game, "water", {300, 0});
+  const EffectHandle farOff = EffectCardDestroy(*game, "water", {-1000, 0});
   pass(2 * frame);
   EXPECT_TRUE(inView.running());
   EXPECT_FALSE(farOff.running());

@@ -121,24 +121,24 @@ Play spell(const char* id) {
 }
 
 // Plays an effect that shows a number, and decreases this number every second.
-Play counting(std::function<EffectUse(Board&)> play) {
+Play counting(std::function<EffectHandle(Board&)> play) {
   return [=](Board& board) {
-    const EffectUse counter = play(board);
+    const EffectHandle counter = play(board);
     for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(counter); });
   };
 }
 
 // Plays an effect on the hero of the dungeon. It lasts until the next exhibit.
-Play onHero(EffectUse (*effect)(UnitFigure& owner)) {
+Play onHero(EffectHandle (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.hero); };
 }
-Play onEnemy(EffectUse (*effect)(UnitFigure& owner)) {
+Play onEnemy(EffectHandle (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.enemy); };
 }
-Play at(EffectUse (*effect)(Game& game, Point at)) {
+Play at(EffectHandle (*effect)(Game& game, Point at)) {
   return [=](Board& board) { effect(board.game, board.middle()); };
 }
-Play blow(EffectUse (*effect)(Game& game, Blow blow), Blow how = {}) {
+Play blow(EffectHandle (*effect)(Game& game, Blow blow), Blow how = {}) {
   return [=](Board& board) mutable {
     how.start = board.hero->position();
     how.end = board.enemy->position();

@@ -96,7 +96,7 @@ class CardObjectUnit : public UnitFigure {
   void CompleteMarkerEquiping();
   void RemoveMarker(Done callback = {});
   void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed
-  EffectUse frozenFx;
+  EffectHandle frozenFx;
 
   // Turns the unit over. FlipTo decides whether the unit changes sides.
   enum class FlipTo { otherSide, sameSide, face };  // `face` only uncovers a face-down unit
@@ -135,7 +135,7 @@ class CardObjectUnit : public UnitFigure {
 
   // Links to partners
   struct Chain {
-    EffectUse effect;
+    EffectHandle effect;
     bool hasRaisedCorners = false;
   };
   std::vector<Chain> assistChains_;  // one for each partner in `assisted`

@@ -116,7 +116,7 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   if (place == assisted.end()) return;
   const auto chain = assistChains_.begin() + (place - assisted.begin());
   const bool swings = linking_ == &partner;
-  EffectUse use = chain->effect;
+  EffectHandle use = chain->effect;
   assistChains_.erase(chain);
   assisted.erase(place);
   use.end();

@@ -36,7 +36,7 @@ class ParticleBurst : public EffectBase {
   }
 
  private:
-  EffectUse pieces_;
+  EffectHandle pieces_;
 };
 
 // Lightning at random angles around a flash.
@@ -90,14 +90,14 @@ class AirBurst : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
+EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
   if (element == Element::AIR) return Play<AirBurst>(game, "airBurst", at, std::move(done));
   return Play<ParticleBurst>(game, "burst", at, std::move(done), [&](ParticleBurst& burst) {
     burst.look = element == Element::WATER ? &water : element == Element::EARTH ? &earth : &fire;
   });
 }
 
-EffectUse EffectCompareHit(Game& game, Point at) {
+EffectHandle EffectCompareHit(Game& game, Point at) {
   EmitParticles(game, "hitFlash", *game.scene.CONTAINER_EFFECTS, at);
   return EmitParticles(game, "hitSparks", *game.scene.CONTAINER_EFFECTS, at);
 }

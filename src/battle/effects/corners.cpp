@@ -31,7 +31,7 @@ class CornerSigns : public EffectBase {
       for (runtime::Image* sign : signs_) sign->setScale(std::min(0.5, size + 2 * seconds));
     } else if (!isWaiting_) {
       isWaiting_ = true;
-      game.after(1000, [this, use = EffectUse(*this)] {
+      game.after(1000, [this, use = EffectHandle(*this)] {
         if (use.running()) CallBack();
       });
     } else {
@@ -138,7 +138,7 @@ class GlobalGlow : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
+EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
   const bool isPositive = change == CornerChange::rise;
   return Play<CornerSigns>(cardOwner.game, isPositive ? "cornersUp" : "cornersDown", {}, std::move(done),
                            [&](CornerSigns& signs) {
@@ -148,14 +148,14 @@ EffectUse EffectParamsChange(CardObject& cardOwner, CornerChange change, Done do
                            });
 }
 
-EffectUse EffectCornerBuff(Game& game, Point at, CornerChange change) {
+EffectHandle EffectCornerBuff(Game& game, Point at, CornerChange change) {
   return Play<CornerFlash>(game, "cornerFlash", at, {},
                            [&](CornerFlash& flash) { flash.isPositive = change == CornerChange::rise; });
 }
 
-EffectUse EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, "minuses", at); }
+EffectHandle EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, "minuses", at); }
 
-EffectUse EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at) {
+EffectHandle EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at) {
   return Play<GlobalGlow>(game, "globalGlow", at, {}, [&](GlobalGlow& glow) { glow.layer = &layer; });
 }
 

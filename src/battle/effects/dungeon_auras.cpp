@@ -73,7 +73,7 @@ class Aura : public HeldEffect {
     if (emitter_.running()) emitter_.get()->color = runtime::Color(look->emitterColor);
   }
 
-  EffectUse emitter_;
+  EffectHandle emitter_;
 };
 
 // Faint copies of the assassin flicker on both sides, one after another.
@@ -179,7 +179,7 @@ class Thunderball : public Aura {
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
 template <class Kind = Aura>
-EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done fallen = {}) {
+EffectHandle Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done fallen = {}) {
   return PlayOn<Kind>(owner, pool, std::move(fallen), [&](Kind& aura) {
     aura.owner = &owner;
     aura.look = &look;
@@ -188,29 +188,29 @@ EffectUse Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done f
 
 }  // namespace
 
-EffectUse EffectDungeonStealth(UnitFigure& owner) { return Show(owner, "stealth", stealth); }
-EffectUse EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypothermia", hypothermia); }
-EffectUse EffectDungeonAngelHypothermia(UnitFigure& owner) {
+EffectHandle EffectDungeonStealth(UnitFigure& owner) { return Show(owner, "stealth", stealth); }
+EffectHandle EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "hypothermia", hypothermia); }
+EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) {
   return Show(owner, "angelCold", angelHypothermia);
 }
-EffectUse EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen) {
+EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen) {
   return Show<FaintCopies>(owner, "evasiveImages", evasiveImages, std::move(fallen));
 }
-EffectUse EffectDungeonPierceAura(UnitFigure& owner) {
+EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);
 }
-EffectUse EffectDungeonInstantKillAura(UnitFigure& owner) {
+EffectHandle EffectDungeonInstantKillAura(UnitFigure& owner) {
   return Show<Thunderball>(owner, "thunderball", thunderball);
 }
 
-EffectUse EffectDungeonBleeding(UnitFigure& owner) { return Show(owner, "bleeding", bleeding); }
-EffectUse EffectDungeonPoisoning(UnitFigure& owner) { return Show(owner, "poisoning", poisoning); }
-EffectUse EffectDungeonBurning(UnitFigure& owner) { return Show(owner, "burning", burning); }
-EffectUse EffectDungeonFreeze(UnitFigure& owner) { return Show(owner, "freeze", freeze); }
-EffectUse EffectDungeonStun(UnitFigure& owner) { return Show(owner, "stun", stun); }
-EffectUse EffectDungeonRootsStun(UnitFigure& owner) { return Show(owner, "rootsStun", rootsStun); }
-EffectUse EffectDungeonBerserking(UnitFigure& owner) { return Show(owner, "berserking", berserking); }
-EffectUse EffectDungeonBossSparks(UnitFigure& owner) { return Show(owner, "bossSparks", bossSparks); }
-EffectUse EffectDungeonDebuffFear(UnitFigure& owner) { return Show(owner, "fear", fear); }
+EffectHandle EffectDungeonBleeding(UnitFigure& owner) { return Show(owner, "bleeding", bleeding); }
+EffectHandle EffectDungeonPoisoning(UnitFigure& owner) { return Show(owner, "poisoning", poisoning); }
+EffectHandle EffectDungeonBurning(UnitFigure& owner) { return Show(owner, "burning", burning); }
+EffectHandle EffectDungeonFreeze(UnitFigure& owner) { return Show(owner, "freeze", freeze); }
+EffectHandle EffectDungeonStun(UnitFigure& owner) { return Show(owner, "stun", stun); }
+EffectHandle EffectDungeonRootsStun(UnitFigure& owner) { return Show(owner, "rootsStun", rootsStun); }
+EffectHandle EffectDungeonBerserking(UnitFigure& owner) { return Show(owner, "berserking", berserking); }
+EffectHandle EffectDungeonBossSparks(UnitFigure& owner) { return Show(owner, "bossSparks", bossSparks); }
+EffectHandle EffectDungeonDebuffFear(UnitFigure& owner) { return Show(owner, "fear", fear); }
 
 }  // namespace battle

@@ -221,7 +221,7 @@ class Healing : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
+EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
   const bool isSaved{blow.saveCallback};
   return Play<FlyingArrow>(game, "arrow", blow.start, isSaved ? blow.saveCallback : blow.callback,
                            [&](FlyingArrow& arrow) {
@@ -234,8 +234,8 @@ EffectUse EffectDungeonBowAtttack(Game& game, Blow blow) {
                            });
 }
 
-EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
-                                 Done done) {
+EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
+                                    Done done) {
   return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
     arrow.end = end;
     arrow.isCrit = arrow.isSaved = false;
@@ -245,7 +245,7 @@ EffectUse EffectDungeonTrapArrow(Game& game, Point start, Point end, std::functi
   });
 }
 
-EffectUse EffectDungeonMeleeHit(Game& game, Blow blow) {
+EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
   return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
     strike.end = blow.end;
     strike.isCrit = blow.isCrit;
@@ -254,7 +254,7 @@ EffectUse EffectDungeonMeleeHit(Game& game, Blow blow) {
   });
 }
 
-EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
+EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
   return Play<RisingWords>(unit.game, "hitResult", unit.position(), {}, [&](RisingWords& words) {
     words.unit = unit.weak_from_this();
     words.look = &resultLooks[static_cast<int>(result)];
@@ -262,6 +262,6 @@ EffectUse EffectHitResultDungeon(CardObject& unit, HitResult result, int damage)
   });
 }
 
-EffectUse EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, "healing", at); }
+EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, "healing", at); }
 
 }  // namespace battle

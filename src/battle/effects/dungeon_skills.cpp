@@ -47,7 +47,7 @@ class Flash : public EffectBase {
   void Start() override { setScale(look->scale); }
 };
 
-EffectUse PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
+EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
   return Play<Flash>(game, std::string("flash_") + look.picture + std::to_string(look.tint), at,
                      std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
@@ -186,7 +186,7 @@ class IceBlast : public EffectBase {
   }
 
   runtime::Image *ball_ = nullptr, *wave_ = nullptr;
-  EffectUse snow_;
+  EffectHandle snow_;
   double time_ = 0;
   bool hasBurst_ = false;
 };
@@ -366,17 +366,17 @@ class StolenCharge : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectDungeonCleave(Game& game, Point at, Done done) {
+EffectHandle EffectDungeonCleave(Game& game, Point at, Done done) {
   return PlayFlash(game, vortex, at, std::move(done));
 }
-EffectUse EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
-EffectUse EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
-EffectUse EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
+EffectHandle EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
+EffectHandle EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
+EffectHandle EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
   return Play<DeadlyBlow>(game, "deadly", at, std::move(done));
 }
 
-EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::function<void(Point at)> onStep,
-                                 Done done) {
+EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
+                                    std::function<void(Point at)> onStep, Done done) {
   return Play<PiercingArrow>(game, "pierce", start, std::move(done), [&](PiercingArrow& arrow) {
     const Point way = target - start;
     arrow.way = way * (1 / std::max(1.0, way.length()));
@@ -384,40 +384,40 @@ EffectUse EffectDungeonBowPierce(Game& game, Point start, Point target, std::fun
   });
 }
 
-EffectUse EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
+EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
   return Play<Gathering>(game, "gathering", at, std::move(done));
 }
 
-EffectUse EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) {
+EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) {
   return Play<IceBlast>(game, "iceBlast", at, std::move(done),
                         [&](IceBlast& effect) { effect.blast = std::move(blast); });
 }
 
-EffectUse EffectDungeonIceNova(Game& game, Point at) {
+EffectHandle EffectDungeonIceNova(Game& game, Point at) {
   EffectCardDestroy(game, Element::WATER, at);
   return Play<IceNova>(game, "iceNova", at);
 }
 
-EffectUse EffectDungeonFrostRain(Game& game, Point at, Point cell) {
+EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell) {
   return Play<FrostSpray>(game, "frostSpray", at, {}, [&](FrostSpray& spray) { spray.way = cell - at; });
 }
 
-EffectUse EffectDungeonTeleport(CardObject& owner, Done move) {
+EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
   return Play<Teleport>(owner.game, "teleport", owner.position(), std::move(move),
                         [&](Teleport& effect) { effect.owner = &owner; });
 }
 
-EffectUse EffectDungeonTransformation(Game& game, Point at, Done change) {
+EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change) {
   return Play<Transformation>(game, "transformation", at, std::move(change),
                               [](Transformation& effect) { effect.isRising = false; });
 }
 
-EffectUse EffectDungeonRessurection(UnitFigure& boss, Done rise) {
+EffectHandle EffectDungeonRessurection(UnitFigure& boss, Done rise) {
   return PlayOn<Transformation>(boss, "ressurection", std::move(rise),
                                 [](Transformation& effect) { effect.isRising = true; });
 }
 
-EffectUse EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
+EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
   return Play<StolenCharge>(target.game, "stolen" + std::to_string(element), at, {},
                             [&](StolenCharge& charge) {
                               charge.target = &target;

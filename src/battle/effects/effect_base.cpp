@@ -7,11 +7,11 @@
 
 namespace battle {
 
-EffectUse::EffectUse(IRecycle& effect) : effect_(&effect), use_(effect.uses) {}
-void EffectUse::end() {
+EffectHandle::EffectHandle(IRecycle& effect) : effect_(&effect), use_(effect.uses) {}
+void EffectHandle::end() {
   if (running()) effect_->Recycle();
 }
-bool EffectUse::running() const { return effect_ && effect_->uses == use_ && !effect_->isRecycled(); }
+bool EffectHandle::running() const { return effect_ && effect_->uses == use_ && !effect_->isRecycled(); }
 
 void EffectBase::Setup() {
   rotation = 0;
@@ -35,7 +35,7 @@ void EffectBase::Added() {
 void EffectBase::Recycle() {
   if (isRecycled()) return;
   for (runtime::Clip* clip : clips_) clip->stop();
-  for (EffectUse& part : parts_) part.end();
+  for (EffectHandle& part : parts_) part.end();
   parts_.clear();
   IRecycle::Recycle();
   game.scene.Remove(this);
@@ -57,7 +57,7 @@ void EffectBase::FadeOut(double step) {
 }
 
 void EffectBase::MoveParts(Point to) {
-  for (const EffectUse& part : parts_) {
+  for (const EffectHandle& part : parts_) {
     if (IRecycle* effect = part.get()) effect->setPosition(to);
   }
 }

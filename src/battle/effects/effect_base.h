@@ -46,12 +46,12 @@ class EffectBase : public IRecycle {
   runtime::Clip& AddLoopingClip(const std::string& prefix, int frames, double frameRate = 30);
 
   // Registers an emitter or another effect that ends together with this one
-  EffectUse Own(EffectUse part) { return parts_.emplace_back(part); }
+  EffectHandle Own(EffectHandle part) { return parts_.emplace_back(part); }
   void MoveParts(Point to);
 
  private:
   std::vector<runtime::Clip*> clips_;
-  std::vector<EffectUse> parts_;
+  std::vector<EffectHandle> parts_;
   bool isBuilt_ = false;
 };
 
@@ -68,9 +68,9 @@ class HeldEffect : public EffectBase {
 // Takes an effect from the pool for its class and `pool`, and plays it in the effects layer, or in the layer
 // that `set` chooses.
 template <class Effect>
-EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
-               const std::function<void(Effect&)>& set = {}) {
-  return EffectUse(*game.CreateObject<Effect>(typeid(Effect).name() + pool, [&](Effect& effect) {
+EffectHandle Play(Game& game, const std::string& pool, Point at, Done done = {},
+                  const std::function<void(Effect&)>& set = {}) {
+  return EffectHandle(*game.CreateObject<Effect>(typeid(Effect).name() + pool, [&](Effect& effect) {
     effect.layer = game.scene.CONTAINER_EFFECTS;
     effect.setPosition(at);
     effect.callback = std::move(done);
@@ -80,9 +80,9 @@ EffectUse Play(Game& game, const std::string& pool, Point at, Done done = {},
 
 // Plays an effect on a unit, behind the unit's other effects
 template <class Effect>
-EffectUse PlayOn(UnitFigure& owner, const std::string& pool, Done done,
-                 const std::function<void(Effect&)>& set) {
-  const EffectUse use = Play<Effect>(owner.game, pool, {}, std::move(done), [&](Effect& effect) {
+EffectHandle PlayOn(UnitFigure& owner, const std::string& pool, Done done,
+                    const std::function<void(Effect&)>& set) {
+  const EffectHandle use = Play<Effect>(owner.game, pool, {}, std::move(done), [&](Effect& effect) {
     if (owner.effectsContainer) effect.layer = owner.effectsContainer;
     set(effect);
   });

@@ -120,14 +120,14 @@ class Projectile : public ElementBall {
 
 }  // namespace
 
-EffectUse EffectElementBall(const std::string& element, CardObject& card) {
+EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
   return Play<CarryingBall>(card.game, "ball_" + element, card.position(), {}, [&](CarryingBall& ball) {
     ball.element = element;
     ball.card = &card;
   });
 }
 
-EffectUse EffectDungeonSpellAtttack(Game& game, Blow blow) {
+EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
   const bool isSaved{blow.saveCallback};
   return Play<Projectile>(game, "projectile_" + blow.element, blow.start,
                           isSaved ? blow.saveCallback : blow.callback, [&](Projectile& projectile) {

@@ -227,8 +227,8 @@ class TakingShape : public EffectBase {
 };
 
 template <class T>
-EffectUse count(const char* pool, CardObject& owner, int count, Done done,
-                const std::function<void(T&)>& set = {}) {
+EffectHandle count(const char* pool, CardObject& owner, int count, Done done,
+                   const std::function<void(T&)>& set = {}) {
   return Play<T>(owner.game, pool, owner.position(), std::move(done), [&](T& counter) {
     counter.owner = &owner;
     counter.remainCount = count;
@@ -238,34 +238,34 @@ EffectUse count(const char* pool, CardObject& owner, int count, Done done,
 
 }  // namespace
 
-EffectUse EffectCardRitual(CardObject& owner, Done done) {
+EffectHandle EffectCardRitual(CardObject& owner, Done done) {
   return count<RitualSign>("ritual", owner, 3, std::move(done));
 }
 
-EffectUse EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
+EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
   return count<Targeting>("targeting", owner, 3, {}, [&](Targeting& aim) { aim.target = &target; });
 }
 
-EffectUse EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
+EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
   return count<ThawingIce>("thawingIce", owner, passes, {});
 }
 
-EffectUse EffectEnergyShield(CardObjectUnit& owner) {
+EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
   return count<EnergyShield>("energyShield", owner, 1, {});
 }
 
-EffectUse EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
+EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
   return Play<SoughtElement>(owner.game, "sought_" + element, {}, {}, [&](SoughtElement& sought) {
     sought.owner = &owner;
     sought.element = element;
   });
 }
 
-void DecreaseCount(const EffectUse& counter) {
+void DecreaseCount(const EffectHandle& counter) {
   if (IRecycle* effect = counter.get()) static_cast<Counter*>(effect)->CountDown();
 }
 
-EffectUse EffectFacelessCopying(CardObjectUnit& copy, Done done) {
+EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
   return Play<TakingShape>(copy.game, "takingShape", copy.position(), std::move(done),
                            [&](TakingShape& shape) { shape.copy = &copy; });
 }

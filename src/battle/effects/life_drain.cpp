@@ -124,7 +124,7 @@ class LifeDrain : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectParamsVampiric(CardObject& owner, CardObject& target, Done done) {
+EffectHandle EffectParamsVampiric(CardObject& owner, CardObject& target, Done done) {
   return Play<LifeDrain>(owner.game, "lifeDrain", target.position(), std::move(done), [&](LifeDrain& drain) {
     drain.owner = &owner;
     drain.target = &target;

@@ -120,7 +120,7 @@ class SpellBurst : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
+EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
   return Play<AssistChain>(cardOwner.game, "chain", {}, std::move(done), [&](AssistChain& chain) {
     chain.cardOwner = &cardOwner;
     chain.cardAssissted = &cardAssissted;
@@ -128,7 +128,7 @@ EffectUse EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssis
   });
 }
 
-EffectUse EffectSpellSetup(CardObject& card, Point at, Done done) {
+EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
   const SpellLook* look = spellLooks;
   for (const SpellLook& row : spellLooks) {
     if (row.element == card.cardInfo->element) look = &row;

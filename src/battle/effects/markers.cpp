@@ -232,49 +232,49 @@ class Afterimages : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectWeaponEquip(Game& game, Point at, Done done) {
+EffectHandle EffectWeaponEquip(Game& game, Point at, Done done) {
   return Play<Harness>(game, "harnessOn", at, std::move(done),
                        [](Harness& harness) { harness.isReverse = false; });
 }
 
-EffectUse EffectWeaponRemove(Game& game, Point at, Done done) {
+EffectHandle EffectWeaponRemove(Game& game, Point at, Done done) {
   return Play<Harness>(game, "harnessOff", at, std::move(done),
                        [](Harness& harness) { harness.isReverse = true; });
 }
 
-EffectUse EffectFrozen(CardObjectUnit& target, Done done) {
+EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
   return Play<IceCover>(target.game, "iceCover", {}, std::move(done), [&](IceCover& ice) {
     ice.target = &target;
     ice.layer = target.markersContainer ? target.markersContainer : &target;
   });
 }
 
-EffectUse EffectTitanSelection(CardObjectUnit& owner) {
+EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
   return Play<SelectionArrows>(owner.game, "selectionArrows", owner.position(), {},
                                [&](SelectionArrows& arrows) { arrows.owner = &owner; });
 }
 
-EffectUse EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at, {}); }
+EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at, {}); }
 
-void SetVisibility(const EffectUse& titanSelection, bool visible) {
+void SetVisibility(const EffectHandle& titanSelection, bool visible) {
   auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
   if (arrows && !arrows->isOver()) arrows->visible = visible;
 }
 
-EffectUse EffectGhost(CardObjectUnit& owner) {
+EffectHandle EffectGhost(CardObjectUnit& owner) {
   return Play<Ghost>(owner.game, "ghost", owner.position(), {}, [&](Ghost& ghost) { ghost.owner = &owner; });
 }
 
-EffectUse EffectSpecialActivated(CardObject& target, Done done) {
+EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
   return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done),
                             [](SpecialFlash& flash) { flash.layer = nullptr; });
 }
 
-EffectUse EffectCloning(CardObject& master, Done done) {
+EffectHandle EffectCloning(CardObject& master, Done done) {
   return EffectCloning(master, 0xFFFFFF, std::move(done));
 }
 
-EffectUse EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
+EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
   return Play<Afterimages>(master.game, "afterimages", {}, std::move(done), [&](Afterimages& images) {
     images.master = &master;
     images.color = imageColor;

@@ -235,7 +235,7 @@ void ParticleEmitter::draw(runtime::Canvas& canvas) const {
   }
 }
 
-EffectUse EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at) {
+EffectHandle EmitParticles(Game& game, const std::string& preset, runtime::Container& layer, Point at) {
   return Play<ParticleEmitter>(game, preset, at, {}, [&](ParticleEmitter& emitter) {
     emitter.preset = &emitterPreset(preset);
     emitter.layer = &layer;

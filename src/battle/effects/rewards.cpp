@@ -84,7 +84,7 @@ class Reward : public EffectBase {
   void Start() override {
     if (num == 0 && !hero) {
       for (const char* preset : {look->flash, "hitSparks"}) {
-        const EffectUse emitter = Own(EmitParticles(game, preset, *this));
+        const EffectHandle emitter = Own(EmitParticles(game, preset, *this));
         if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
       }
       game.sounds.PlaySound(look->dropSound, look->volume);
@@ -268,7 +268,7 @@ class Glint : public HeldEffect {
     }
   }
   void Start() override {
-    const EffectUse sparks = Own(EmitParticles(game, "chestGlint", *layer, position()));
+    const EffectHandle sparks = Own(EmitParticles(game, "chestGlint", *layer, position()));
     if (sparks.running()) sparks.get()->color = runtime::Color(0xFFFF00);
     Shine();
   }
@@ -277,7 +277,7 @@ class Glint : public HeldEffect {
   void Shine() { alpha = 0.2 + 0.4 * game.scene.tick; }
 };
 
-EffectUse PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
+EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
   return Play<Reward>(game, look.picture, at, {}, [&](Reward& reward) {
     reward.look = &look;
     reward.num = num;
@@ -287,27 +287,27 @@ EffectUse PlayReward(Game& game, const RewardLook& look, Point at, int num, int 
 
 }  // namespace
 
-EffectUse EffectGoldCoin(Game& game, Point at, int num, int team) {
+EffectHandle EffectGoldCoin(Game& game, Point at, int num, int team) {
   return PlayReward(game, coin, at, num, team);
 }
-EffectUse EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, 0, team); }
-EffectUse EffectCatalizator(Game& game, Point at, int team) {
+EffectHandle EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, 0, team); }
+EffectHandle EffectCatalizator(Game& game, Point at, int team) {
   return PlayReward(game, catalyst, at, 0, team);
 }
-EffectUse EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
-EffectUse EffectDungeonSkillCharge(const CardObject& hero, Point at) {
+EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
+EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
     reward.look = &charge;
     reward.hero = &hero;
   });
 }
 
-EffectUse EffectChestDungeon(Game& game, Point at) {
+EffectHandle EffectChestDungeon(Game& game, Point at) {
   // The glint is drawn behind the cards, so that a unit on the chest stays visible.
   return Play<Glint>(game, "glint", at, {}, [&](Glint& glint) { glint.layer = game.scene.cellsContainer; });
 }
 
-EffectUse EffectFireworks(Game& game, runtime::Container& layer) {
+EffectHandle EffectFireworks(Game& game, runtime::Container& layer) {
   return Play<Fireworks>(game, "fireworks", {}, {}, [&](Fireworks& fireworks) { fireworks.layer = &layer; });
 }
 

@@ -41,7 +41,7 @@ class GatheringSparks : public EffectBase {
   }
 
   int updatesLeft_ = 0;
-  EffectUse sparks_;
+  EffectHandle sparks_;
 };
 
 // A sign that grows out of its card: for the ogre's rage, or for a unit that ignores the spells around it.
@@ -218,35 +218,35 @@ class ReturnArrows : public EffectBase {
 
 }  // namespace
 
-EffectUse EffectSkillT1(CardObject& owner, Done done) {
+EffectHandle EffectSkillT1(CardObject& owner, Done done) {
   return Play<GatheringSparks>(owner.game, "gatheringSparks", owner.position(), std::move(done));
 }
 
-EffectUse EffectOgreRage(CardObject& owner, Done done) {
+EffectHandle EffectOgreRage(CardObject& owner, Done done) {
   return Play<GrowingFlash>(owner.game, "rage", owner.position(), std::move(done),
                             [](GrowingFlash& flash) { flash.isRage = true; });
 }
 
-EffectUse EffectAntimagicFlash(Game& game, Point at) { return Play<GrowingFlash>(game, "antimagic", at); }
+EffectHandle EffectAntimagicFlash(Game& game, Point at) { return Play<GrowingFlash>(game, "antimagic", at); }
 
-EffectUse EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
+EffectHandle EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
   return Play<StreamingArrows>(owner.game, "streamingArrows", owner.position(), {},
                                [&](StreamingArrows& arrows) { arrows.target = &target; });
 }
 
-EffectUse EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
+EffectHandle EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
   return Play<Beam>(owner.game, "beam", owner.position(), std::move(done),
                     [&](Beam& beam) { beam.end = target.position(); });
 }
 
-EffectUse EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) {
+EffectHandle EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) {
   return Play<Rocket>(owner.game, "rocket", owner.position(), std::move(done), [&](Rocket& rocket) {
     rocket.owner = &owner;
     rocket.target = &target;
   });
 }
 
-EffectUse EffectCardReturn(CardObject& owner, Done done) {
+EffectHandle EffectCardReturn(CardObject& owner, Done done) {
   return Play<ReturnArrows>(owner.game, "returnArrows", owner.position(), std::move(done),
                             [&](ReturnArrows& arrows) { arrows.owner = &owner; });
 }

@@ -60,7 +60,7 @@ void ModeTitan::LayMine(CardObjectUnit& unit) {
 
 void ModeTitan::SetCanFire(bool canFire) {
   canFire_ = canFire;
-  for (const EffectUse& selection : selections_) SetVisibility(selection, canFire);
+  for (const EffectHandle& selection : selections_) SetVisibility(selection, canFire);
 }
 
 void ModeTitan::ContinueBattle() {

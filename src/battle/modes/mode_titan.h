@@ -26,7 +26,7 @@ class ModeTitan : public ModeBase {
   bool canFire_ = false;
   int ballsFlying_ = 0;      // fireballs from exploded mines that haven't hit the player's health yet
   bool isResolved_ = false;  // the board is resolved, but fireballs are still flying
-  std::vector<EffectUse> selections_;  // a marker for each target
+  std::vector<EffectHandle> selections_;  // a marker for each target
 };
 
 }  // namespace battle

@@ -256,7 +256,7 @@ void Resolution::CompareStep() {
 void Resolution::Show(const Comparison& comparison) {
   Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
   if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
-  shown.effect = EffectUse(*mode_.game.CreateObject<EffectComparer>(
+  shown.effect = EffectHandle(*mode_.game.CreateObject<EffectComparer>(
       "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
 }
 

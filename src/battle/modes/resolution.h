@@ -56,7 +56,7 @@ class Resolution {
   std::vector<Comparison> FindComparisons() const;
   struct Shown {
     Comparison comparison;
-    EffectUse effect;
+    EffectHandle effect;
   };
   void Show(const Comparison& comparison);
   void Strike(const Shown& shown);

@@ -53,7 +53,7 @@ void grow(CardObjectUnit& unit, const SkillRow& row) {
   unit.ChangeParams(bonus);
 }
 
-template <EffectUse (*reward)(Game&, Point, int)>
+template <EffectHandle (*reward)(Game&, Point, int)>
 void earn(CardObjectUnit& unit, const SkillRow&) {
   reward(unit.game, unit.position(), unit.team);
 }

@@ -81,7 +81,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
 void Freeze(CardObjectUnit& unit) {
   constexpr int passes = 4;  // the freeze ends when the last of these passes starts
   unit.damage = 0;
-  EffectUse ice = EffectTemporaryFreezing(unit, passes);
+  EffectHandle ice = EffectTemporaryFreezing(unit, passes);
   unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {
                                                 DecreaseCount(ice);
                                                 if (left > 0 && !unit.isDestroyed) return true;

@@ -70,7 +70,7 @@ class Skill {
   std::vector<CardObjectUnit*> Foes() const;
 
   Game& game;
-  EffectUse lastingEffect;  // an effect that is shown until the skill ends
+  EffectHandle lastingEffect;  // an effect that is shown until the skill ends
   Mode& mode() const;
 
  private:

@@ -22,7 +22,7 @@ bool isAtDebuff(const Unit& unit) {
 }
 
 // Shows that the boss's skill is active; the effect isn't added twice.
-void ShowSkill(Unit& boss, EffectUse (*look)(UnitFigure& owner) = EffectDungeonBossSparks) {
+void ShowSkill(Unit& boss, EffectHandle (*look)(UnitFigure& owner) = EffectDungeonBossSparks) {
   if (!boss.negativeEffect.running()) boss.negativeEffect = look(boss);
 }
 

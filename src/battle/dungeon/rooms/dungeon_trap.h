@@ -43,7 +43,7 @@ class DungeonTrap : public Entity {
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t place_ = 0;
   Done moved_;
-  EffectUse sparks_;                             // shown while a saw moves
+  EffectHandle sparks_;                          // shown while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // the part that extends and retracts
 };
 

@@ -37,7 +37,7 @@ constexpr Vapour vapours[] = {
 // clang-format on
 
 void Emit(Game& game, const char* preset, runtime::Point at, runtime::Rgb color = 0xFFFFFF) {
-  const EffectUse emitter = EmitParticles(game, preset, *game.scene.CONTAINER_EFFECTS, at);
+  const EffectHandle emitter = EmitParticles(game, preset, *game.scene.CONTAINER_EFFECTS, at);
   if (emitter.running()) emitter.get()->color = runtime::Color(color);
 }
 

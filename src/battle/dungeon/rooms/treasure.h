@@ -27,7 +27,7 @@ class DungeonTreasure : public Entity {
 
   Room& room_;
   runtime::Container* lid_ = nullptr;  // null if the chest is open
-  EffectUse sparkle_;
+  EffectHandle sparkle_;
   std::vector<CardCell*> dropCells_;
 };
 
@@ -55,7 +55,7 @@ class CardObjectChestDungeon : public Entity {
   void Removed() override;
 
  private:
-  EffectUse glint_;
+  EffectHandle glint_;
 };
 
 // Adds the prize, which ends the run when the hero steps on it.

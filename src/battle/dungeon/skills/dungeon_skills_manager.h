@@ -46,7 +46,7 @@ class DungeonSkillsManager {
   ModeDungeon& mode_;
   int armed_ = -1, resting_ = -1;
   const HeroSkill* other_ = nullptr;  // armed in place of the slot's own skill, or null
-  EffectUse aura_;
+  EffectHandle aura_;
 };
 
 }  // namespace battle

@@ -79,7 +79,7 @@ void ChargeMove(Unit& hero, const Cells& way, const Done& done) {
 
 // Mage
 
-void FrostRain(Unit& hero, const Cells& cells, std::vector<EffectUse> sprays, std::size_t strike,
+void FrostRain(Unit& hero, const Cells& cells, std::vector<EffectHandle> sprays, std::size_t strike,
                const Done& done) {
   constexpr double pause = 100;
   if (Unit* unit = dungeonUnitOn(*cells[strike % cells.size()])) unit->Take(unit->RollHit(hero, 0.5));
@@ -88,14 +88,14 @@ void FrostRain(Unit& hero, const Cells& cells, std::vector<EffectUse> sprays, st
     return hero.room.after(
         pause, [&hero, cells, sprays, strike, done] { FrostRain(hero, cells, sprays, strike, done); });
   }
-  for (EffectUse& spray : sprays) spray.end();
+  for (EffectHandle& spray : sprays) spray.end();
   done();
 }
 
 void MageFrostRainAttack(Unit& hero, Unit& target, const Done& done) {
   Cells cells = hero.room.cellsWithin(1, target.position());
   std::erase(cells, hero.parentCell);
-  std::vector<EffectUse> sprays;
+  std::vector<EffectHandle> sprays;
   for (const CardCell* cell : cells) {
     sprays.push_back(EffectDungeonFrostRain(hero.game, hero.position(), cell->position()));
   }

@@ -17,7 +17,7 @@ struct HeroSkill {
   int value = 0;
   bool highlightsBorder = false;
   const char* sound = nullptr;  // played when the player arms it
-  EffectUse (*aura)(UnitFigure& hero) = nullptr;
+  EffectHandle (*aura)(UnitFigure& hero) = nullptr;
   void (*arm)(CardObjectUnitDungeon& hero) = nullptr;
   void (*disarm)(CardObjectUnitDungeon& hero) = nullptr;
 

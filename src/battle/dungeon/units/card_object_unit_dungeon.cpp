@@ -163,8 +163,8 @@ void CardObjectUnitDungeon::Take(const Hit& hit) {
   DecreaseHP(hit.damage);
 }
 
-void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow,
-                                        const Done& done) {
+void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectHandle (*show)(Game& game, Blow blow),
+                                        Blow blow, const Done& done) {
   blow.end = position();
   blow.isCrit = hit.isCrit;
   (hit.isSaved() ? blow.saveCallback : blow.callback) = room.callback([this, hit, done] {

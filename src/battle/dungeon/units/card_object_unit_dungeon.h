@@ -38,7 +38,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   bool escaping = false;
   bool isHidden = false;                // true while the hero is hidden, so that his enemies can't act
   std::function<void()> deathCallback;  // called once, when the unit's health reaches 0
-  EffectUse negativeEffect;             // the effect that shows that a boss's skill is active
+  EffectHandle negativeEffect;          // the effect that shows that a boss's skill is active
   // The turn in which a boss last used his skill, or in which the ifrit first attacked; -1 before that
   int skillSince = -1;
   // True if the unit can't act, because of a status effect or because the hero is hidden from it.
@@ -56,7 +56,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   // damage.
   Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;
   void Take(const Hit& hit);  // shows its result and subtracts the damage
-  void ShowAndTake(const Hit& hit, EffectUse (*show)(Game& game, Blow blow), Blow blow, const Done& done);
+  void ShowAndTake(const Hit& hit, EffectHandle (*show)(Game& game, Blow blow), Blow blow, const Done& done);
   void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary attack on this unit
   void EnemyAttack(const Done& done);                              // an ordinary attack on the hero
   void IncreaseHP(int value);
@@ -99,7 +99,7 @@ class CardObjectUnitDungeon : public UnitFigure {
 
   struct Look;
   std::shared_ptr<Look> look_;
-  EffectUse ghost_;
+  EffectHandle ghost_;
 };
 
 CardObjectUnitDungeon* dungeonUnitOn(const CardCell& cell);

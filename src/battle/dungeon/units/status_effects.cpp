@@ -13,7 +13,7 @@ namespace {
 struct Habit {
   int life;
   bool disables;
-  EffectUse (*look)(UnitFigure& owner);
+  EffectHandle (*look)(UnitFigure& owner);
 };
 constexpr std::array habits{
     // number of steps, whether the owner is disabled, effect that is shown

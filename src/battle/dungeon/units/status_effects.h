@@ -30,7 +30,7 @@ struct StatusEffect {
   std::function<void()> step;  // called in each step of an aura
   // Called when the effect ends, even if it ends because the hero leaves the room.
   std::function<void()> ended;
-  EffectUse look;
+  EffectHandle look;
   bool isOver = false;
 };
 
