@@ -120,27 +120,27 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
     rest(0.1);
   };
   press(*buttons[1], 0.1);
-  EXPECT_EQ(mode().skills.armed(), -1) << "a skill without a charge shouldn't be armed";
+  EXPECT_EQ(mode().skills.armedSlot(), -1) << "a skill without a charge shouldn't be armed";
   press(*buttons[0], 0.1);
-  EXPECT_EQ(mode().skills.armed(), 0);
+  EXPECT_EQ(mode().skills.armedSlot(), 0);
 
   mode().UseCard(&cell(1, 0));
   turn();
   press(*buttons[0], 0.02);
   EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1)
       << "the armed skill should be lit, but blocked while the hero walks";
-  EXPECT_EQ(mode().skills.armed(), 0);
+  EXPECT_EQ(mode().skills.armedSlot(), 0);
   mode().skills.skillsCharges = {2, 0, 0, 0};
   wait();
   rest(0.1);
 
   press(*buttons[0], 2);
-  EXPECT_EQ(mode().skills.armed(), 0);
+  EXPECT_EQ(mode().skills.armedSlot(), 0);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
   EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
   press(*buttons[0], 0.1);
-  EXPECT_EQ(mode().skills.armed(), -1);
+  EXPECT_EQ(mode().skills.armedSlot(), -1);
 }
 
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {

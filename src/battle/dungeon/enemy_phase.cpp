@@ -50,7 +50,7 @@ void Phases::EnemyPhase(std::size_t passed) {
 
   enemy.Phase();
   if (enemy.escaping) {
-    const auto cells = room_.freeCellsWithin(enemy.stride(), enemy.position());
+    const auto cells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
     const auto farthest =
         std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
     if (farthest != cells.end()) return Approach(enemy, **farthest, passed);
@@ -58,7 +58,7 @@ void Phases::EnemyPhase(std::size_t passed) {
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
   if (!isWithin(enemy.range, enemy.position(), hero.position())) {
     Approach(enemy, *hero.parentCell, passed);
-  } else if (isShooter && enemy.stride() > 0 && distance(enemy, hero) < enemy.range * Game::MORV_SIZE) {
+  } else if (isShooter && enemy.stepsInPhase() > 0 && distance(enemy, hero) < enemy.range * Game::MORV_SIZE) {
     StepBack(enemy);
   } else {
     EnemyAttack(enemy);
@@ -66,7 +66,7 @@ void Phases::EnemyPhase(std::size_t passed) {
 }
 
 void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed) {
-  auto way = Ways(*enemy.parentCell, isFree, room_.playerUnit->parentCell).to(goal);
+  auto way = Ways(*enemy.parentCell, isFree, room_.playerUnit->parentCell).pathTo(goal);
   if (way.empty() && !enemy.escaping) {
     if (CardCell* cell = nearerCell(enemy, 1)) way = {cell};
   }
@@ -83,7 +83,7 @@ void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way,
     if (room_.mode.isEnded) return;
     const bool isNear = isWithin(enemy.range, enemy.position(), room_.playerUnit->position());
     enemy.Moved();
-    if (!isNear && steps < enemy.stride() && !rest.empty()) return EnemyStep(enemy, rest, steps + 1);
+    if (!isNear && steps < enemy.stepsInPhase() && !rest.empty()) return EnemyStep(enemy, rest, steps + 1);
     if (isNear) return EnemyAttack(enemy);
     ++eiterator_;
     PlayerPhase();
@@ -119,8 +119,8 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
 bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   return isWithin(enemy.range, enemy.position(), hero.position()) ||
-         !Ways(*enemy.parentCell, isFree, hero.parentCell).to(*hero.parentCell).empty() ||
-         nearerCell(enemy, enemy.stride());
+         !Ways(*enemy.parentCell, isFree, hero.parentCell).pathTo(*hero.parentCell).empty() ||
+         nearerCell(enemy, enemy.stepsInPhase());
 }
 
 void Phases::MarkNextEnemy() {
@@ -153,7 +153,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   if (place == enemies.end()) return;
   enemies.erase(place);
   std::erase(hittableEnemies_, &unit);
-  mode.Drop(unit);
+  mode.DropReward(unit);
   unit.LeaveCell();
   if (unit.cardInfo->name == "c_yellow_queen") {  // the queen's vampires die with her
     const auto summoned = enemies;

@@ -83,7 +83,7 @@ bool ModeDungeon::isAtRest() const {
 }
 
 void ModeDungeon::UseCard(Entity* entity, const Placement&) {
-  if (entity && room && room->playerUnit && !isEnded) room->phases.Tapped(*entity);
+  if (entity && room && room->playerUnit && !isEnded) room->phases.HandleTap(*entity);
 }
 
 // Rooms
@@ -198,7 +198,7 @@ void ModeDungeon::TakeWeapon() {
   SetPower(weaponBonus * dungeon.difficulty);
 }
 
-void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
+void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   if (enemy.isBoss) {
     bossKilled_ = true;
     AddPrize(*room, *enemy.parentCell, dungeon.bossReward ? "scroll_key" : "chest_gold");
@@ -209,7 +209,7 @@ void ModeDungeon::Drop(const CardObjectUnitDungeon& enemy) {
   }
   ++fragCount_;
   if (enemy.cardInfo->name == summoned) return;
-  skills.Award(enemy.position());
+  skills.AwardCharge(enemy.position());
 
   const int draw = game.random.RandomInt(99);
   constexpr int finds = 50, potions = 25;
@@ -243,7 +243,7 @@ void ModeDungeon::TakePrize() {
 
 void ModeDungeon::EndRun() {
   isEnded = true;
-  skills.Release();
+  skills.Disarm();
   room->phases.End();
 }
 
@@ -256,7 +256,7 @@ void ModeDungeon::End(const char* result, const char* title, const std::string& 
   box.titleText = game.Text(title);
   box.descriptionText = text;
   box.isInfoPlask = box.useAutoclosing = true;
-  box.cancelCallback = AlsoOnLeaving([this] { CompleteEndgame(true, RunRecord()); });
+  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteEndgame(true, RunRecord()); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 

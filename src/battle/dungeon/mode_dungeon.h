@@ -41,7 +41,7 @@ class ModeDungeon : public ModeBase {
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 
   // Deaths, and the end of the run
-  void Drop(const CardObjectUnitDungeon& enemy);  // counts a killed enemy and drops its reward
+  void DropReward(const CardObjectUnitDungeon& enemy);  // counts a killed enemy and drops its reward
   void KillPlayer();
   void TakePrize();  // ends the run with the prize of the boss or of the treasure room
 

@@ -20,9 +20,9 @@ class Phases {
  public:
   explicit Phases(Room& room) : room_(room) {}
 
-  void Begin();                 // called when the hero has entered
-  void Tapped(Entity& entity);  // handles a tap of the player
-  void End();                   // from now on, taps are ignored
+  void Begin();                    // called when the hero has entered
+  void HandleTap(Entity& entity);  // handles a tap of the player
+  void End();                      // from now on, taps are ignored
 
   // What the hero may do
   bool isPlayerPhase() const { return isPlayerPhase_; }
@@ -36,7 +36,7 @@ class Phases {
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // true while the traps act
 
-  void TakeFinds();  // picks up the items on the hero's cell, or takes the prize there
+  void TakeItems();  // picks up the items on the hero's cell, or takes the prize there
   void KillEnemy(CardObjectUnitDungeon& unit);     // handles the death of an enemy
   void MarkSummoned(CardObjectUnitDungeon& unit);  // marks an enemy that has just been added to the room
 

@@ -49,7 +49,7 @@ void Phases::PlayerPhase() {
 
 // Taps
 
-void Phases::Tapped(Entity& entity) {
+void Phases::HandleTap(Entity& entity) {
   room_.mode.ShowPrompt(false);
   if (!isPlayerPhase_) return;
   if (auto* exit = dynamic_cast<RoomExit*>(&entity)) {
@@ -80,7 +80,7 @@ static Ways waysOf(const CardObjectUnitDungeon& hero) {
 
 void Phases::GlowCells() {
   const CardObjectUnitDungeon* hero = room_.playerUnit;
-  if (isPlayerCanMove_ && hero && hero->parentCell) SetGlow(waysOf(*hero).within(hero->speed));
+  if (isPlayerCanMove_ && hero && hero->parentCell) SetGlow(waysOf(*hero).cellsWithin(hero->speed));
 }
 
 void Phases::SetGlow(const std::vector<CardCell*>& cells) {
@@ -89,12 +89,12 @@ void Phases::SetGlow(const std::vector<CardCell*>& cells) {
 
 void Phases::Walk(CardCell& goal) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const std::vector<CardCell*> way = waysOf(hero).to(goal);
+  const std::vector<CardCell*> way = waysOf(hero).pathTo(goal);
   if (way.empty()) return;
   isPlayerPhase_ = isPlayerCanMove_ = false;
   hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
   SetGlow({});
-  const HeroSkill* skill = room_.mode.skills.current();
+  const HeroSkill* skill = room_.mode.skills.armedSkill();
   if (skill && skill->walk) return skill->walk(hero, way, room_.callback([this] { Arrive({}); }));
   Step(way);
 }
@@ -135,7 +135,7 @@ void Phases::PickUp(const CardCell* cell) {
   }
 }
 
-void Phases::TakeFinds() {
+void Phases::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
   PickUp(room_.cellAt(room_.playerUnit->position()));
 }
@@ -190,7 +190,7 @@ void Phases::CalcHittableEnemies() {
 
 void Phases::Attack(CardObjectUnitDungeon& target) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const HeroSkill* skill = room_.mode.skills.current();
+  const HeroSkill* skill = room_.mode.skills.armedSkill();
   const bool isSkilled = skill && skill->attack;
   isPlayerPhase_ = false;
   const Done done = room_.callback([this, isSkilled] {

@@ -24,14 +24,14 @@ int Ways::find(const CardCell& cell) const {
   return stop == stops_.end() ? -1 : static_cast<int>(stop - stops_.begin());
 }
 
-std::vector<CardCell*> Ways::to(const CardCell& goal) const {
+std::vector<CardCell*> Ways::pathTo(const CardCell& goal) const {
   std::vector<CardCell*> way;
   for (int i = find(goal); i > 0; i = stops_[i].from) way.push_back(stops_[i].cell);
   std::ranges::reverse(way);
   return way;
 }
 
-std::vector<CardCell*> Ways::within(int steps) const {
+std::vector<CardCell*> Ways::cellsWithin(int steps) const {
   std::vector<CardCell*> cells;
   for (const Stop& stop : stops_) {
     if (stop.steps > 0 && stop.steps <= steps) cells.push_back(stop.cell);

@@ -16,9 +16,9 @@ class Ways {
   Ways(CardCell& start, const IsWalkable& isWalkable, const CardCell* goalOnly = nullptr);
 
   // Returns the path to a cell, without the start. It is empty if the cell can't be reached.
-  std::vector<CardCell*> to(const CardCell& goal) const;
+  std::vector<CardCell*> pathTo(const CardCell& goal) const;
   // Returns all cells that can be reached in this number of steps, nearest first, without the start.
-  std::vector<CardCell*> within(int steps) const;
+  std::vector<CardCell*> cellsWithin(int steps) const;
 
  private:
   struct Stop {

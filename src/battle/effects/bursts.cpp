@@ -72,7 +72,7 @@ class AirBurst : public EffectBase {
   void Start() override {
     flash_->setScale(5);
     for (runtime::Image* bolt : bolts_) Strike(*bolt);
-    Own(EmitParticles(game, "airBurstDust", *layer, position()));
+    AddPart(EmitParticles(game, "airBurstDust", *layer, position()));
     game.sounds.PlaySound("card_spell_air_fadeIn");
   }
 

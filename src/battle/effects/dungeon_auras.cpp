@@ -69,7 +69,7 @@ class Aura : public HeldEffect {
     if (look->pulses) alpha = game.scene.tick;
     if (look->sound) game.sounds.PlaySound(look->sound);
     if (!look->emitter) return;
-    emitter_ = Own(EmitParticles(game, look->emitter, *this, look->emitterAt));
+    emitter_ = AddPart(EmitParticles(game, look->emitter, *this, look->emitterAt));
     if (emitter_.running()) emitter_.get()->color = runtime::Color(look->emitterColor);
   }
 

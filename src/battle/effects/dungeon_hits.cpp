@@ -214,7 +214,7 @@ class Healing : public EffectBase {
 
  protected:
   void Start() override {
-    Own(EmitParticles(game, "healingSparks", *this));
+    AddPart(EmitParticles(game, "healingSparks", *this));
     game.sounds.PlaySound("heal");
   }
 };

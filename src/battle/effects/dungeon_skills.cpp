@@ -128,7 +128,7 @@ class Gathering : public EffectBase {
  protected:
   void Start() override {
     left_ = 50 / 60.0;
-    Own(EmitParticles(game, "fireDrawnIn", *this));
+    AddPart(EmitParticles(game, "fireDrawnIn", *this));
     game.sounds.PlaySound("titan_beam");
   }
 
@@ -170,7 +170,7 @@ class IceBlast : public EffectBase {
     ball_->visible = true;
     wave_->visible = false;
     setScale(0);
-    snow_ = Own(EmitParticles(game, "snowDrawnIn", *layer, position()));
+    snow_ = AddPart(EmitParticles(game, "snowDrawnIn", *layer, position()));
     game.sounds.PlaySound("ice_wind");
   }
 
@@ -221,7 +221,7 @@ class FrostSpray : public HeldEffect {
  protected:
   void Start() override {
     rotation = std::atan2(way.y, way.x);
-    for (const char* ice : {"frostShards", "frostDust"}) Own(EmitParticles(game, ice, *this));
+    for (const char* ice : {"frostShards", "frostDust"}) AddPart(EmitParticles(game, ice, *this));
   }
 };
 

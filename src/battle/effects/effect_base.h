@@ -46,7 +46,7 @@ class EffectBase : public IRecycle {
   runtime::Clip& AddLoopingClip(const std::string& prefix, int frames, double frameRate = 30);
 
   // Registers an emitter or another effect that ends together with this one
-  EffectHandle Own(EffectHandle part) { return parts_.emplace_back(part); }
+  EffectHandle AddPart(EffectHandle part) { return parts_.emplace_back(part); }
   void MoveParts(Point to);
 
  private:

@@ -75,7 +75,7 @@ class CarryingBall : public ElementBall {
  protected:
   void Start() override {
     ElementBall::Start();
-    const auto trail = [&](const char* preset) { Own(EmitParticles(game, preset, *layer, position())); };
+    const auto trail = [&](const char* preset) { AddPart(EmitParticles(game, preset, *layer, position())); };
     if (element == Element::AIR) return trail("airBallSparks");
     if (element == Element::WATER) return trail("iceBallDust");
     if (element != Element::EARTH) return trail("fireBallSparks");

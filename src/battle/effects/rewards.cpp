@@ -84,7 +84,7 @@ class Reward : public EffectBase {
   void Start() override {
     if (num == 0 && !hero) {
       for (const char* preset : {look->flash, "hitSparks"}) {
-        const EffectHandle emitter = Own(EmitParticles(game, preset, *this));
+        const EffectHandle emitter = AddPart(EmitParticles(game, preset, *this));
         if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
       }
       game.sounds.PlaySound(look->dropSound, look->volume);
@@ -268,7 +268,7 @@ class Glint : public HeldEffect {
     }
   }
   void Start() override {
-    const EffectHandle sparks = Own(EmitParticles(game, "chestGlint", *layer, position()));
+    const EffectHandle sparks = AddPart(EmitParticles(game, "chestGlint", *layer, position()));
     if (sparks.running()) sparks.get()->color = runtime::Color(0xFFFF00);
     Shine();
   }

@@ -30,7 +30,7 @@ class GatheringSparks : public EffectBase {
   void Start() override {
     updatesLeft_ = 30;
     blendMode = runtime::BlendMode::add;
-    sparks_ = Own(EmitParticles(game, "skillSparks", *this));
+    sparks_ = AddPart(EmitParticles(game, "skillSparks", *this));
     Dim();
     game.sounds.PlaySound("heal");
   }
@@ -119,7 +119,7 @@ class Beam : public EffectBase {
     if (const double length = beam_->width(); length > 0) {
       beam_->scaleX = FMath::Dist(x, y, end.x, end.y) / length;
     }
-    Own(EmitParticles(game, "beamSparks", *layer, end));
+    AddPart(EmitParticles(game, "beamSparks", *layer, end));
     game.sounds.PlaySound("titan_beam");
   }
 

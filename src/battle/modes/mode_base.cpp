@@ -83,7 +83,7 @@ void ModeBase::Clear() {
   left_.remove();
 }
 
-bool ModeBase::isAtRest() const { return isEnded || (!moveIsOpen_ && !resolution_.isRunning()); }
+bool ModeBase::isAtRest() const { return isEnded || (!isMoveInProgress_ && !resolution_.isRunning()); }
 
 WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>(); }
 
@@ -97,7 +97,7 @@ CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
 }
 
 void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   game.taps.TurnOffCellsGlow();
   AddCardToLog(card);
   card.Use(&cell, play);
@@ -149,7 +149,7 @@ void ModeBase::ShowStage(DebugProcs::Stage stage) {
 
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText,
                         double milliseconds) {
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   nextTurnMssage_->Show(text, phaseText, color, milliseconds, game.callback([this] {
     if (!isEnded) ContinueBattle();
   }));
@@ -162,19 +162,19 @@ void ModeBase::NextTurn() {
 
 void ModeBase::ContinueBattle() {
   ++turnsTotal;
-  moveIsOpen_ = false;
+  isMoveInProgress_ = false;
   if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();
 }
 
 void ModeBase::Pass() {
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   extraPhases = 0;
   game.gui.Log();
   game.taps.TurnOffCellsGlow();
 }
 
 void ModeBase::Skip() {
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   extraPhases = 0;
   game.gui.Log(nullptr, 0, true);
   if (tools()) tools()->BlockPass();
@@ -183,7 +183,7 @@ void ModeBase::Skip() {
 
 void ModeBase::EndCalcs() {
   ShowStage(DebugProcs::resolved);
-  if (moveIsOpen_ && !isEnded) NextTurn();
+  if (isMoveInProgress_ && !isEnded) NextTurn();
 }
 
 void ModeBase::CheckComparingResults(CardObjectUnit*) {
@@ -250,7 +250,7 @@ void ModeBase::Handle(const bridge::Event& event) {
   }
 }
 
-CardObject* ModeBase::cardOf(const UICardsHub& hand, const std::string& id, int index) const {
+CardObject* ModeBase::cardInHand(const UICardsHub& hand, const std::string& id, int index) const {
   const auto card = std::find_if(hand.list.rbegin(), hand.list.rend(), [&](const CardObject* card) {
     return card->cardInfo->name == id && card->inHubID == index;
   });
@@ -262,7 +262,7 @@ void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& p
   game.scene.Remove(&card);
 }
 
-CardPlay ModeBase::drawing(const CardInfo* card) {
+CardPlay ModeBase::playThatDraws(const CardInfo* card) {
   return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
 }
 
@@ -283,7 +283,7 @@ ModeBase::Field ModeBase::CountField() const {
 
 int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
 
-void ModeBase::EndBy(int mine, int theirs, runtime::RecordPtr extra, const std::string& text) {
+void ModeBase::EndByComparing(int mine, int theirs, runtime::RecordPtr extra, const std::string& text) {
   const bool isTie = mine == theirs && text.empty();
   Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra),
           isTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
@@ -305,7 +305,7 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   isEnded = true;
   battleResult = type;
   const auto complete =
-      AlsoOnLeaving([this, victory = resultOf(type).victory, extra] { CompleteEndgame(victory, extra); });
+      AlsoCallOnLeaving([this, victory = resultOf(type).victory, extra] { CompleteEndgame(victory, extra); });
   const auto show = [this, type, complete, text] { ShowResult(type, complete, text); };
   // Delays the result, so that the player sees the last hit and the health bar's reaction.
   constexpr double answer = 700;  // milliseconds
@@ -326,7 +326,7 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
 }
 
-std::function<void()> ModeBase::AlsoOnLeaving(std::function<void()> complete) {
+std::function<void()> ModeBase::AlsoCallOnLeaving(std::function<void()> complete) {
   left_ = game.application.stage.deactivated.add(complete);
   return complete;
 }

@@ -91,9 +91,10 @@ class ModeBase : public Mode {
 
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
   virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
-  CardObject* cardOf(const UICardsHub& hand, const std::string& id, int index) const;
+  CardObject* cardInHand(const UICardsHub& hand, const std::string& id, int index) const;
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
-  static CardPlay drawing(const CardInfo* card);  // makes the hand draw exactly this card; null: no card
+  static CardPlay playThatDraws(
+      const CardInfo* card);  // makes the hand draw exactly this card; null: no card
 
   struct Field {
     int free = 0;
@@ -103,15 +104,15 @@ class ModeBase : public Mode {
   int healthOf(int team) const;
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
   // Ends the battle by comparing health or units. The player only wins with more than the opponent.
-  void EndBy(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
+  void EndByComparing(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
 
   // Makes sure that `complete` is also called if the game goes to the background, because the player may
   // never return. Returns it, so that callers can pass it straight to the result box.
-  std::function<void()> AlsoOnLeaving(std::function<void()> complete);
+  std::function<void()> AlsoCallOnLeaving(std::function<void()> complete);
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;
 
-  bool moveIsOpen_ = true;  // true from a move until the next turn banner has ended
+  bool isMoveInProgress_ = true;  // true from a move until the next turn banner has ended
 
  private:
   void WaitForOpponent();

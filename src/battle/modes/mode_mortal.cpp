@@ -64,7 +64,7 @@ void ModeMortal::UseCard(Entity* entity, const Placement&) {
 void ModeMortal::NextTurn() {
   ModeBase::NextTurn();
   if (isAnyoneBeaten()) {
-    EndBy(healthOf(0), healthOf(1));
+    EndByComparing(healthOf(0), healthOf(1));
   } else {
     Announce(game.Text(TextBank::MODE_TITAN_BATTLE));
   }

@@ -91,7 +91,7 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   lastCard_ = unit;
   const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
-  Place(*lastCard_, *cell, drawing(drawn));
+  Place(*lastCard_, *cell, playThatDraws(drawn));
   hand.Block();
   cell->isCollidable = false;
 }

@@ -130,7 +130,7 @@ bool ModePVE::EndIfDecided() {
     if (posesAsPlayer_) mine = 0, theirs = 1;
     reason = mine > theirs ? TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT : TextBank::BATTLE_AUTO_DEFEAT;
   }
-  EndBy(mine, theirs, ResultRecord(result), reason ? game.Text(reason) : "");
+  EndByComparing(mine, theirs, ResultRecord(result), reason ? game.Text(reason) : "");
   return true;
 }
 

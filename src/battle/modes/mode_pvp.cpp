@@ -47,7 +47,7 @@ void ModePVP::Clear() {
 
 void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
   if (enemy.enemyCard) {
-    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell, drawing(enemy.addedCard));
+    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell, playThatDraws(enemy.addedCard));
     return;
   }
   CardCell* cell = CheckCellAccessibility(entity);
@@ -82,7 +82,7 @@ void ModePVP::Pass() {
   std::vector<const CardInfo*> deck;
   for (const auto& category : game.user.DECK) deck.insert(deck.end(), category.begin(), category.end());
   const int drawn = game.random.RandomIndex(deck.size());
-  const auto pass = PassTurn(drawing(drawn < 0 ? nullptr : deck[drawn]));
+  const auto pass = PassTurn(playThatDraws(drawn < 0 ? nullptr : deck[drawn]));
   // Continues even after a failure, because the server may have received the message anyway.
   const auto answered = [this](bool) {
     if (isEnded) return;
@@ -142,8 +142,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   UICardsHub& hand = *game.gui.hub(side);
   const CardInfo* fetched = game.cards.find(move.fetched_card_id);
   const bool isPass = move.card_id.empty() || move.card_id == "null";
-  CardObject* card = isPass ? cardOf(hand, move.pass_card_id, move.pass_card_index)
-                            : cardOf(hand, move.card_id, move.card_index);
+  CardObject* card = isPass ? cardInHand(hand, move.pass_card_id, move.pass_card_index)
+                            : cardInHand(hand, move.card_id, move.card_index);
   const auto& cells = game.scene.cells;
   const bool isOnMap = !isPass && move.cell_id >= 0 && move.cell_id < static_cast<int>(cells.size());
   CardCell* cell = isOnMap ? cells[move.cell_id] : nullptr;
@@ -158,7 +158,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   }
   if (!isPass) return UseCard(nullptr, {cell, card, fetched});
 
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   game.gui.Log(nullptr, side);
   game.gui.StopTurnTime();
   hand.Block();
@@ -166,7 +166,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   phase = 1;
   isPlayerTurn = side != 0;
   extraPhases = 0;
-  if (card) DiscardCard(hand, *card, drawing(fetched));
+  if (card) DiscardCard(hand, *card, playThatDraws(fetched));
   NextTurn();
 }
 
@@ -175,7 +175,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
 void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   if (skip.turn_index != 0 && skip.turn_index <= turn) return;
   const int side = isPlayerTurn ? 0 : 1;
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   game.gui.Log(nullptr, side, true);
   game.gui.StopTurnTime();
   ++turn;
@@ -222,7 +222,7 @@ void ModePVP::WaitingTimerComplete() {
   box.descriptionText = game.Text(result.text);
   box.isInfoPlask = true;
   box.useAutoclosing = true;
-  box.cancelCallback = AlsoOnLeaving([this] { CompleteEndgame(); });
+  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteEndgame(); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
@@ -242,7 +242,7 @@ bool ModePVP::IsBattleEnded() {
 }
 
 void ModePVP::AskForVerdict(int mine, int theirs) {
-  moveIsOpen_ = false;
+  isMoveInProgress_ = false;
   (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
                         static_cast<unsigned>(mine), static_cast<unsigned>(theirs),
                         acknowledgementCallback());

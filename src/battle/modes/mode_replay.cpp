@@ -26,7 +26,7 @@ void ModeReplay::Start() {
                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
   if (!goesOn) return;
   if (!replay.log.empty()) return AnnounceTurn();
-  moveIsOpen_ = false;  // a player gave up before the first move
+  isMoveInProgress_ = false;  // a player gave up before the first move
   if (tools()) tools()->BlockPlay();
   ShowResult();
 }
@@ -44,7 +44,7 @@ void ModeReplay::ContinueBattle() {
 void ModeReplay::NextTurn() {
   ModeDuel::NextTurn();
   if (step_ < game.replay.log.size()) return AnnounceTurn();
-  moveIsOpen_ = false;
+  isMoveInProgress_ = false;
   if (WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result)) {
     ShowResult();
   }
@@ -74,7 +74,7 @@ void ModeReplay::NextStep() {
 // Plays a logged move. If that is impossible, the replay stops there, and the Play button stays blocked.
 void ModeReplay::Play(const ReplayData::Move& move) {
   UICardsHub& hand = *game.gui.hub(move.player);
-  CardObject* card = cardOf(hand, move.cardID, move.cardIndex);
+  CardObject* card = cardInHand(hand, move.cardID, move.cardIndex);
   const bool isSkip = move.event == "skip";
   const bool isEmptyPass = move.event == "pass" && move.cardID.empty();  // the hand was empty
   if (!card && !isSkip && !isEmptyPass) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
@@ -82,7 +82,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   if (move.event == "turn") return PlayTurn(move, *card);
 
   if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   extraPhases = 0;
   game.gui.Log(nullptr, move.player, isSkip);
   game.taps.TurnOffCellsGlow();
@@ -92,7 +92,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   isPlayerTurn = move.player != 0;
   if (!isSkip) {
     game.sounds.PlaySound("element_swing_2");
-    if (card) DiscardCard(hand, *card, drawing(game.cards.find(move.fetchedCardID)));
+    if (card) DiscardCard(hand, *card, playThatDraws(game.cards.find(move.fetchedCardID)));
     turnsForPass = 0;
   }
   NextTurn();
@@ -113,7 +113,7 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   }
   if (!LogStep(move, move.cardID + " to " + cellName)) return;
   card.Unblock();
-  PlaceFromHand(card, *cell, drawing(game.cards.find(move.fetchedCardID)));
+  PlaceFromHand(card, *cell, playThatDraws(game.cards.find(move.fetchedCardID)));
   if (phase == 1) turnIndex_ = move.turn + 1;
 }
 

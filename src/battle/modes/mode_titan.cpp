@@ -72,7 +72,7 @@ void ModeTitan::ContinueBattle() {
 void ModeTitan::UseCard(Entity* entity, const Placement&) {
   auto* target = dynamic_cast<CardObjectUnit*>(entity);
   if (!canFire_ || !target || target->team != 1 || target->hitPoints <= 0) return;
-  moveIsOpen_ = true;
+  isMoveInProgress_ = true;
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
   target->Flip(CardObjectUnit::FlipTo::face,
@@ -103,8 +103,8 @@ void ModeTitan::EndCalcs() {
   isResolved_ = ballsFlying_ > 0;
   if (isResolved_) return;
   UpdateCells();
-  if (isAnyoneBeaten()) return EndBy(healthOf(0), healthOf(1));
-  moveIsOpen_ = false;
+  if (isAnyoneBeaten()) return EndByComparing(healthOf(0), healthOf(1));
+  isMoveInProgress_ = false;
   SetCanFire(true);
 }
 

@@ -23,7 +23,7 @@ constexpr double timeToLook = 1000;  // milliseconds between a placement and its
 
 void ModeTutorial::Start() {
   isPlayerTurn = isStarted = true;
-  moveIsOpen_ = false;
+  isMoveInProgress_ = false;
   game.playerInput.isBlocked = true;
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
@@ -65,7 +65,7 @@ void ModeTutorial::UseCard(Entity* entity, const Placement&) {
 
 void ModeTutorial::NextTurn() {
   ModeBase::NextTurn();
-  moveIsOpen_ = false;
+  isMoveInProgress_ = false;
 }
 
 // Steps

@@ -119,7 +119,8 @@ std::vector<Offer> Player::offers() const {
           [&](CardObjectUnitDungeon& enemy) { return runtime::holds(phases.hittableEnemies(), &enemy); });
   offerIf(Offer::exit, room().exits, [&](const RoomExit& exit) { return phases.canLeaveBy(exit); });
   for (int slot = 0; slot < 4; ++slot) {
-    if (mode().skills.canArm(slot) && slot != mode().skills.armed()) offers.push_back({Offer::skill, slot});
+    if (mode().skills.canArm(slot) && slot != mode().skills.armedSlot())
+      offers.push_back({Offer::skill, slot});
   }
   return offers;
 }
@@ -181,7 +182,7 @@ Record Player::line() {
            {{"cell", hero().parentCellID()},
             {"health", hero().health},
             {"power", hero().power},
-            {"armed", mode().skills.armed()},
+            {"armed", mode().skills.armedSlot()},
             {"statuses", statusesOf(statuses, hero())}}},
           {"charges", mode().skills.skillsCharges},
           {"enemies", enemies},

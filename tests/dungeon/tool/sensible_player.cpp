@@ -221,7 +221,7 @@ Offer SensiblePlayer::choose(const std::vector<Offer>& offers) {
   // Arms the best skill that is worth its charge, even if a different one is armed.
   for (int skill = 3; skill >= 0; --skill) {
     if (!pays(skill, seen)) continue;
-    if (skill == player_.mode().skills.armed()) break;
+    if (skill == player_.mode().skills.armedSlot()) break;
     for (const Offer& offer : offers) {
       if (offer.kind == Offer::skill && offer.number == skill) return offer;
     }

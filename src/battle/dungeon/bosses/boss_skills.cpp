@@ -124,10 +124,10 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   const auto check = [&hero, fire, burn] { burn(isWithin(1, fire->position(), hero.position())); };
   constexpr int life = 2;
   StatusEffect& effect = boss.room.statuses.Begin(Status::aura, boss, life);
-  effect.step = check;
+  effect.onStep = check;
   // The burst isn't shown if the fire disappears because the hero has left the room.
   const Done burst = boss.room.callback([fire] { EffectSpellSetup(*fire, fire->position()); });
-  effect.ended = [&game, fire, burn, burst] {
+  effect.onEnd = [&game, fire, burn, burst] {
     burn(false);
     burst();
     game.scene.Remove(fire);
@@ -288,7 +288,7 @@ void Angel(Unit& boss, Unit& hero) {
 
 // clang-format off
 constexpr BossSkill skills[] = {
-    // boss        exempt    prepare     attack     wounds
+    // boss        immune    prepare     attack     bleeding
     {"cerberus",   nobody,   Cerberus},
     {"unicorn",    mage,     Unicorn},
     {"cobra",      ranger,   Cobra},
@@ -319,11 +319,11 @@ void BossAttack(Unit& boss, const Done& done) {
   const auto skill = std::ranges::find_if(skills, [&](const BossSkill& row) { return word == row.boss; });
   if (skill == std::end(skills)) return boss.EnemyAttack(done);
   Unit& hero = *boss.room.playerUnit;
-  if (hero.typeID != skill->exempt) {
+  if (hero.typeID != skill->immuneClass) {
     if (skill->prepare) skill->prepare(boss, hero);
     if (skill->attack && skill->attack(boss, hero, done)) return;
   }
-  skill->wounds ? boss.EnemyAttack(done) : hero.Damage(boss, done);
+  skill->causesBleeding ? boss.EnemyAttack(done) : hero.Damage(boss, done);
 }
 
 }  // namespace battle

@@ -7,14 +7,14 @@ namespace battle {
 
 struct BossSkill {
   const char* boss;  // the last word of the boss's card id, such as "cobra" in "c_green_cobra"
-  int exempt;        // the class of heroes that is immune to the skill
+  int immuneClass;   // the class of heroes that is immune to the skill
   // Called before the boss attacks. May be null.
   void (*prepare)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero);
   // Called instead of the ordinary attack, unless it is null. Returns false if the boss should attack as
   // usual this time.
   bool (*attack)(CardObjectUnitDungeon& boss, CardObjectUnitDungeon& hero, const Done& done) = nullptr;
   // False if the boss's hits never cause bleeding, even if he belongs to the class of assassins.
-  bool wounds = true;
+  bool causesBleeding = true;
 };
 
 // Uses the boss's skill and hits the hero once; `done` begins the hero's phase.

@@ -53,7 +53,7 @@ void DungeonTreasure::Open() {
 void DungeonTreasure::Drop() {
   enum { charge, potion, weapon };
   const int find = game.random.RandomInt(weapon);
-  if (find == charge || dropCells_.empty()) return room_.mode.skills.Award(position());
+  if (find == charge || dropCells_.empty()) return room_.mode.skills.AwardCharge(position());
   AddPickUp(room_, dropCells_.back()->position(), find == potion);
   dropCells_.pop_back();
 }

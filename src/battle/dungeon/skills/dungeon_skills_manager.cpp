@@ -14,10 +14,10 @@ constexpr int firstOneShot = 2;
 
 }  // namespace
 
-void DungeonSkillsManager::Award(runtime::Point from) {
+void DungeonSkillsManager::AwardCharge(runtime::Point from) {
   const int skill = DrawCharge(mode_.game.random);
   ++skillsCharges[skill];
-  flashed = skill;
+  newlyChargedSkill = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
   EffectDungeonSkillCharge(*mode_.room->playerUnit, from);
 }
@@ -26,34 +26,34 @@ bool DungeonSkillsManager::canArm(int slot) const {
   return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != resting_;
 }
 
-const HeroSkill* DungeonSkillsManager::current() const {
+const HeroSkill* DungeonSkillsManager::armedSkill() const {
   if (armed_ < 0) return nullptr;
   return other_ ? other_ : &heroSkills[mode_.heroClass][armed_];
 }
 
 void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* other) {
   if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
-  Release();
+  Disarm();
   if (slot >= 0 && canArm(slot)) {
     armed_ = slot;
     other_ = other;
     Arm();
-    if (const char* sound = current()->sound) mode_.game.sounds.PlaySound(sound);
+    if (const char* sound = armedSkill()->sound) mode_.game.sounds.PlaySound(sound);
   }
   if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change the hero's speed
 }
 
 void DungeonSkillsManager::Arm() {
-  const HeroSkill& skill = *current();
+  const HeroSkill& skill = *armedSkill();
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
-  if (skill.figure) hero.*skill.figure = skill.value;
+  if (skill.stat) hero.*skill.stat = skill.value;
   if (skill.highlightsBorder) hero.HighlightBorder(true);
   if (skill.aura && !aura_.running()) aura_ = skill.aura(hero);
   if (skill.arm) skill.arm(hero);
 }
 
-void DungeonSkillsManager::Release() {
-  const HeroSkill* skill = current();
+void DungeonSkillsManager::Disarm() {
+  const HeroSkill* skill = armedSkill();
   armed_ = -1;
   std::exchange(aura_, {}).end();
   if (!skill) return;
@@ -66,7 +66,7 @@ void DungeonSkillsManager::Release() {
 }
 
 void DungeonSkillsManager::Reset() {
-  Release();
+  Disarm();
   playerDeathHook = nullptr;
   stepHook = nullptr;
 }
@@ -78,14 +78,14 @@ void DungeonSkillsManager::PlayerPhase() {
   const int slot = armed_;
   Arm();
   skillsCharges[slot] = std::max(0, skillsCharges[slot] - 1);
-  if (skillsCharges[slot] == 0 || slot >= firstOneShot) Release();
+  if (skillsCharges[slot] == 0 || slot >= firstOneShot) Disarm();
 }
 
-void DungeonSkillsManager::Spend() {
+void DungeonSkillsManager::SpendCharge() {
   if (armed_ < 0) return;
   resting_ = armed_;
   skillsCharges[armed_] = std::max(0, skillsCharges[armed_] - 1);
-  Release();
+  Disarm();
 }
 
 }  // namespace battle

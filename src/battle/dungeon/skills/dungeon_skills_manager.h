@@ -16,12 +16,12 @@ class DungeonSkillsManager {
 
   // Charges of the four skills. The hero keeps them for the whole run.
   std::array<int, 4> skillsCharges{};
-  void Award(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
+  void AwardCharge(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
   // The skill whose new charge the skills bar hasn't shown yet; -1 if there is none.
-  int flashed = -1;
+  int newlyChargedSkill = -1;
 
   // For the skills bar
-  int armed() const { return armed_; }  // slot of the armed skill; -1 if no skill is armed
+  int armedSlot() const { return armed_; }  // slot of the armed skill; -1 if no skill is armed
   bool canArm(int slot) const;
   // Disarms the current skill, then arms the one in `slot` unless that is -1. Does nothing outside the
   // player's phase. If `other` is set, it is armed in place of the slot's skill, but uses up the slot's
@@ -29,12 +29,12 @@ class DungeonSkillsManager {
   void PlayerActivateSkill(int slot = -1, const HeroSkill* other = nullptr);
 
   // The armed skill. If it is null, the hero walks and attacks as usual.
-  const HeroSkill* current() const;
+  const HeroSkill* armedSkill() const;
   void PlayerPhase();  // advances the status effects, applies the armed skill again and takes a charge for it
   // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
-  void Spend();
-  void Release();  // disarms the skill
-  void Reset();    // called when the hero leaves the room
+  void SpendCharge();
+  void Disarm();
+  void Reset();  // called when the hero leaves the room
 
   // Hooks that are called once. No skill sets them yet.
   std::function<bool()> playerDeathHook;  // called when the hero has died; returns false to hide the result

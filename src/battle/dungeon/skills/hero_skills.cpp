@@ -67,7 +67,7 @@ void Charge(Unit& hero, runtime::Point way, const Done& done) {
   }
   hero.TakeCell(*room.cellAt(hero.position()));
   hero.game.sounds.PlaySound("card_unit_setup");
-  room.phases.TakeFinds();  // before PlayerPhase, since a potion may save the hero from dying of poison
+  room.phases.TakeItems();  // before PlayerPhase, since a potion may save the hero from dying of poison
   if (!room.mode.isEnded) room.mode.skills.PlayerPhase();
   done();
 }
@@ -111,7 +111,7 @@ void FreezeNeighbours(Unit& hero) {
 void MageHypothermia(Unit& hero) {
   StatusEffects& statuses = hero.room.statuses;
   if (statuses.find(Status::aura, hero)) return;
-  statuses.Begin(Status::aura, hero).step = [&hero] { FreezeNeighbours(hero); };
+  statuses.Begin(Status::aura, hero).onStep = [&hero] { FreezeNeighbours(hero); };
 }
 
 void EndAura(Unit& hero) {
@@ -131,7 +131,7 @@ void TeleportMove(Unit& hero, const Cells& way, const Done& done) {
       if (hit.isCrit) sounds.PlaySound("card_comparing_hit");
       unit->Take(hit);
     }
-    hero.room.mode.skills.Spend();
+    hero.room.mode.skills.SpendCharge();
     done();
   }));
 }
@@ -240,7 +240,7 @@ void InstantKillMeleeAttack(Unit& hero, Unit& target, const Done& done) {
 const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
     // Knight
     {{{.name = "KnightBlock",
-       .figure = &Unit::block,
+       .stat = &Unit::block,
        .value = 75,
        .highlightsBorder = true,
        .sound = "card_chaining"},
@@ -267,12 +267,12 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
       {.name = "RangerPierce", .aura = EffectDungeonPierceAura, .attack = BowPierceAttack}}},
     // Assassin
     {{{.name = "AssasinFocus",
-       .figure = &Unit::crit,
+       .stat = &Unit::crit,
        .value = 100,
        .highlightsBorder = true,
        .sound = "card_weapon_remove"},
       {.name = "AssasinEvasion",
-       .figure = &Unit::evasion,
+       .stat = &Unit::evasion,
        .value = 50,
        .aura = [](UnitFigure& hero) { return EffectDungeonUltimateEvasion(hero); }},
       {.name = "AssasinVampiric", .attack = VampiricMeleeAttack},

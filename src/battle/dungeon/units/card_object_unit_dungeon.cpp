@@ -202,7 +202,7 @@ void CardObjectUnitDungeon::EnemyAttack(const Done& done) {
     escaping = true;
     StatusEffect& bleeding = room.statuses.Begin(Status::bleeding, *room.playerUnit);
     bleeding.damage = power / 5;
-    bleeding.ended = [this] {
+    bleeding.onEnd = [this] {
       hitsDealt_ = 0;
       escaping = false;
     };

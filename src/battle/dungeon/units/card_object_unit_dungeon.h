@@ -43,7 +43,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   int skillSince = -1;
   // True if the unit can't act, because of a status effect or because the hero is hidden from it.
   bool isDisabled() const;
-  int stride() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
+  int stepsInPhase() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
 
   // Hits. First the result of a hit is drawn at random. The damage is subtracted after the hit's animation.
   struct Hit {

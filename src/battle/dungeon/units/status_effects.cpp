@@ -33,7 +33,7 @@ constexpr int strengthenedLife = 3;
 
 // Makes the ice more transparent with each step of the freeze.
 void Thin(const StatusEffect& freeze) {
-  if (IRecycle* ice = freeze.look.get()) ice->alpha = 0.2 * (freeze.life + 1);
+  if (IRecycle* ice = freeze.shownEffect.get()) ice->alpha = 0.2 * (freeze.life + 1);
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ bool StatusEffects::isDisabled(const CardObjectUnitDungeon& unit) const {
 StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, int life) {
   const Habit& habit = habitOf(kind);
   StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : habit.life);
-  if (habit.look) effect.look = habit.look(owner);
+  if (habit.look) effect.shownEffect = habit.look(owner);
   if (kind == Status::freeze) Thin(effect);
   return effect;
 }
@@ -71,13 +71,13 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
 
 void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
   auto& charges = hero.room.mode.skills.skillsCharges;
-  Begin(Status::fear, hero).ended = [&charges, had = std::exchange(charges, {})] { charges = had; };
+  Begin(Status::fear, hero).onEnd = [&charges, had = std::exchange(charges, {})] { charges = had; };
 }
 
 void StatusEffects::End(StatusEffect& effect) {
   if (std::exchange(effect.isOver, true)) return;
-  effect.look.end();
-  if (effect.ended) effect.ended();
+  effect.shownEffect.end();
+  if (effect.onEnd) effect.onEnd();
 }
 
 void StatusEffects::Clear() {
@@ -89,7 +89,7 @@ void StatusEffects::Step() {
   isStepping_ = true;
   for (StatusEffect& effect : effects_) {
     if (!effect.isOver && effect.owner.isAlive()) {
-      if (effect.step) effect.step();
+      if (effect.onStep) effect.onStep();
       if (effect.damage > 0 && effect.life < habitOf(effect.kind).life) {
         effect.owner.ShowHitText(effect.damage);
         effect.owner.DecreaseHP(effect.damage);

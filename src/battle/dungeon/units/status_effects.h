@@ -19,7 +19,7 @@ enum class Status {
   stun,
   roots,  // freeze, stun and roots disable their owner
   fear,   // takes away the hero's charges until it ends
-  aura,   // calls StatusEffect::step in each step
+  aura,   // calls StatusEffect::onStep in each step
 };
 
 struct StatusEffect {
@@ -27,10 +27,10 @@ struct StatusEffect {
   CardObjectUnitDungeon& owner;
   int life;  // steps left
   int damage = 0;
-  std::function<void()> step;  // called in each step of an aura
+  std::function<void()> onStep;  // called in each step of an aura
   // Called when the effect ends, even if it ends because the hero leaves the room.
-  std::function<void()> ended;
-  EffectHandle look;
+  std::function<void()> onEnd;
+  EffectHandle shownEffect;
   bool isOver = false;
 };
 

@@ -57,7 +57,7 @@ void WindowDungeonSkills::ShowHero() {
     slot.highlight->x = i * step;
     slot.button = game.make<UIButton>(i * step, 0, game.texture(skillText(game, heroClass_, i).picture));
     slot.button->callback = [this, i] {
-      mode_.skills.PlayerActivateSkill(mode_.skills.armed() == i ? -1 : i);
+      mode_.skills.PlayerActivateSkill(mode_.skills.armedSlot() == i ? -1 : i);
     };
     slot.button->delayedCallback = [this, i] { SkillDescription(i); };
     Add(slot.button);
@@ -79,7 +79,7 @@ void WindowDungeonSkills::Update(double seconds) {
   DungeonSkillsManager& skills = mode_.skills;
   for (int i = 0; i < 4; ++i) {
     const Slot& slot = slots_[i];
-    const bool isArmed = skills.armed() == i;
+    const bool isArmed = skills.armedSlot() == i;
     slot.highlight->visible = isArmed;
     slot.button->isBlocked = !skills.canArm(i);
     slot.button->alpha = slot.button->isBlocked && !isArmed ? 0.5 : 1;
@@ -89,8 +89,8 @@ void WindowDungeonSkills::Update(double seconds) {
     slot.charges->setText(std::to_string(charges));
     slot.charges->setColor(charges > 0 ? green : red);
   }
-  if (skills.flashed >= 0) {
-    flash_->x = std::exchange(skills.flashed, -1) * step;
+  if (skills.newlyChargedSkill >= 0) {
+    flash_->x = std::exchange(skills.newlyChargedSkill, -1) * step;
     flash_->alpha = 1;
   }
   flash_->alpha = std::max(0.0, flash_->alpha - fading * seconds);
