@@ -9,13 +9,13 @@
 
 #include "battle/card_info.h"
 #include "battle/cards/card_pictures.h"
+#include "battle/checked_reader.h"
 #include "battle/dungeon/dungeon.h"
 #include "battle/game.h"
 #include "battle/harness/server_emulator.h"
 #include "battle/harness/tcp.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_tools.h"
-#include "battle/intake.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 #include "battle/user.h"
@@ -75,7 +75,7 @@ void Main::Step(void (Main::*step)()) {
 
 void Main::Init() {
   const bridge::Session& session = game_->session;
-  check(session);
+  checkSession(session);
   if (game_->traits().has(REPLAYED)) game_->replay.Init(session.replayContent);
   if (game_->current == bridge::mode::DUNGEON && !game_->dungeonConfig) {
     game_->dungeonConfig = Dungeon::RandomConfiguration(game_->random);

@@ -4,8 +4,8 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "battle/checked_reader.h"
 #include "battle/game.h"
-#include "battle/intake.h"
 #include "runtime/prng.h"
 #include "runtime/text.h"
 
@@ -15,17 +15,17 @@ namespace {
 
 using runtime::Record;
 
-const Intake intake("replay_content");
+const CheckedReader reader("replay_content");
 
 const Record& needed(const Record& record, std::string_view key) {
   const Record& value = runtime::member(record, key);
-  if (value.is_null()) intake.fail(std::string(key), "missing");
+  if (value.is_null()) reader.fail(std::string(key), "missing");
   return value;
 }
 
 std::string textOf(const Record& record, const std::string& key) {
   const Record& value = needed(record, key);
-  if (!value.is_string()) intake.fail(key, "no text");
+  if (!value.is_string()) reader.fail(key, "no text");
   return value.get<std::string>();
 }
 
@@ -37,11 +37,11 @@ bridge::Grinds grindsOf(const Record& record) {
     for (const auto& [card, levels] : runtime::member(record, sections[kind]).items()) {
       bridge::Corners& corners = grinds[kind][card];
       if (!levels.is_array()) {
-        corners[0] = intake.whole(card, levels, 0, mostUpgrade);
+        corners[0] = reader.integer(card, levels, 0, mostUpgrade);
         continue;
       }
       for (std::size_t i = 0; i < corners.size() && i < levels.size(); ++i) {
-        corners[i] = intake.whole(card, levels[i], 0, mostUpgrade);
+        corners[i] = reader.integer(card, levels[i], 0, mostUpgrade);
       }
     }
   }
@@ -73,9 +73,9 @@ void ReplayData::Init(runtime::RecordPtr record) {
       return pair.is_array() && i < pair.size() ? pair[i] : none;
     };
     Player& player = players[i];
-    player.name = intake.text("nm", atStart("nm"));
-    player.hp = intake.whole("hp", atStart("hp"), 0, mostHealth);
-    player.rating = intake.whole("r", atStart("r"), -mostRating, mostRating);
+    player.name = reader.text("nm", atStart("nm"));
+    player.hp = reader.integer("hp", atStart("hp"), 0, mostHealth);
+    player.rating = reader.integer("r", atStart("r"), -mostRating, mostRating);
     player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
     player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
     player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
@@ -85,7 +85,7 @@ void ReplayData::Init(runtime::RecordPtr record) {
   timeData = dateOf(runtime::member(*content, "creation"));
   seed = runtime::toUnsigned(needed(*content, "initial_seed"));
   map = textOf(*content, "map");
-  firstTurn = intake.whole("first_turn", needed(*content, "first_turn"), 0, 1);
+  firstTurn = reader.integer("first_turn", needed(*content, "first_turn"), 0, 1);
   result = textOf(*content, "result");
   ReadLog(textOf(*content, "log"));
   game_.prng = std::make_unique<runtime::PRNG>(seed);

@@ -2,8 +2,8 @@
 
 #include <stdexcept>
 
+#include "battle/checked_reader.h"
 #include "battle/game.h"
-#include "battle/intake.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
 #include "bridge/battle_kinds.h"
@@ -29,12 +29,12 @@ class MapCells {
   int integer(const pugi::xml_node& cell, const char* attribute, int least, int most,
               const char* missing = "") const {
     const pugi::xml_attribute found = cell.attribute(attribute);
-    return map_.whole(nameOf(cell) + ", " + attribute, std::string(found ? found.value() : missing), least,
-                      most);
+    return map_.integer(nameOf(cell) + ", " + attribute, std::string(found ? found.value() : missing), least,
+                        most);
   }
   double real(const pugi::xml_node& cell, const char* attribute, double missing) const {
     const pugi::xml_attribute found = cell.attribute(attribute);
-    return found ? map_.real(nameOf(cell) + ", " + attribute, found.value()) : missing;
+    return found ? map_.number(nameOf(cell) + ", " + attribute, found.value()) : missing;
   }
   int place(const pugi::xml_node& cell, const char* axis) const {
     return integer(cell, axis, -farthest, farthest);
@@ -48,7 +48,7 @@ class MapCells {
   }
   static constexpr int farthest = 100'000;
   const std::string name_;
-  const Intake map_;
+  const CheckedReader map_;
 };
 
 RoomObject MapCells::object(const pugi::xml_node& cell) const {

@@ -5,8 +5,8 @@
 #include <nlohmann/json.hpp>
 
 #include "battle/card_info.h"
+#include "battle/checked_reader.h"
 #include "battle/fmath.h"
-#include "battle/intake.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -86,21 +86,21 @@ static bool isBoss(const std::string& card) {
 }
 
 Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log) {
-  const Intake intake("dungeon_config");
+  const CheckedReader reader("dungeon_config");
   const auto value = [&](const char* key) -> const runtime::Record& {
     return runtime::member(configuration, key);
   };
   const auto whole = [&](const char* key, int least, int most, int missing) {
-    return value(key).is_null() ? missing : intake.whole(key, value(key), least, most);
+    return value(key).is_null() ? missing : reader.integer(key, value(key), least, most);
   };
   constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
 
   playerStats = heroesStats(whole("hp", 0, mostHealth, usualHealth));
   isTest = runtime::toBoolean(value("test_mode"));
-  firstRoom = intake.text("first_room", value("first_room"));
+  firstRoom = reader.text("first_room", value("first_room"));
   bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
   treasureRoom = whole("chest_encounter_room", -1, mostRooms, -1);
-  if (const std::string boss = intake.text("boss", value("boss"));
+  if (const std::string boss = reader.text("boss", value("boss"));
       !boss.empty() && (bossRoom >= 0 || isTest)) {
     if (isBoss(boss) && cards.find(boss)) {
       bossName = boss;
@@ -108,10 +108,10 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
       log.write("There is no boss " + boss + "; the dungeon has no boss");
     }
   }
-  bossReward = !bossName.empty() && intake.text("boss_reward", value("boss_reward")) == "recipe";
+  bossReward = !bossName.empty() && reader.text("boss_reward", value("boss_reward")) == "recipe";
   if (!value("difficulty").is_null()) {
     difficulty = runtime::toNumber(value("difficulty"));
-    if (!(difficulty > 0 && difficulty <= mostDifficulty)) intake.fail("difficulty", "out of range");
+    if (!(difficulty > 0 && difficulty <= mostDifficulty)) reader.fail("difficulty", "out of range");
   }
 
   if (!value("heroes").is_array()) return;

@@ -1,7 +1,7 @@
 #include "battle/dungeon/rooms/dungeon_properties.h"
 
 #include "battle/board/grid.h"
-#include "battle/intake.h"
+#include "battle/checked_reader.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
@@ -45,13 +45,13 @@ constexpr int longestDelay = 1000, mostCells = 1000, mostPoints = 1'000'000;
 
 DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (object.properties.empty()) return;
-  const Intake intake(object.source);
+  const CheckedReader reader(object.source);
   const auto fields = runtime::split(object.properties, ";");
   if (fields.size() != FIELDS)
-    intake.fail("properties", std::to_string(fields.size()) + " fields are not 26");
+    reader.fail("properties", std::to_string(fields.size()) + " fields are not 26");
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
   const auto whole = [&](Field field, const char* name, int most) {
-    return fields[field].empty() ? 0 : intake.whole(name, fields[field], 0, most);
+    return fields[field].empty() ? 0 : reader.integer(name, fields[field], 0, most);
   };
   const auto list = [&](Field field) { return runtime::split(fields[field], ","); };
 
@@ -62,7 +62,7 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   startOpened = isSet(START_OPENED);
   startVisible = isSet(START_VISIBLE);
   if (!fields[PATH].empty()) {
-    for (const std::string& cell : list(PATH)) path.push_back(intake.whole("path", cell, 0, mostCells));
+    for (const std::string& cell : list(PATH)) path.push_back(reader.integer("path", cell, 0, mostCells));
   }
   for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group
   trig_activity = isSet(TRIG_ACTIVITY);

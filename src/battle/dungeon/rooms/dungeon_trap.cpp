@@ -6,8 +6,8 @@
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
+#include "battle/checked_reader.h"
 #include "battle/dungeon/mode_dungeon.h"
-#include "battle/intake.h"
 #include "battle/sound_manager.h"
 #include "bridge/card_face.h"
 
@@ -32,12 +32,12 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
       isActived_(properties.startActived),
       isOut_(properties.startOpened) {
   const auto& cells = game.scene.unitCells;
-  const Intake intake(object.source);
+  const CheckedReader reader(object.source);
   for (const int id : properties.path) {
-    path_.push_back(cells[intake.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
+    path_.push_back(cells[reader.inRange("path", id, 0, static_cast<int>(cells.size()) - 1)]);
   }
-  if (!isMelee && path_.empty()) intake.fail("path", "a launcher needs a goal");
-  if (kind != spikes && kind != saw && kind != launcher) intake.fail("name", "no trap is named " + kind);
+  if (!isMelee && path_.empty()) reader.fail("path", "a launcher needs a goal");
+  if (kind != spikes && kind != saw && kind != launcher) reader.fail("name", "no trap is named " + kind);
 }
 
 void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }

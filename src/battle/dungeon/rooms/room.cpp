@@ -5,13 +5,13 @@
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
+#include "battle/checked_reader.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/notes.h"
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/dungeon/rooms/scenery.h"
 #include "battle/dungeon/rooms/treasure.h"
-#include "battle/intake.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -108,7 +108,7 @@ void Room::AddObject(const RoomObject& object) {
   Scene& scene = game.scene;
   const auto cell = [&]() -> CardCell& {
     if (CardCell* cell = cellAt(point)) return *cell;
-    Intake(object.source).fail(object.name, "lies on no cell");
+    CheckedReader(object.source).fail(object.name, "lies on no cell");
   };
   switch (object.kind) {
     case RoomObject::tile:

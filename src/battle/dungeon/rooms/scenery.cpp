@@ -8,9 +8,9 @@
 #include "battle/board/grid.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
+#include "battle/checked_reader.h"
 #include "battle/effects.h"
 #include "battle/game.h"
-#include "battle/intake.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 
@@ -55,10 +55,10 @@ class DungeonLight : public Entity {
  public:
   DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
     enum { X, Y, INTENSITY, COLOR, RADIUS, FLICKER, FLARE, GLOW, FIELDS };
-    const Intake intake(tile.source);
+    const CheckedReader reader(tile.source);
     const auto fields = runtime::split(tile.light, ",");
-    if (fields.size() != FIELDS) intake.fail("light", "has not 8 fields");
-    const auto number = [&](const std::string& text) { return intake.real("light", text); };
+    if (fields.size() != FIELDS) reader.fail("light", "has not 8 fields");
+    const auto number = [&](const std::string& text) { return reader.number("light", text); };
     const auto share = [&](const std::string& text) { return std::clamp(number(text), 0.0, 1.0); };
     setPosition({number(fields[X]), number(fields[Y])});
     intensity_ = strength_ = number(fields[INTENSITY]);
@@ -68,7 +68,7 @@ class DungeonLight : public Entity {
 
     const std::string& color = fields[COLOR];
     const auto parts = runtime::split(color.substr(1, std::max<std::size_t>(color.size(), 2) - 2), ":");
-    if (parts.size() != 3) intake.fail("light", "has no colour");
+    if (parts.size() != 3) reader.fail("light", "has no colour");
     const double red = share(parts[0]), green = share(parts[1]), blue = share(parts[2]);
     const runtime::Rgb tint = FMath::RGB2HEX(red * 255, green * 255, blue * 255);
     const auto add = [&](const char* picture, double size) {

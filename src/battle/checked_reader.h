@@ -13,15 +13,15 @@ struct Session;
 
 namespace battle {
 
-class Intake {
+class CheckedReader {
  public:
   // `source` is named in error messages, such as "map l1_morv_5x5".
-  explicit Intake(std::string source) : source_(std::move(source)) {}
+  explicit CheckedReader(std::string source) : source_(std::move(source)) {}
 
   int inRange(const std::string& key, std::int64_t value, int least, int most) const;
-  int whole(const std::string& key, const std::string& text, int least, int most) const;
-  int whole(const std::string& key, const runtime::Record& value, int least, int most) const;
-  double real(const std::string& key, const std::string& text) const;
+  int integer(const std::string& key, const std::string& text, int least, int most) const;
+  int integer(const std::string& key, const runtime::Record& value, int least, int most) const;
+  double number(const std::string& key, const std::string& text) const;
   std::string text(const std::string& key, const runtime::Record& value) const;  // converts numbers to text
   [[noreturn]] void fail(const std::string& key, const std::string& fault) const;
 
@@ -30,6 +30,6 @@ class Intake {
 };
 
 constexpr int mostHealth = 999, mostUpgrade = 999;
-void check(const bridge::Session& session);
+void checkSession(const bridge::Session& session);
 
 }  // namespace battle

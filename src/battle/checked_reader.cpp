@@ -1,4 +1,4 @@
-#include "battle/intake.h"
+#include "battle/checked_reader.h"
 
 #include <charconv>
 #include <cmath>
@@ -10,16 +10,16 @@
 
 namespace battle {
 
-void Intake::fail(const std::string& key, const std::string& fault) const {
+void CheckedReader::fail(const std::string& key, const std::string& fault) const {
   throw std::runtime_error(source_ + ", " + key + ": " + fault);
 }
 
-int Intake::inRange(const std::string& key, std::int64_t value, int least, int most) const {
+int CheckedReader::inRange(const std::string& key, std::int64_t value, int least, int most) const {
   if (value >= least && value <= most) return static_cast<int>(value);
   fail(key, std::to_string(value) + " is not from " + std::to_string(least) + " to " + std::to_string(most));
 }
 
-int Intake::whole(const std::string& key, const std::string& text, int least, int most) const {
+int CheckedReader::integer(const std::string& key, const std::string& text, int least, int most) const {
   std::int64_t value = 0;
   const char* end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, value);
@@ -27,14 +27,14 @@ int Intake::whole(const std::string& key, const std::string& text, int least, in
   return inRange(key, value, least, most);
 }
 
-int Intake::whole(const std::string& key, const runtime::Record& value, int least, int most) const {
+int CheckedReader::integer(const std::string& key, const runtime::Record& value, int least, int most) const {
   if (value.is_structured()) fail(key, "no number");
   const double number = runtime::toNumber(value);
   const bool isFar = !(number > -1e15 && number < 1e15);
   return inRange(key, isFar ? most + std::int64_t{1} : static_cast<std::int64_t>(number), least, most);
 }
 
-double Intake::real(const std::string& key, const std::string& text) const {
+double CheckedReader::number(const std::string& key, const std::string& text) const {
   double value = 0;
   const char* end = text.data() + text.size();
   const auto read = std::from_chars(text.data(), end, value);
@@ -44,27 +44,27 @@ double Intake::real(const std::string& key, const std::string& text) const {
   return value;
 }
 
-std::string Intake::text(const std::string& key, const runtime::Record& value) const {
+std::string CheckedReader::text(const std::string& key, const runtime::Record& value) const {
   if (value.is_structured()) fail(key, "no text");
   return runtime::toText(value);
 }
 
-void check(const bridge::Session& session) {
-  const Intake intake("session");
+void checkSession(const bridge::Session& session) {
+  const CheckedReader reader("session");
   constexpr int mostCopies = 1000, longestTurn = 7 * 24 * 3600;
-  intake.inRange("my_hp", session.my_hp, 0, mostHealth);
-  intake.inRange("enemy_hp", session.enemy_hp, 0, mostHealth);
-  intake.inRange("turn_timeout", session.turn_timeout, 0, longestTurn);
+  reader.inRange("my_hp", session.my_hp, 0, mostHealth);
+  reader.inRange("enemy_hp", session.enemy_hp, 0, mostHealth);
+  reader.inRange("turn_timeout", session.turn_timeout, 0, longestTurn);
   const auto checkSide = [&](const std::string& side, const bridge::CardCounts& cards,
                              const bridge::Grinds& grinds) {
     for (const auto& kind : cards) {
       for (const auto& card : kind) {
-        intake.inRange(side + "_cards, " + card.id, card.count, -mostCopies, mostCopies);
+        reader.inRange(side + "_cards, " + card.id, card.count, -mostCopies, mostCopies);
       }
     }
     for (const auto& kind : grinds) {
       for (const auto& [id, corners] : kind) {
-        for (const int corner : corners) intake.inRange(side + "_grinds, " + id, corner, 0, mostUpgrade);
+        for (const int corner : corners) reader.inRange(side + "_grinds, " + id, corner, 0, mostUpgrade);
       }
     }
   };
@@ -75,7 +75,7 @@ void check(const bridge::Session& session) {
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& card : *hand) {
       if (bridge::kindOf(card) != 0) {
-        intake.fail(hand == &session.my_hand ? "my_hand" : "enemy_hand", card + " is no unit");
+        reader.fail(hand == &session.my_hand ? "my_hand" : "enemy_hand", card + " is no unit");
       }
     }
   }
