@@ -82,9 +82,9 @@ void AI::SafeUseCard(Placement move, const CardObject* target) {
     if (isInHand && !unit) return StupidMove();
     if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle, since the player has lost
 
-    const Situation now = mind_->look();
-    move = now.placeAnywhere(unit);
-    if (!move.enemyCard) move = now.placeAnywhere(now.pickRandom(now.placeableUnits()));
+    const Situation situation = mind_->look();
+    move = situation.placeAnywhere(unit);
+    if (!move.enemyCard) move = situation.placeAnywhere(situation.pickRandom(situation.placeableUnits()));
     if (!move.enemyCard || game_.enemy.health <= 0) return mode.GiveUp();
   }
   isFirstTurn_ = false;

@@ -81,10 +81,10 @@ int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
 // likely to be chosen.
 
 // The player's units with the highest corner towards an empty cell
-Cells forStrongest(const Situation& now) {
+Cells forStrongest(const Situation& situation) {
   Cells cells;
   int highest = 0;
-  for (const CardCell* danger : now.dangerCells) {
+  for (const CardCell* danger : situation.dangerCells) {
     for (const Neighbour& opponent : neighbours(*danger, playersSide)) {
       if (opponent.corner < highest) continue;
       if (opponent.corner > highest) cells.clear();
@@ -96,9 +96,9 @@ Cells forStrongest(const Situation& now) {
 }
 
 // The strongest unit whose copy would be safe in every empty cell next to it
-Cells forClone(const Situation& now) {
+Cells forClone(const Situation& situation) {
   int highest = -1;
-  for (const CardObjectUnit* unit : now.ownUnits) {
+  for (const CardObjectUnit* unit : situation.ownUnits) {
     const bool isSafe = std::ranges::all_of(unit->parentCell->connections, [&](const CardCell* next) {
       if (!next || next->childCard) return true;
       const int change = 1 - spellTotal(*unit, *next);
@@ -109,16 +109,16 @@ Cells forClone(const Situation& now) {
     });
     if (isSafe) highest = std::max(highest, unit->GetPower());
   }
-  return cellsOf(acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
+  return cellsOf(acceptable(situation.ownUnits, [&](const CardObjectUnit& unit) {
     return emptySidesOf(unit) > 0 && unit.GetPower() == highest;
   }));
 }
 
 // The strongest spells that weaken a unit of the computer. Units that beat all their opponents in spite of
 // the spells are ignored.
-Cells forEvaporate(const Situation& now) {
+Cells forEvaporate(const Situation& situation) {
   Cells cells;
-  for (const CardObjectUnit* unit : now.ownUnits) {
+  for (const CardObjectUnit* unit : situation.ownUnits) {
     const CardCell& cell = *unit->parentCell;
     const auto opponents = neighbours(cell, playersSide);
     const bool matters = opponents.empty() || std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
@@ -140,9 +140,9 @@ Cells forEvaporate(const Situation& now) {
 
 // Among the units that tie with an opponent, chooses the one with the most open sides. The first unit with an
 // open side is considered too, unless a unit that ties comes before it.
-Cells forBerserk(const Situation& now) {
+Cells forBerserk(const Situation& situation) {
   Units units;
-  for (CardObjectUnit* unit : acceptable(now.ownUnits)) {
+  for (CardObjectUnit* unit : acceptable(situation.ownUnits)) {
     if (unit->weaponPower > 0 || unit->HasAction(Action::BERSERK)) continue;
     const bool ties = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
       return opponent.corner == corner && std::ranges::max(unit->params) > corner;
@@ -156,9 +156,9 @@ Cells forBerserk(const Situation& now) {
 
 // Opponents that a unit of the computer would beat if their left and right corners were swapped
 // (`oneDirection` is 1), or their upper and lower ones (0)
-Cells forSwap(const Situation& now, int oneDirection) {
+Cells forSwap(const Situation& situation, int oneDirection) {
   Cells cells;
-  for (const CardObjectUnit* unit : acceptable(now.ownUnits)) {
+  for (const CardObjectUnit* unit : acceptable(situation.ownUnits)) {
     for (const Neighbour& opponent : neighbours(*unit->parentCell, playersSide)) {
       const int corner = unit->params[opponent.direction];
       if (opponent.direction % 2 == oneDirection && IsAcceptableForGold(opponent.unit) &&
@@ -169,21 +169,21 @@ Cells forSwap(const Situation& now, int oneDirection) {
   }
   return cells;
 }
-Cells forMirror(const Situation& now) { return forSwap(now, 1); }
-Cells forHorizon(const Situation& now) { return forSwap(now, 0); }
+Cells forMirror(const Situation& situation) { return forSwap(situation, 1); }
+Cells forHorizon(const Situation& situation) { return forSwap(situation, 0); }
 
 // Voodoo makes an opponent change sides. Chooses the opponents that none of the player's units around them
 // could beat afterwards. If there are none, chooses the strongest opponent that has no unit of the player
 // next to it.
-Cells forVoodoo(const Situation& now) {
-  const Units winners = acceptable(now.playerUnits, [](const CardObjectUnit& unit) {
+Cells forVoodoo(const Situation& situation) {
+  const Units winners = acceptable(situation.playerUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
            !anyBeside(unit, playersSide, [&](const Neighbour& other, int corner) {
              return other.corner > corner - assistsOf(unit);
            });
   });
   if (!winners.empty()) return cellsOf(winners);
-  return cellsOf(greatest(acceptable(now.playerUnits,
+  return cellsOf(greatest(acceptable(situation.playerUnits,
                                      [](const CardObjectUnit& unit) {
                                        return !unit.HasAction(Action::VOODOO) && !touches(unit, playersSide);
                                      }),
@@ -192,8 +192,8 @@ Cells forVoodoo(const Situation& now) {
 
 // Banish makes a unit of the computer change sides. Chooses units that have no opponent next to them, and
 // that all neighbouring units of the computer could beat afterwards.
-Cells forBanish(const Situation& now) {
-  return cellsOf(acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
+Cells forBanish(const Situation& situation) {
+  return cellsOf(acceptable(situation.ownUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
            std::ranges::all_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
              return other.corner > unit.params[other.direction] - assistsOf(unit);
@@ -202,10 +202,10 @@ Cells forBanish(const Situation& now) {
 }
 
 // The unit with the highest corner towards an open side, among those with the most open sides
-Cells forCloack(const Situation& now) {
+Cells forCloack(const Situation& situation) {
   Cells best;
   int highest = 0;
-  for (const CardObjectUnit* unit : greatest(acceptable(now.ownUnits), openSides)) {
+  for (const CardObjectUnit* unit : greatest(acceptable(situation.ownUnits), openSides)) {
     for (int direction = 0; direction < 4; ++direction) {
       if (!isOpen(unit->parentCell->connections[direction]) || unit->params[direction] <= highest) continue;
       highest = unit->params[direction];
@@ -217,46 +217,48 @@ Cells forCloack(const Situation& now) {
 
 // Weakened units that would beat all their opponents without the spells. If there are none, looks at the
 // units with the most empty cells around them, and chooses those that are weakened and have no opponents.
-Cells forAntimagic(const Situation& now) {
+Cells forAntimagic(const Situation& situation) {
   const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
-  const Units winners = acceptable(now.ownUnits, [&](const CardObjectUnit& unit) {
+  const Units winners = acceptable(situation.ownUnits, [&](const CardObjectUnit& unit) {
     return gain(unit) > 0 && touches(unit, playersSide) &&
            !anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
              return opponent.corner >= corner + gain(unit);
            });
   });
   if (!winners.empty()) return cellsOf(winners);
-  Units roomiest = greatest(acceptable(now.ownUnits), emptySidesOf);
+  Units roomiest = greatest(acceptable(situation.ownUnits), emptySidesOf);
   std::erase_if(roomiest, [&](const auto* unit) { return gain(*unit) <= 0 || touches(*unit, playersSide); });
   return cellsOf(roomiest);
 }
 
 // Offering costs a point of health and gives an extra phase. It is only played when the player has at most 2
 // points left.
-Cells forOffering(const Situation& now) {
-  if (now.game.enemy.health <= 1 || now.game.user.health > 2) return {};
-  Cells cells = cellsOf(acceptable(now.ownUnits));
+Cells forOffering(const Situation& situation) {
+  if (situation.game.enemy.health <= 1 || situation.game.user.health > 2) return {};
+  Cells cells = cellsOf(acceptable(situation.ownUnits));
   if (cells.size() > 1) cells.resize(1);
   return cells;
 }
 
 // A unit marked with suicide takes its attacker with it, so the best target is the one that can be attacked
 // from the most sides.
-Cells forSuicide(const Situation& now) { return cellsOf(greatest(acceptable(now.ownUnits), emptySidesOf)); }
+Cells forSuicide(const Situation& situation) {
+  return cellsOf(greatest(acceptable(situation.ownUnits), emptySidesOf));
+}
 
 // Sacrifice destroys a unit to restore a point of health, so it is only played when 2 or less are left.
 // Chooses units enclosed by others of their side that are at least as strong; if there are none, those with
 // the most weak corners.
-Cells forSacrifice(const Situation& now) {
-  if (now.game.enemy.health > 2) return {};
-  const Units idle = acceptable(now.ownUnits, [](const CardObjectUnit& unit) {
+Cells forSacrifice(const Situation& situation) {
+  if (situation.game.enemy.health > 2) return {};
+  const Units idle = acceptable(situation.ownUnits, [](const CardObjectUnit& unit) {
     return !touches(unit, playersSide) && emptySidesOf(unit) == 0 &&
            std::ranges::none_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
              return other.corner < unit.params[other.direction];
            });
   });
   if (!idle.empty()) return cellsOf(idle);
-  return cellsOf(greatest(acceptable(now.ownUnits), [](const CardObjectUnit& unit) {
+  return cellsOf(greatest(acceptable(situation.ownUnits), [](const CardObjectUnit& unit) {
     return static_cast<int>(std::ranges::count_if(unit.params, [](int corner) { return corner <= 3; }));
   }));
 }
@@ -278,18 +280,18 @@ constexpr SpellRule rules[] = {
 
 }  // namespace
 
-std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& cardID) {
+std::vector<CardCell*> targetsForGold(const Situation& situation, const std::string& cardID) {
   const SpellRule* rule = std::ranges::find(rules, cardID, &SpellRule::cardID);
-  return rule == std::end(rules) ? Cells{} : rule->targets(now);
+  return rule == std::end(rules) ? Cells{} : rule->targets(situation);
 }
 
 // Tries only one golden card, chosen at random, even if it has no worthwhile target.
-Placement TryToUseGold(const Situation& now) {
-  CardObject* card = now.pickRandom(now.handGold);
+Placement TryToUseGold(const Situation& situation) {
+  CardObject* card = situation.pickRandom(situation.handGold);
   if (!card) return {};
-  Cells cells = targetsForGold(now, card->cardInfo->name);
+  Cells cells = targetsForGold(situation, card->cardInfo->name);
   std::erase_if(cells, [&](const CardCell* cell) { return Repels(*cell->childCard, *card); });
-  return {now.pickRandom(cells), card};
+  return {situation.pickRandom(cells), card};
 }
 
 }  // namespace battle

@@ -45,13 +45,13 @@ Placement Mind::StupidMove() {
 }
 
 Placement Mind::Escalate() {
-  const Situation now = look();
+  const Situation situation = look();
   for (;;) {
     const auto step = std::ranges::find_if(
         steps, [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); });
     if (step == std::end(steps)) return {};
     tried_.push_back(step->strategy);
-    if (const Placement move = step->strategy(now); move.enemyCard && move.targetCell) return move;
+    if (const Placement move = step->strategy(situation); move.enemyCard && move.targetCell) return move;
   }
 }
 

@@ -6,27 +6,28 @@
 
 namespace battle {
 
-using Strategy = Placement (*)(const Situation& now);
+using Strategy = Placement (*)(const Situation& situation);
 
 // Units
-Placement TryToDefend(const Situation& now);  // places a unit where it is least exposed
-Placement TryToAssist(const Situation& now);  // places a unit next to a threatened unit of its side
+Placement TryToDefend(const Situation& situation);  // places a unit where it is least exposed
+Placement TryToAssist(const Situation& situation);  // places a unit next to a threatened unit of its side
 // Places a unit that beats all neighbours, or first plays a spell that it needs for this
-Placement TryToAttack(const Situation& now);
-Placement TryToExchange(const Situation& now);  // places the unit that beats the most opponents, at any risk
-Placement DiscardWeakest(const Situation& now);
-Placement PlaceAnyUnit(const Situation& now);  // places any unit on any cell that accepts it
+Placement TryToAttack(const Situation& situation);
+Placement TryToExchange(
+    const Situation& situation);  // places the unit that beats the most opponents, at any risk
+Placement DiscardWeakest(const Situation& situation);
+Placement PlaceAnyUnit(const Situation& situation);  // places any unit on any cell that accepts it
 
 // Support cards
-Placement TryToUseDebuff(const Situation& now);
-Placement TryToUseWeapon(const Situation& now);
+Placement TryToUseDebuff(const Situation& situation);
+Placement TryToUseWeapon(const Situation& situation);
 // Finds a spell that weakens `target` enough for a unit placed in the cell to beat it with `myCorner`
-Placement GetDebuffForAttack(const Situation& now, const CardCell& cellForMyCard,
+Placement GetDebuffForAttack(const Situation& situation, const CardCell& cellForMyCard,
                              const std::string& myElement, int myCorner, const Neighbour& target);
 
 // Golden cards
-Placement TryToUseGold(const Situation& now);
+Placement TryToUseGold(const Situation& situation);
 // The cells where playing this card is worthwhile
-std::vector<CardCell*> targetsForGold(const Situation& now, const std::string& cardID);
+std::vector<CardCell*> targetsForGold(const Situation& situation, const std::string& cardID);
 
 }  // namespace battle

@@ -21,10 +21,11 @@ struct DefendData {
 // Finds the units in the hand that can defend one of the cells. `holds` decides whether a corner that faces
 // another cell is strong enough; this must be true for all such corners.
 template <class Holds>
-std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCell*>& cells, Holds holds) {
+std::vector<DefendData> holdersOf(const Situation& situation, const std::vector<CardCell*>& cells,
+                                  Holds holds) {
   std::vector<DefendData> found;
   for (CardCell* cell : cells) {
-    for (CardObjectUnit* unit : now.handUnits) {
+    for (CardObjectUnit* unit : situation.handUnits) {
       if (!CheckCellAccessibility(*unit, cell)) continue;
       const Corners corners = projectedCorners(*unit, *cell);
       bool holdsAll = true;
@@ -40,14 +41,16 @@ std::vector<DefendData> holdersOf(const Situation& now, const std::vector<CardCe
   return found;
 }
 
-std::vector<DefendData> GetDefendData(const Situation& now, const std::vector<CardCell*>& cells, bool alt) {
-  return holdersOf(now, cells, [&](const CardCell& cell, int direction, int corner) {
-    return alt || corner > 0 || now.CellProtectedByMyCards(cell.connections[direction]);
+std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
+                                      bool alt) {
+  return holdersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
+    return alt || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
   });
 }
 
-std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::vector<CardCell*>& cells) {
-  return holdersOf(now, cells, [](const CardCell& cell, int direction, int corner) {
+std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
+                                               const std::vector<CardCell*>& cells) {
+  return holdersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
     const CardObjectUnit* opponent = neighbours(cell, playersSide).back().unit;
     const int facing = cell.influencePlayer[direction];
     if (opponent->cardInfo->name == "c_yellow_ogre") return corner > facing;
@@ -58,8 +61,9 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& now, const std::
 // Finds units that can defend one of the safe cells. Prefers the corners and edges of the board, and cells
 // next to the computer's units. `allowableCellsNumber` permits that many more open sides, `altMethod` permits
 // corners of 0 or less.
-std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCellsNumber, bool altMethod) {
-  std::vector<CardCell*> cells = now.safeCells;
+std::vector<DefendData> CollectDefendData(const Situation& situation, int allowableCellsNumber,
+                                          bool altMethod) {
+  std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
   std::vector<CardCell*> besideOwn, alone;
   for (CardCell* cell : cells) {
@@ -67,7 +71,7 @@ std::vector<DefendData> CollectDefendData(const Situation& now, int allowableCel
     if (freeSides > cells.front()->connectionsCount + allowableCellsNumber) continue;
     (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
   }
-  return GetDefendData(now, besideOwn.empty() ? alone : besideOwn, altMethod);
+  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, altMethod);
 }
 
 // Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
@@ -90,12 +94,12 @@ Placement leastExposed(const std::vector<DefendData>& data) {
 }
 
 // The danger cells with the fewest units of the player around them, if possible beside units of the computer
-std::vector<CardCell*> leastDangerous(const Situation& now) {
+std::vector<CardCell*> leastDangerous(const Situation& situation) {
   const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
   std::size_t fewest = 4;
-  for (const CardCell* cell : now.dangerCells) fewest = std::min(fewest, opponents(cell));
+  for (const CardCell* cell : situation.dangerCells) fewest = std::min(fewest, opponents(cell));
   std::vector<CardCell*> besideOwn, alone;
-  for (CardCell* cell : now.dangerCells) {
+  for (CardCell* cell : situation.dangerCells) {
     if (opponents(cell) == fewest) (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
   }
   return besideOwn.empty() ? alone : besideOwn;
@@ -122,11 +126,11 @@ struct Attack {
 
 // The attack that beats the most units. On a tie, prefers the cell with the highest id, then the newest unit.
 template <class FindAttack>
-Placement strongestAttack(const Situation& now, FindAttack find) {
+Placement strongestAttack(const Situation& situation, FindAttack find) {
   Attack best;
-  for (CardCell* cell : now.dangerCells) {
+  for (CardCell* cell : situation.dangerCells) {
     const auto opponents = neighbours(*cell, playersSide);
-    for (CardObjectUnit* unit : now.handUnits) {
+    for (CardObjectUnit* unit : situation.handUnits) {
       if (opponents.size() <= best.beaten || !CheckCellAccessibility(*unit, cell)) continue;
       const Attack attack = find(*cell, *unit, opponents);
       if (attack.beaten > best.beaten) best = attack;
@@ -137,7 +141,7 @@ Placement strongestAttack(const Situation& now, FindAttack find) {
 
 // Only attacks if the unit can beat every opponent, if necessary after spells. Returns the first card to
 // play: the spell that the unit needs to beat the first opponent, or the unit itself if it needs none.
-Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
+Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);
   Placement first;
@@ -147,8 +151,8 @@ Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
     Placement hit{&cell, &unit};
     if (const int corner = corners[opponent.direction]; corner <= opponent.corner) {
       const bool removesSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      if (now.game.mode->phase > 1 || removesSpell) return {};
-      hit = GetDebuffForAttack(now, cell, unit.cardInfo->element, corner, opponent);
+      if (situation.game.mode->phase > 1 || removesSpell) return {};
+      hit = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
       if (!hit.enemyCard) return {};
     }
     if (!first.enemyCard) first = hit;
@@ -158,19 +162,20 @@ Attack attackAll(const Situation& now, CardCell& cell, CardObjectUnit& unit,
 
 }  // namespace
 
-Placement TryToDefend(const Situation& now) {
-  if (now.safeCells.empty()) return leastExposed(GetDangerousDefendData(now, leastDangerous(now)));
-  std::vector<DefendData> data = CollectDefendData(now, 0, false);
-  if (data.empty()) data = CollectDefendData(now, 1, false);
-  if (data.empty()) data = CollectDefendData(now, 0, true);
+Placement TryToDefend(const Situation& situation) {
+  if (situation.safeCells.empty())
+    return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
+  std::vector<DefendData> data = CollectDefendData(situation, 0, false);
+  if (data.empty()) data = CollectDefendData(situation, 1, false);
+  if (data.empty()) data = CollectDefendData(situation, 0, true);
   return leastExposed(data);
 }
 
-Placement TryToAssist(const Situation& now) {
+Placement TryToAssist(const Situation& situation) {
   const auto threats = [](const CardObjectUnit* unit) {
     return neighbours(*unit->parentCell, playersSide).size();
   };
-  std::vector<CardObjectUnit*> threatened = now.ownUnits;
+  std::vector<CardObjectUnit*> threatened = situation.ownUnits;
   std::erase_if(threatened, [&](const auto* unit) { return threats(unit) == 0; });
   std::ranges::stable_sort(threatened, std::greater{}, threats);
   CardCell* target = nullptr;
@@ -180,7 +185,7 @@ Placement TryToAssist(const Situation& now) {
   Placement best;
   int power = -1;
   const auto opponents = neighbours(*target, playersSide);
-  for (CardObjectUnit* unit : now.handUnits) {
+  for (CardObjectUnit* unit : situation.handUnits) {
     const Corners corners = projectedCorners(*unit, *target);
     const bool isThreatened = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
       return !IsSafeCard(opponent.unit) &&
@@ -193,14 +198,14 @@ Placement TryToAssist(const Situation& now) {
   return best;
 }
 
-Placement TryToAttack(const Situation& now) {
-  return strongestAttack(now, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
-    return attackAll(now, cell, unit, opponents);
+Placement TryToAttack(const Situation& situation) {
+  return strongestAttack(situation, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+    return attackAll(situation, cell, unit, opponents);
   });
 }
 
-Placement TryToExchange(const Situation& now) {
-  return strongestAttack(now, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+Placement TryToExchange(const Situation& situation) {
+  return strongestAttack(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
     const Corners corners = projectedCorners(unit, cell);
     const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
       return IsSafeCard(opponent.unit) ||
@@ -210,12 +215,14 @@ Placement TryToExchange(const Situation& now) {
   });
 }
 
-Placement DiscardWeakest(const Situation& now) {
-  const auto units = now.placeableUnits();
+Placement DiscardWeakest(const Situation& situation) {
+  const auto units = situation.placeableUnits();
   const auto weakest = std::ranges::min_element(units, {}, [](auto* unit) { return unit->GetPower(); });
-  return weakest == units.end() ? Placement{} : now.placeAnywhere(*weakest);
+  return weakest == units.end() ? Placement{} : situation.placeAnywhere(*weakest);
 }
 
-Placement PlaceAnyUnit(const Situation& now) { return now.placeAnywhere(now.pickRandom(now.handUnits)); }
+Placement PlaceAnyUnit(const Situation& situation) {
+  return situation.placeAnywhere(situation.pickRandom(situation.handUnits));
+}
 
 }  // namespace battle
