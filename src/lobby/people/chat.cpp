@@ -15,12 +15,16 @@ namespace lobby {
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 static constexpr std::size_t keptLines = 15;
-static constexpr char channels[] = "/chat/";
+static constexpr char channelPrefix[] = "/chat/";
 
 struct Chat::Line {
   Tab tab;
   std::string channel, typed;
   Record data;  // the message to be sent, with a number that prevents duplicates
+
+  bool hasSameText(const Line& other) const {
+    return channel == other.channel && typed == other.typed && data["reply"] == other.data["reply"];
+  }
 };
 
 Chat::Chat(Client& client, PersonalData& people)
@@ -32,90 +36,103 @@ Chat::~Chat() = default;
 void Chat::subscribeAndAhowChat(Purpose purpose) {
   if (purpose == show_chat) {
     client_.track.CustomEvent(Metric::VISIT_CHAT);
-    bringUpToDate();
+    updateSubscriptions();
     return show();
   }
   if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().clear();
   dlg_chat_exposed_ = false;
-  channels_ = {Channel{"global_" + std::string(client_.language.code())}, Channel{}, Channel{"events"}};
+  const std::string global_channel = "global_" + std::string(client_.language.code());
+  channels_ = {Channel{global_channel}, Channel{}, Channel{"events"}};  // in the order of Tab
   reconnections_ = client_.server.transport->reconnections.add([this] {
     client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
     for (Channel& channel : channels_) channel.subscription = {};
-    bringUpToDate();
+    updateSubscriptions();
   });
-  bringUpToDate();
+  updateSubscriptions();
 }
 
 // Receiving
 
-void Chat::bringUpToDate() {
+// Subscribes to all channels whose subscription is missing. The clan's channel changes with the clan.
+void Chat::updateSubscriptions() {
   const std::string clan = client_.session->user.clanTag.value_or("");
-  if (Channel& channel = channels_[CHAT_CLAN]; channel.name != clan) {
-    channel = {clan};
+  if (channels_[CHAT_CLAN].name != clan) {
+    channels_[CHAT_CLAN] = {clan};
     if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
-    if (!channels_[tab].name.empty() && !channels_[tab].subscription) subscribe(tab);
+    const bool isMissing = !channels_[tab].name.empty() && !channels_[tab].subscription;
+    if (isMissing) subscribe(tab);
   }
 }
 
 void Chat::subscribe(Tab tab) {
   Channel& channel = channels_[tab];
-  channel.subscription =
-      client_.server.transport->subscribeChannel(channels + channel.name, [this, tab](const Record& news) {
-        if (member(news, "msg").is_string()) take(tab, runtime::parseOrNull(toText(news["msg"])));
+  channel.subscription = client_.server.transport->subscribeChannel(
+      channelPrefix + channel.name, [this, tab](const Record& news) {
+        if (member(news, "msg").is_string()) addNewLine(tab, runtime::parseOrNull(toText(news["msg"])));
       });
-  fetch(tab);
+  fetchHistory(tab);
 }
 
-// Fetches the channel's history. Lines that the player has missed are treated like new ones. If none was
-// missed, the dialog doesn't change.
-void Chat::fetch(Tab tab) {
-  client_.server.transport->serverPublish(
-      channels + channels_[tab].name + "/fetch", Record::object(),
-      [this, tab, name = channels_[tab].name, known = channels_[tab].newest](const RecordPtr& answer) {
-        if (!answer || !answer->is_string() || channels_[tab].name != name) return;
-        const Record parsed = runtime::parseOrNull(toText(*answer));
-        if (!parsed.is_array())
-          return client_.application.log.once("chat, " + name + ": its history can't be read");
-        const auto& lines = parsed.get_ref<const Record::array_t&>();
-        channels_[tab].newest = runtime::share(lines.empty() ? Record() : lines.back());
-        if (known && *known == *channels_[tab].newest) return;
-        auto missed = lines.end();
-        if (known) {
-          missed = std::ranges::find(lines, *known);
-          missed = missed == lines.end() ? lines.begin() : missed + 1;
-        }
-        fill(tab, {lines.begin(), missed});
-        for (; missed != lines.end(); ++missed) take(tab, *missed);
-      });
+void Chat::fetchHistory(Tab tab) {
+  const Channel& channel = channels_[tab];
+  const auto on_answer = [this, tab, name = channel.name,
+                          last_received = channel.newest](const RecordPtr& answer) {
+    const bool hasChannelChanged = channels_[tab].name != name;  // the player is in another clan now
+    if (!answer || !answer->is_string() || hasChannelChanged) return;
+    const Record lines = runtime::parseOrNull(toText(*answer));
+    if (!lines.is_array()) {
+      return client_.application.log.once("chat, " + name + ": its history can't be read");
+    }
+    updateHistory(tab, lines.get_ref<const Record::array_t&>(), last_received);
+  };
+  client_.server.transport->serverPublish(channelPrefix + channel.name + "/fetch", Record::object(),
+                                          on_answer);
 }
 
-void Chat::fill(Tab tab, std::span<const Record> lines) {
+// Lines after `last_received` were missed, and are treated like new ones. If none was missed, the dialog
+// doesn't change. If `last_received` is null, all lines are old.
+void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& last_received) {
+  const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
+  channels_[tab].newest = newest;
+  if (last_received && *last_received == *newest) return;
+
+  std::size_t old_count = lines.size();
+  if (last_received) {
+    const auto last = std::ranges::find(lines, *last_received);
+    old_count = last == lines.end() ? 0 : last - lines.begin() + 1;
+  }
+  replaceHistory(tab, lines.first(old_count));
+  for (const Record& line : lines.subspan(old_count)) addNewLine(tab, line);
+}
+
+void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
   Dialog_Chat::History history;
   for (const Record& line : lines) {
-    if (auto message = read(line)) history.push_back(std::move(*message));
+    if (auto message = readVisible(line)) history.push_back(std::move(*message));
   }
   if (dlg_chat_exposed_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
   if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
   channels_[tab].history = std::move(history);
 }
 
-std::optional<ChatMessage> Chat::read(const Record& line) const {
+std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
   try {
     ChatMessage message(line, *client_.application.clock);
-    const bool shown = message.ofKnownType() && message.type != ChatMessage::TYPE_BANLIST &&
-                       !runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
-    if (shown) return message;
+    const bool isVisible = message.ofKnownType() && message.type != ChatMessage::TYPE_BANLIST &&
+                           !runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
+    if (isVisible) return message;
   } catch (const std::exception& error) {
     client_.application.log.once("chat: a line can't be read: " + std::string(error.what()));
   }
   return std::nullopt;
 }
 
-void Chat::take(Tab tab, const Record& line) {
-  if (channels_[tab].newest) channels_[tab].newest = runtime::share(Record(line));
-  const std::optional<ChatMessage> message = read(line);
+void Chat::addNewLine(Tab tab, const Record& line) {
+  const bool isHistoryKnown = channels_[tab].newest != nullptr;
+  if (isHistoryKnown) channels_[tab].newest = runtime::share(Record(line));
+  const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
   if (dlg_chat_exposed_) {
     client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, *message);
@@ -156,11 +173,12 @@ void Chat::show() {
                      [this](int code) {
                        if (code == '\r') post();
                      },
-                 .on_action_fn = [this](const ChatMessage& message) { watch(message); }});
+                 .on_action_fn = [this](const ChatMessage& message) { watchDuel(message); }});
   dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
-  if (!dlg_chat_exposed_) {
+  if (!dlg_chat_exposed_) {  // from now on, the dialog itself stores the lines
     for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
-      dialog.fillupHistory(tab, std::exchange(channels_[tab].history, {}));
+      dialog.fillupHistory(tab, channels_[tab].history);
+      channels_[tab].history = {};
     }
     dlg_chat_exposed_ = true;
   }
@@ -178,51 +196,54 @@ void Chat::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
   const std::size_t tab = dialog.activeTab().value_or(CHAT_BANLIST);
-  if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || tab > CHAT_CLAN) {
+  const bool hasInput = tab == CHAT_GLOBAL || tab == CHAT_CLAN;
+  if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || !hasInput) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
   const std::optional<std::string> reply = dialog.replyingTo();
   const auto line = std::make_shared<const Line>(Line{static_cast<Tab>(tab),
-                                                      channels + channels_[tab].name + "/say",
+                                                      channelPrefix + channels_[tab].name + "/say",
                                                       typed,
                                                       {{"text", filter_->replaceSwearings(typed)},
                                                        {"reply", reply ? Record(*reply) : Record()},
                                                        {"number", numbers_.generateGUID()}}});
   // If the player sends a text again after an error, it keeps its number, because it may already have been
   // posted.
-  const bool is_again = unanswered_ && unanswered_->channel == line->channel && unanswered_->typed == typed &&
-                        unanswered_->data["reply"] == line->data["reply"];
-  if (!is_again) unanswered_ = line;
+  const bool is_again = unanswered_line_ && unanswered_line_->hasSameText(*line);
+  if (!is_again) unanswered_line_ = line;
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  client_.loop.task.event(1, [this, &dialog, line = unanswered_, is_again] {
+  constexpr double secondsBetweenLines = 1;
+  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line = unanswered_line_, is_again] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
-    say(line, is_again);
+    send(line, is_again);
   });
 }
 
 // A line without an answer is sent once more. If that fails, too, the text returns to the input field, unless
 // the player is writing something else.
-void Chat::say(const std::shared_ptr<const Line>& line, bool is_again) {
-  static constexpr double pause = 1;
-  const auto giveBack = [this, line] {
+void Chat::send(const std::shared_ptr<const Line>& line, bool is_again) {
+  static constexpr double secondsBeforeRetry = 1;
+  const auto returnText = [this, line] {
     runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
     if (lbl_text.text().empty()) lbl_text.setText(line->typed);
   };
-  const auto on_answer = [this, line, is_again, giveBack](const RecordPtr& answer) {
+  const auto on_answer = [this, line, is_again, returnText](const RecordPtr& answer) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
-      if (unanswered_ == line) unanswered_.reset();
-      if (is_again) fetch(line->tab);  // shows the line if the first attempt has already posted it
+      if (unanswered_line_ == line) unanswered_line_.reset();
+      if (is_again) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
     } else if (is_again) {
-      giveBack();
+      returnText();
     } else {
-      client_.loop.task.event(pause, [this, line] { say(line, true); });
+      client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_again=*/true); });
     }
   };
-  if (!client_.server.transport->serverPublish(line->channel, line->data, on_answer).sent()) giveBack();
+  const net::SentRequest request =
+      client_.server.transport->serverPublish(line->channel, line->data, on_answer);
+  if (!request.sent()) returnText();
 }
 
 // Other players
@@ -248,18 +269,20 @@ void Chat::banSender(const ChatMessage& message) {
 
 void Chat::showBanlist() {
   const std::vector<std::string> ids = client_.session->user.chatBanlist();
-  people_.modalRequestPersonalData(ids, true, [this, ids](const std::optional<PersonalData::People>& people) {
+  const auto on_result = [this, ids](const std::optional<PersonalData::People>& people) {
     if (!people) return;
     banlist_.clear();
     for (std::size_t i = 0; i < ids.size(); ++i) {
-      const auto& person = (*people)[i];
-      banlist_.emplace_back(
-          Record::array({ChatMessage::TYPE_BANLIST, ids[i], person ? person->name : UserPersonalData::EMPTY}),
-          *client_.application.clock);
+      const std::optional<UserPersonalData>& person = (*people)[i];
+      const std::string name = person ? person->name : UserPersonalData::EMPTY;
+      // The list consists of messages, so that the dialog can show it like a channel.
+      banlist_.emplace_back(Record::array({ChatMessage::TYPE_BANLIST, ids[i], name}),
+                            *client_.application.clock);
     }
     client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
     open(CHAT_BANLIST);
-  });
+  };
+  people_.modalRequestPersonalData(ids, /*only_names=*/true, on_result);
 }
 
 void Chat::unban(const std::string& qvuid) {
@@ -270,31 +293,32 @@ void Chat::unban(const std::string& qvuid) {
                   "Do you want to unban this player?"),
       [this, qvuid](bool yes) {
         if (!yes) return;
-        client_.requests.modalCommand(
-            "misc", "chat_unban_user", {{"qvuid", qvuid}}, [this, qvuid](const RecordPtr& answer) {
-              if (!answer) return;
-              client_.session->user.unbanChatUser(qvuid);
-              std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
-              client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
-              for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {  // shows the unbanned player's lines again
-                channels_[tab].newest.reset();
-                if (!channels_[tab].name.empty()) fetch(tab);
-              }
-              client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
-            });
+        client_.requests.modalCommand("misc", "chat_unban_user", {{"qvuid", qvuid}},
+                                      [this, qvuid](const RecordPtr& answer) {
+                                        if (answer) onUnbanned(qvuid);
+                                      });
       });
 }
 
-void Chat::watch(const ChatMessage& message) {
-  client_.requests.modalCommand("misc", "fetch_duel", {{"uuid", message.arena_uuid}},
-                                [this, uuid = message.arena_uuid](const RecordPtr& answer) {
-                                  if (!answer || member(*answer, "duel").is_null()) return;
-                                  const RecordPtr duel = parseAndPrepareDuelForReplay(
-                                      client_.items, uuid, toText((*answer)["duel"]));
-                                  client_.frame.closeModalDialog(
-                                      client_.dialogs.get<Dialog_Chat>(),
-                                      [this, duel] { launchReplay(client_, duel); }, Frame::instantly);
-                                });
+void Chat::onUnbanned(const std::string& qvuid) {
+  client_.session->user.unbanChatUser(qvuid);
+  std::erase_if(banlist_, [&](const ChatMessage& entry) { return entry.qvuid == qvuid; });
+  client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_BANLIST, banlist_);
+  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN}) {
+    channels_[tab].newest.reset();  // makes the dialog show all lines again, including this player's
+    if (!channels_[tab].name.empty()) fetchHistory(tab);
+  }
+  client_.track.CustomEvent(Metric::CHAT_USER_UNBANNED);
+}
+
+void Chat::watchDuel(const ChatMessage& message) {
+  const auto on_answer = [this, uuid = message.arena_uuid](const RecordPtr& answer) {
+    if (!answer || member(*answer, "duel").is_null()) return;
+    const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, toText((*answer)["duel"]));
+    client_.frame.closeModalDialog(
+        client_.dialogs.get<Dialog_Chat>(), [this, duel] { launchReplay(client_, duel); }, Frame::instantly);
+  };
+  client_.requests.modalCommand("misc", "fetch_duel", {{"uuid", message.arena_uuid}}, on_answer);
 }
 
 }  // namespace lobby

@@ -42,25 +42,28 @@ class Chat {
   };
 
   // Receiving
-  void bringUpToDate();
+  void updateSubscriptions();
   void subscribe(Tab tab);
-  void fetch(Tab tab);
-  void fill(Tab tab, std::span<const runtime::Record> lines);
-  void take(Tab tab, const runtime::Record& line);
-  std::optional<ChatMessage> read(const runtime::Record& line) const;  // not set if the line is hidden
+  void fetchHistory(Tab tab);
+  void updateHistory(Tab tab, std::span<const runtime::Record> lines,
+                     const runtime::RecordPtr& last_received);
+  void replaceHistory(Tab tab, std::span<const runtime::Record> lines);
+  void addNewLine(Tab tab, const runtime::Record& line);
+  std::optional<ChatMessage> readVisible(const runtime::Record& line) const;  // not set if the line is hidden
 
   // Showing the dialog and sending
   void show();
   void open(Tab tab);
   void post();
   struct Line;
-  void say(const std::shared_ptr<const Line>& line, bool is_again);
+  void send(const std::shared_ptr<const Line>& line, bool is_again);
 
   // Other players
   void banSender(const ChatMessage& message);
   void showBanlist();
   void unban(const std::string& qvuid);
-  void watch(const ChatMessage& message);
+  void onUnbanned(const std::string& qvuid);
+  void watchDuel(const ChatMessage& message);
 
   Client& client_;
   PersonalData& people_;
@@ -68,7 +71,7 @@ class Chat {
   std::array<Channel, 3> channels_;
   Dialog_Chat::History banlist_;
   core::Guids numbers_;
-  std::shared_ptr<const Line> unanswered_;  // the player's last line, until there is an answer
+  std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
   bool dlg_chat_exposed_ = false;
   runtime::Listener reconnections_;
 };
