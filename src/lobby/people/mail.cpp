@@ -50,25 +50,31 @@ void Mail::showEntries() {
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
   dialog.fillup(entries, client_.session->serverTime(), [this, &entries](std::size_t index, bool open) {
     const ReceivedMail& email = entries.at(index);
-    open ? showEMail(email) : emailDelete(email.id, [](bool) {});
+    if (open) {
+      showEMail(email);
+    } else {
+      emailDelete(email.id, [](bool) {});
+    }
   });
-  client_.frame.showModalDialog(dialog,
-                                {.fill = [this, &dialog] { dialog.setTime(client_.session->serverTime()); }});
+  const auto updateAges = [this, &dialog] { dialog.setTime(client_.session->serverTime()); };
+  client_.frame.showModalDialog(dialog, {.fill = updateAges});
 }
 
 // After a lost answer, some messages may no longer exist on the server. Their rows turn grey, and if one of
 // them is open, it is closed. Nothing else changes; new messages appear at the next opening.
 void Mail::syncDeleted() {
-  if (!client_.session->mailbox.entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>()))
-    return;
+  const auto& entries = client_.session->mailbox.entries;
+  if (!entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
+  // "compares" keeps the server from marking the mail as read.
   client_.server.Command("mail", "fetch", {{"compares", true}}, [this](const RecordPtr& answer) {
-    if (!answer || !client_.session->mailbox.entries) return;
-    Mailbox there;
-    there.init(toText(member(*answer, "mailbox")), client_.application.log);
-    for (const ReceivedMail& email : *client_.session->mailbox.entries) {
-      const bool is_there =
-          std::ranges::find(*there.entries, email.id, &ReceivedMail::id) != there.entries->end();
-      if (!is_there && !email.deleted) markDeleted(email.id);
+    const auto& entries = client_.session->mailbox.entries;
+    if (!answer || !entries) return;
+    Mailbox server_mailbox;
+    server_mailbox.init(toText(member(*answer, "mailbox")), client_.application.log);
+    const std::vector<ReceivedMail>& remaining = *server_mailbox.entries;
+    for (const ReceivedMail& email : *entries) {
+      const bool isMissing = std::ranges::find(remaining, email.id, &ReceivedMail::id) == remaining.end();
+      if (isMissing && !email.deleted) markDeleted(email.id);
     }
     client_.frame.refill();
   });
@@ -89,11 +95,11 @@ void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand(
       "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {
-        const bool is_gone = answer && (!answer->contains("error") || (*answer)["error"] == "missing");
-        if (!is_gone) return callback(false);
+        const bool isDeleted = answer && (!answer->contains("error") || (*answer)["error"] == "missing");
+        if (!isDeleted) return callback(/*success=*/false);
         markDeleted(id);
         client_.track.CustomEvent(Metric::EMAIL_DELETED);
-        callback(true);
+        callback(/*success=*/true);
       });
 }
 
@@ -110,13 +116,14 @@ void Mail::showEMail(const ReceivedMail& email) {
   });
   frame.onClick(dialog.btn_delete,
                 [this, close, id = email.id] { emailDelete(id, [close](bool) { close(); }); });
-  frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, true); });
-  frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, false); });
+  frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, /*accept=*/true); });
+  frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, /*accept=*/false); });
   dialog.fillup(email);
-  frame.showModalDialog(dialog, {.fill = [this, &dialog, id = email.id] {
-                          const ReceivedMail* email = find(id);
-                          if (!email || email->deleted) client_.frame.closeModalDialog(dialog);
-                        }});
+  const auto closeIfDeleted = [this, close, id = email.id] {
+    const ReceivedMail* email = find(id);
+    if (!email || email->deleted) close();
+  };
+  frame.showModalDialog(dialog, {.fill = closeIfDeleted});
 }
 
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
@@ -127,49 +134,57 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
         if (!answer) return;
         client_.requests.applyTotals(*answer);
         const std::string error = toText(member(*answer, "error"));
-        if (error.empty() || error == "missing") markDeleted(email.id);
-        client_.frame.closeModalDialog(
-            client_.dialogs.get<Dialog_EMail>(), [this, email, accept, error, answer] {
-              if (error == "missing") return;
-              const core::Language& language = client_.language;
-              if (!error.empty()) {
-                const std::string_view reason =
-                    error == "already_in_clan"
-                        ? language.tr("вы уже состоите в клане", "you are already a clan member")
-                    : error == "cannot_join" ? language.tr("в клане нет места", "the clan is full")
-                    : error == "not_leader" ? language.tr("теперь этим кланом руководит другой игрок",
-                                                          "somebody else leads this clan now")
-                                            : language.tr("неизвестная ошибка", "unknown error");
-                return client_.requests.showNoticeBox(
-                    language.tr(captions::error),
-                    language.tr("Это невозможно: %1", "This is not possible: %1", {reason}));
-              }
-              if (email.resource) client_.gui.sounds.Play("income");
-              if (accept) accepted(email, *answer);
-            });
+        const bool isMissing = error == "missing";  // the server has deleted the message already
+        if (error.empty() || isMissing) markDeleted(email.id);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(),
+                                       [this, email, accept, error, isMissing, answer] {
+                                         if (isMissing) return;
+                                         if (!error.empty()) return showActionError(error);
+                                         if (email.resource) client_.gui.sounds.Play("income");
+                                         if (accept) onAccepted(email, *answer);
+                                       });
       });
 }
 
-void Mail::accepted(const ReceivedMail& email, const Record& answer) {
+void Mail::showActionError(const std::string& error) {
+  const core::Language& language = client_.language;
+  std::string_view reason = language.tr("неизвестная ошибка", "unknown error");
+  if (error == "already_in_clan") {
+    reason = language.tr("вы уже состоите в клане", "you are already a clan member");
+  } else if (error == "cannot_join") {
+    reason = language.tr("в клане нет места", "the clan is full");
+  } else if (error == "not_leader") {
+    reason = language.tr("теперь этим кланом руководит другой игрок", "somebody else leads this clan now");
+  }
+  client_.requests.showNoticeBox(language.tr(captions::error),
+                                 language.tr("Это невозможно: %1", "This is not possible: %1", {reason}));
+}
+
+void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
   if (email.type == "CLAN_JOIN_ALLOWED") {
     const Clan& clan = client_.session->parseAndCacheClan(toText(member(answer, "clan")));
     client_.navigator.actuallyJoinClan(clan.tag);
     client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANJOIN);
     client_.navigator.showClanManagement();
   } else if (email.type == "CLANWAR_FINISHED") {
-    client_.requests.showConfirmationBox(
-        client_.language.tr("ПОВТОР", "REPLAY"),
-        client_.language.tr("Хотите посмотреть повтор клановой битвы?",
-                            "Do you want to watch this clan war replay?"),
-        [this, email](bool yes) {
-          if (!yes) return;
-          client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), [this, email] {
-            client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
-            client_.navigator.fetchAndShowClanWarInfo(toText(member(*email.attachment, "id")),
-                                                      EnterButton::shown);
-          });
-        });
+    offerClanWarReplay(email);
   }
+}
+
+void Mail::offerClanWarReplay(const ReceivedMail& email) {
+  const auto showWar = [this, email] {
+    client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
+    const std::string war_id = toText(member(*email.attachment, "id"));
+    client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
+  };
+  client_.requests.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"),
+                                       client_.language.tr("Хотите посмотреть повтор клановой битвы?",
+                                                           "Do you want to watch this clan war replay?"),
+                                       [this, showWar](bool yes) {
+                                         if (yes)
+                                           client_.frame.closeModalDialog(
+                                               client_.dialogs.get<Dialog_Mailbox>(), showWar);
+                                       });
 }
 
 }  // namespace lobby

@@ -24,7 +24,9 @@ class Mail {
   void syncDeleted();
   ReceivedMail* find(const std::string& id) const;  // null if there is no such message
   void emailAction(const ReceivedMail& email, bool accept);
-  void accepted(const ReceivedMail& email, const runtime::Record& answer);
+  void showActionError(const std::string& error);
+  void onAccepted(const ReceivedMail& email, const runtime::Record& answer);
+  void offerClanWarReplay(const ReceivedMail& email);
   void emailDelete(const std::string& id, std::function<void(bool success)> callback);
   void markDeleted(const std::string& id);
 
