@@ -29,7 +29,7 @@ void Account::showSettings() {
   Frame& frame = client_.frame;
   client_.track.CustomEvent(Metric::VISIT_SETTINGS);
   frame.closeOnClick(dialog.btn_close, dialog);
-  wireSwitches();
+  handleSwitches();
   frame.onClick(dialog.btn_support, [this] { showSupport(); });
   frame.onClick(dialog.btn_switch_account, [this] { showAccounts(); });
   frame.onClick(dialog.btn_goto_community,
@@ -38,22 +38,14 @@ void Account::showSettings() {
   frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
-void Account::wireSwitches() {
+// Only the buttons that show the current state are visible. A click switches to the other one.
+void Account::handleSwitches() {
   Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
-  for (const bool on : {true, false}) {
-    // Each button shows the current state, and switches to the other one.
-    frame.onClick(on ? dialog.btn_sound_off : dialog.btn_sound_on, [this, &dialog, on] {
-      client_.options.sound_on = on;
-      client_.gui.sounds.set_master_sound_volume(on ? 1 : 0);
-      dialog.showSound(on);
-    });
-    frame.onClick(on ? dialog.btn_music_off : dialog.btn_music_on, [this, &dialog, on] {
-      client_.options.music_on = on;
-      client_.gui.sounds.set_master_music_volume(on ? 1 : 0);
-      dialog.showMusic(on);
-    });
-  }
+  frame.onClick(dialog.btn_sound_off, [this] { setSound(true); });
+  frame.onClick(dialog.btn_sound_on, [this] { setSound(false); });
+  frame.onClick(dialog.btn_music_off, [this] { setMusic(true); });
+  frame.onClick(dialog.btn_music_on, [this] { setMusic(false); });
   frame.onClick(dialog.btn_turn_fullscreen_on, [this] {
     client_.track.CustomEvent(Metric::ENTERED_FULLSCREEN);
     client_.frame.turnFullscreenOn();
@@ -61,20 +53,34 @@ void Account::wireSwitches() {
   frame.onClick(dialog.btn_turn_fullscreen_off, [this] { client_.application.stage.fullScreen = false; });
 }
 
+void Account::setSound(bool on) {
+  client_.options.sound_on = on;
+  client_.gui.sounds.set_master_sound_volume(on ? 1 : 0);
+  client_.dialogs.get<Dialog_Settings>().showSound(on);
+}
+
+void Account::setMusic(bool on) {
+  client_.options.music_on = on;
+  client_.gui.sounds.set_master_music_volume(on ? 1 : 0);
+  client_.dialogs.get<Dialog_Settings>().showMusic(on);
+}
+
+// Updates the dialogs of settings and accounts to the account that is logged in.
 void Account::sync_active_account() {
   const auto& accounts = client_.launcher.accounts();
   const UserAccountBundle& current = *client_.launcher.currentAccount();
-  client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(&current - accounts.data());
+  const auto current_index = &current - accounts.data();
+  client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(current_index);
 
   const GameSession& session = *client_.session;
-  constexpr double betweenTickets = 20 * 3600;
+  constexpr double secondsBetweenTickets = 20 * 3600;
   const auto& last_ticket = session.login->last_support_ticket_sent;
   client_.dialogs.get<Dialog_Settings>().fillup(
       {.qvuid = session.user.qvuid(),
        .avatar_url = session.user_profile.pic_normal_url,
        .has_community = !current.community_uri.empty(),
        .can_switch = accounts.size() > 1,
-       .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > betweenTickets,
+       .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > secondsBetweenTickets,
        .version = "v" + client_.device.appVersion().value_or("") + std::string(client_.language.code()) +
                   " (" + client_.device.language() + ")"},
       client_.options.sound_on, client_.options.music_on);
@@ -90,17 +96,18 @@ void Account::showSupport() {
   frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_text.takeFocus(); }});
 }
 
+static bool containsSwearings(Client& client, const std::string& text) {
+  const auto word_lists = runtime::parse(client.application.readText("assets/data/chat_filter.json"));
+  return core::ChatBadwordsFilter(word_lists, client.application.random).containsSwearings(text);
+}
+
 void Account::sendTicket() {
-  constexpr std::size_t shortest = 15;  // characters; shorter texts can't explain anything
+  constexpr std::size_t minLength = 15;  // characters; shorter texts can't explain anything
   Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
   const std::string text = dialog.lbl_text.text();
-  bool malformed = runtime::length(text) < shortest;
-  if (!malformed) {
-    const auto lists = runtime::parse(client_.application.readText("assets/data/chat_filter.json"));
-    malformed = core::ChatBadwordsFilter(lists, client_.application.random).containsSwearings(text);
-  }
+  const bool isMalformed = runtime::length(text) < minLength || containsSwearings(client_, text);
   client_.requests.modalCommand(
-      "misc", "support_ticket", {{"text", text}, {"malformed", malformed}},
+      "misc", "support_ticket", {{"text", text}, {"malformed", isMalformed}},
       [this, &dialog](const runtime::RecordPtr& answer) {
         client_.frame.closeModalDialog(dialog);
         if (!answer) return;
@@ -138,30 +145,32 @@ void Account::switch_account(std::size_t idx) {
                                           "Switching to the new account..."));
     client_.frame.showModalDialog(processing, {}, Frame::instantly);
     const UserAccountBundle& account = client_.launcher.accounts().at(idx);
-    client_.launcher.switchAccount(account, [this, &account, &processing](bool done) {
+    client_.launcher.switchAccount(account, [this, &account, &processing](bool success) {
       client_.frame.closeModalDialog(processing, {}, Frame::instantly);
-      if (!done) {
-        return client_.requests.showNoticeBox(
-            client_.language.tr(captions::failure),
-            client_.language.tr("Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
-                                "Could not log in to the account '%1'. You are still in the previous one.",
-                                {account.title}));
-      }
-      sync_active_account();
-      client_.options.last_account_id =
-          std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
-      client_.navigator.endTutorials();
-      client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), [this] {
-        client_.requests.showNoticeBox(
-            client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),
-            client_.language.tr(
-                "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
-                "сможете переключиться на любой из ваших аккаунтов.",
-                "You've successfully switched to the new account. Everything in the previous one has been "
-                "saved. You can switch back any time."),
-            on_switched_);
-      });
+      if (success) return onSwitched(account);
+      client_.requests.showNoticeBox(
+          client_.language.tr(captions::failure),
+          client_.language.tr("Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
+                              "Could not log in to the account '%1'. You are still in the previous one.",
+                              {account.title}));
     });
+  });
+}
+
+void Account::onSwitched(const UserAccountBundle& account) {
+  sync_active_account();
+  client_.options.last_account_id =
+      std::string(platform::LoginPlatform::shortcodes.at(account.login_api->loginPlatform()));
+  client_.navigator.endTutorials();
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), [this] {
+    client_.requests.showNoticeBox(
+        client_.language.tr("ВЫПОЛНЕНО", "SUCCESS"),
+        client_.language.tr(
+            "Вы успешно вошли в новый аккаунт, все данные предыдущего были успешно сохранены. Вы всегда "
+            "сможете переключиться на любой из ваших аккаунтов.",
+            "You've successfully switched to the new account. Everything in the previous one has been "
+            "saved. You can switch back any time."),
+        on_switched_);
   });
 }
 

@@ -8,6 +8,7 @@ namespace lobby {
 
 class Client;
 class User;
+struct UserAccountBundle;
 
 class Account {
  public:
@@ -19,11 +20,14 @@ class Account {
 
  private:
   void sync_active_account();
-  void wireSwitches();
+  void handleSwitches();
+  void setSound(bool on);
+  void setMusic(bool on);
   void showSupport();
   void sendTicket();
   void showAccounts();
   void switch_account(std::size_t idx);
+  void onSwitched(const UserAccountBundle& account);
 
   Client& client_;
   std::function<void()> on_switched_;
