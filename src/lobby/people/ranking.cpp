@@ -37,10 +37,10 @@ void Ranking::showRanking() {
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
     frame.onClick(*screen.btn_categories[i], [this, i] { selectCategory(ScoreTableType::all[i].id); });
   }
-  dates_.reset();
+  shown_period_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
-  frame.showScreen(screen,
-                   {.fill = [this] { updateSeasonControls(); }, .on_tick = [this] { followSeason(); }});
+  frame.showScreen(screen, {.fill = [this] { updateSeasonControls(); },
+                            .on_tick = [this] { showNewSeasonWhenItBegins(); }});
 }
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {
@@ -52,40 +52,42 @@ const TopRankTabCategoryInfo& Ranking::seasons() const {
 
 void Ranking::selectCategory(std::string_view id) {
   client_.screens.get<Screen_Ranking>().setActiveCategory(id);
-  season_ = seasons().current_season_id;
+  shown_season_ = seasons().current_season_id;
   updateSeasonControls();
   loadTable();
 }
 
 void Ranking::changeSeason(int step) {
-  season_ += step;
+  shown_season_ += step;
   updateSeasonControls();
   loadTable();
 }
 
 // If the current season ends while it is shown, asks the server for the next one and shows that.
-void Ranking::followSeason() {
-  static constexpr double untilNextIsKnown = 2000, betweenQuestions = 10000;  // milliseconds
-  if (season_ != present_) return;
+void Ranking::showNewSeasonWhenItBegins() {
+  static constexpr double msUntilNextIsKnown = 2000, msBetweenRequests = 10000;
+  if (shown_season_ != current_season_) return;
   const double now = client_.session->serverTime();
-  if (seasons().current_season_id != present_) {
+  const bool hasNewSeason = seasons().current_season_id != current_season_;
+  if (hasNewSeason) {
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
-  } else if (dates_ && now >= std::max(dates_->second + untilNextIsKnown, asked_at_ + betweenQuestions)) {
-    asked_at_ = now;
+  } else if (shown_period_ && now >= std::max(shown_period_->end + msUntilNextIsKnown,
+                                              last_request_time_ + msBetweenRequests)) {
+    last_request_time_ = now;
     client_.requests.renewSession();
   }
 }
 
 void Ranking::loadTable() {
-  present_ = seasons().current_season_id;
+  current_season_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",
-                                      {{"season_id", season_}, {"table_type", screen.activeCategory()}},
-                                      [this](const RecordPtr& answer) { loaded(answer); });
+                                      {{"season_id", shown_season_}, {"table_type", screen.activeCategory()}},
+                                      [this](const RecordPtr& answer) { showTable(answer); });
 }
 
-void Ranking::loaded(const RecordPtr& answer) {
+void Ranking::showTable(const RecordPtr& answer) {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(false);
   std::optional<std::string> table;
@@ -96,25 +98,29 @@ void Ranking::loaded(const RecordPtr& answer) {
       client_.application.log.write("invalid ranking: " + std::string(error.what()));
     }
   }
-  const bool clans = screen.activeCategory() == ScoreTableType::CLAN;
-  screen.fillup(table, client_.session->user.qvuid(), [this, clans](const std::string& id) {
-    if (clans) return client_.navigator.fetchAndShowClanInfo(id);
+  const bool listsClans = screen.activeCategory() == ScoreTableType::CLAN;
+  screen.fillup(table, client_.session->user.qvuid(), [this, listsClans](const std::string& id) {
+    if (listsClans) return client_.navigator.fetchAndShowClanInfo(id);
     client_.navigator.fetchAndShowPlayerLookup(id, client_.completion([] {}));
   });
-  dates_.reset();
-  if (answer) dates_ = {toNumber(member(*answer, "period_start")), toNumber(member(*answer, "period_end"))};
+  shown_period_.reset();
+  if (answer) {
+    shown_period_ = {.start = toNumber(member(*answer, "period_start")),
+                     .end = toNumber(member(*answer, "period_end"))};
+  }
   updateSeasonControls();
 }
 
 void Ranking::updateSeasonControls() {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   const TopRankTabCategoryInfo& info = seasons();
-  screen.btn_season_prev.setEnabled(season_ > info.first_season_id);
-  screen.btn_season_next.setEnabled(season_ < info.current_season_id);
-  screen.lbl_season.setText(
-      client_.language.tr("Сезон #%1", "Season #%1", {1 + season_ - info.first_season_id}));
+  screen.btn_season_prev.setEnabled(shown_season_ > info.first_season_id);
+  screen.btn_season_next.setEnabled(shown_season_ < info.current_season_id);
+  const std::int32_t number = 1 + shown_season_ - info.first_season_id;
+  screen.lbl_season.setText(client_.language.tr("Сезон #%1", "Season #%1", {number}));
   const auto format = [&](double date) { return core::FormatMediumDate(client_.language, date); };
-  screen.lbl_season_info.setText(dates_ ? format(dates_->first) + " –\n" + format(dates_->second) : "");
+  screen.lbl_season_info.setText(
+      shown_period_ ? format(shown_period_->start) + " –\n" + format(shown_period_->end) : "");
 }
 
 }  // namespace lobby

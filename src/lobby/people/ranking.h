@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <optional>
 #include <string_view>
-#include <utility>
 
 #include "runtime/record.h"
 
@@ -21,17 +20,20 @@ class Ranking {
  private:
   void selectCategory(std::string_view id);
   void changeSeason(int step);
-  void followSeason();
+  void showNewSeasonWhenItBegins();  // called once a frame
   void loadTable();
-  void loaded(const runtime::RecordPtr& answer);
+  void showTable(const runtime::RecordPtr& answer);
   void updateSeasonControls();
   const TopRankTabCategoryInfo& seasons() const;  // seasons of the active category
 
   Client& client_;
-  // The season that is shown, and the one that was the current season when the table was loaded
-  std::int32_t season_ = 0, present_ = 0;
-  std::optional<std::pair<double, double>> dates_;  // start and end of the season; Unix time
-  double asked_at_ = 0;                             // when the next season was last requested; Unix time
+  struct Period {
+    double start, end;  // in Unix milliseconds
+  };
+  std::int32_t shown_season_ = 0;
+  std::int32_t current_season_ = 0;     // when the table was loaded
+  std::optional<Period> shown_period_;  // of the shown season
+  double last_request_time_ = 0;        // when the next season was last requested, in Unix milliseconds
 };
 
 }  // namespace lobby
