@@ -26,32 +26,35 @@ void DeveloperCommands::bindConsoleCommands() {
   bindClans();
 }
 
-void DeveloperCommands::add(const std::string& name, std::size_t words, const std::string& syntax,
+void DeveloperCommands::add(const std::string& name, std::size_t argument_count, const std::string& syntax,
                             std::function<void(const Words&)> run) {
-  console_->addCommand(name, [this, words, syntax, run = std::move(run)](const std::string& arguments) {
-    const Words given = wordsOf(arguments);
-    given.size() == words ? run(given) : console_->info("syntax: /" + syntax);
-  });
+  const auto checkAndRun = [this, argument_count, syntax, run = std::move(run)](const std::string& text) {
+    const Words arguments = wordsOf(text);
+    if (arguments.size() != argument_count) return console_->info("syntax: /" + syntax);
+    run(arguments);
+  };
+  console_->addCommand(name, checkAndRun);
 }
 
-void DeveloperCommands::ask(const std::string& command, Record data, bool timeout, AnswerCallback then) {
-  client_.server.Command("admin", command, std::move(data),
-                         [this, timeout, then = std::move(then)](const RecordPtr& answer) {
-                           if (!answer) {
-                             if (timeout) console_->error("error: request timeout...");
-                           } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
-                             console_->error("error: " + toText(error));
-                           } else {
-                             then(*answer);
-                           }
-                         });
+void DeveloperCommands::ask(const std::string& command, Record data, AnswerCallback on_success,
+                            OnTimeout on_timeout) {
+  const auto on_answer = [this, on_success = std::move(on_success), on_timeout](const RecordPtr& answer) {
+    if (!answer) {
+      if (on_timeout == OnTimeout::printError) console_->error("error: request timeout...");
+      return;
+    }
+    const Record& error = member(*answer, "error_msg");
+    if (!error.is_null()) return console_->error("error: " + toText(error));
+    on_success(*answer);
+  };
+  client_.server.Command("admin", command, std::move(data), on_answer);
 }
 
-void DeveloperCommands::showRecord(const Record& answer, const char* field, const char* name,
+void DeveloperCommands::showRecord(const Record& answer, const char* field, const char* variable,
                                    const char* caption) {
   if (!member(answer, field).is_string()) return;
   const Record record = runtime::parseOrNull(toText(answer[field]));
-  console_->store(name, record);
+  console_->store(variable, record);
   console_->info(caption, record.dump());
 }
 
@@ -61,9 +64,9 @@ std::string DeveloperCommands::idOf(const std::string& word) const {
 
 std::string DeveloperCommands::tagOf(const std::string& word) const {
   if (word != "my") return word;
-  const std::string own = client_.session->user.clanTag.value_or("");
-  if (own.empty()) console_->error("not in clan");
-  return own;
+  const std::string own_tag = client_.session->user.clanTag.value_or("");
+  if (own_tag.empty()) console_->error("not in clan");
+  return own_tag;
 }
 
 // Inspection
@@ -83,7 +86,7 @@ void DeveloperCommands::bindInspection() {
     console_->info("done");
   });
   console_->addCommand("user", [this](const std::string& id) {
-    ask("user_info", {{"uid", idOf(id)}}, false, [this](const Record& answer) {
+    ask("user_info", {{"uid", idOf(id)}}, [this](const Record& answer) {
       showRecord(answer, "session", "user_session", "session:");
       showRecord(answer, "info", "user_info", "user:");
       showRecord(answer, "personal", "personal_info", "personal:");
@@ -102,7 +105,7 @@ void DeveloperCommands::bindInspection() {
 }
 
 void DeveloperCommands::saveDuelLog(const std::string& uuid) {
-  ask("fetch_duel", {{"uuid", uuid}}, false, [this, uuid](const Record& answer) {
+  ask("fetch_duel", {{"uuid", uuid}}, [this, uuid](const Record& answer) {
     if (const Record& error = member(answer, "error"); !error.is_null()) {
       return console_->error("error: " + toText(error));
     }
@@ -122,28 +125,31 @@ void DeveloperCommands::bindChanges() {
   console_->addCommand(
       "addme", [this](const std::string& arguments) { add_resource_cmd(idOf("me") + " " + arguments); });
   add("addcard", 2, "addcard uid card_id", [this, done](const Words& words) {
-    const auto* card = client_.items.find<InventoryCardSKU>(words[1]);
-    if (!card) return console_->error("card " + words[1] + " is not found in database");
+    const std::string& player = words[0];
+    const std::string& card_id = words[1];
+    const auto* card = client_.items.find<InventoryCardSKU>(card_id);
+    if (!card) return console_->error("card " + card_id + " is not found in database");
     const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
-    ask("add_card", {{"uid", idOf(words[0])}, {"card_id", words[1]}, {"skilled", unit && unit->tierless()}},
-        false, done);
+    const bool isSkilled = unit && unit->tierless();
+    ask("add_card", {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", isSkilled}}, done);
   });
   console_->addCommand("reset_tops", [this, done](const std::string& id) {
-    ask("reset_tops", {{"uid", idOf(id)}}, false, done);
+    ask("reset_tops", {{"uid", idOf(id)}}, done);
   });
   add("reset", 1, "reset uid", [this, done](const Words& words) {
     const std::string id = idOf(words[0]);
-    ask("reset_user", {{"uid", id}}, false, [this, id, done](const Record& answer) {
+    ask("reset_user", {{"uid", id}}, [this, id, done](const Record& answer) {
       if (id == idOf("me")) client_.options.clear();
       done(answer);
     });
   });
   add("copy", 1, "copy uid", [this, done](const Words& words) {
-    ask("copy_user", {{"uid", idOf(words[0])}}, false, done);
+    ask("copy_user", {{"uid", idOf(words[0])}}, done);
   });
   console_->addCommand("broadcast", [this](const std::string& pincode) { broadcast(pincode); });
 }
 
+// Arguments: player, resource, amount
 void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
   const Words words = wordsOf(args_str);
   if (words.size() != 3) {
@@ -152,21 +158,24 @@ void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
     console_->info("syntax: /add uid " + resources);
     return console_->info("syntax: /addme " + resources);
   }
-  Record cards = Record::object();  // each card at its highest level
+  Record highest_levels = Record::object();  // of all spells and weapons, by id
   for (std::uint32_t tier = 1; tier <= 5; ++tier) {
     const auto& set = client_.items.cards_by_tier[tier];
     for (const auto* ids : {&set.spells, &set.weapons}) {
-      for (const std::string& id : *ids) cards[id] = tier;
+      for (const std::string& id : *ids) highest_levels[id] = tier;
     }
   }
-  ask("add_resource",
+  ask(
+      "add_resource",
       {{"uid", idOf(words[0])},
        {"resource", words[1]},
        {"amount", runtime::toInteger(std::string_view(words[2]))},
-       {"support_cards", cards}},
-      true, [this](const Record& answer) { console_->info(toText(member(answer, "result"))); });
+       {"support_cards", highest_levels}},
+      [this](const Record& answer) { console_->info(toText(member(answer, "result"))); },
+      OnTimeout::printError);
 }
 
+// Sends the letter in broadcast.json to all players.
 void DeveloperCommands::broadcast(const std::string& pincode) {
   const std::filesystem::path file = client_.application.userFile("broadcast.json");
   std::ifstream stream(file);
@@ -196,7 +205,9 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
 void DeveloperCommands::bindRestrictions() {
   for (const std::string type : {"ban", "mute"}) {
     const auto restrict_user = [this](Record data) {
-      ask("restrict_user", std::move(data), true, [this](const Record&) { console_->info("done"); });
+      ask(
+          "restrict_user", std::move(data), [this](const Record&) { console_->info("done"); },
+          OnTimeout::printError);
     };
     add(type, 3, type + " uid minutes reason", [=, this](const Words& words) {
       restrict_user({{"type", type},
@@ -214,14 +225,14 @@ void DeveloperCommands::bindRestrictions() {
 
 void DeveloperCommands::bindClans() {
   console_->addCommand("dcw", [this](const std::string& id) {
-    ask("delete_clan_war", {{"id", id}}, false, [this](const Record&) { console_->info("done"); });
+    ask("delete_clan_war", {{"id", id}}, [this](const Record&) { console_->info("done"); });
   });
   console_->addCommand("clan_info", [this](const std::string& arguments) {
     const Words words = wordsOf(arguments);
     if (words.size() != 1) return console_->error("syntax: /clan_info tag");
     const std::string tag = tagOf(words[0]);
     if (tag.empty()) return;
-    ask("clan_info", {{"tag", tag}}, false,
+    ask("clan_info", {{"tag", tag}},
         [this](const Record& answer) { showRecord(answer, "clan", "clan_info", "clan:"); });
   });
   console_->addCommand("clan_add_funds", [this](const std::string& arguments) {
@@ -229,10 +240,10 @@ void DeveloperCommands::bindClans() {
     if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
     const std::string tag = tagOf(words[1]);
     if (tag.empty()) return;
-    ask("clan_add_funds", {{"tag", tag}, {"amount", runtime::toUnsigned(Record(words[0]))}}, false,
-        [this](const Record& answer) {
-          if (member(answer, "clan").is_string()) console_->info("done");
-        });
+    const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));
+    ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, [this](const Record& answer) {
+      if (member(answer, "clan").is_string()) console_->info("done");
+    });
   });
 }
 

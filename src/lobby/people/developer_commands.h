@@ -33,11 +33,15 @@ class DeveloperCommands {
 
   // Adds a command that takes this number of arguments. If it is called with a different number, it prints
   // its syntax.
-  void add(const std::string& name, std::size_t words, const std::string& syntax,
-           std::function<void(const Words& words)> run);
-  // Sends a command to the server and prints errors. With `timeout`, also prints that there was no answer.
-  void ask(const std::string& command, runtime::Record data, bool timeout, AnswerCallback then);
-  void showRecord(const runtime::Record& answer, const char* field, const char* name, const char* caption);
+  void add(const std::string& name, std::size_t argument_count, const std::string& syntax,
+           std::function<void(const Words& arguments)> run);
+  // Sends a command to the server and prints errors. `on_success` is called if there is none.
+  enum class OnTimeout { ignore, printError };
+  void ask(const std::string& command, runtime::Record data, AnswerCallback on_success,
+           OnTimeout on_timeout = OnTimeout::ignore);
+  // Prints a record that the answer contains as text, and stores it as a variable of the console.
+  void showRecord(const runtime::Record& answer, const char* field, const char* variable,
+                  const char* caption);
   std::string idOf(const std::string& word) const;  // "me" stands for the player
   // "my" stands for the player's clan. If there is none, prints an error and returns "".
   std::string tagOf(const std::string& word) const;
