@@ -15,7 +15,7 @@ namespace lobby {
 
 using platform::Metric;
 
-static constexpr char job[] = "achpopup";
+static constexpr char popupTask[] = "achpopup";
 
 Achievements::Achievements(Client& client) : client_(client) {
   client.navigator.showAchievements = [this](const User& player) { showAchievements(player); };
@@ -43,8 +43,9 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
         client_.gui.sounds.Play("win");
         User& user = client_.session->user;
         for (const std::uint32_t slot : reward_slots) {
-          const InventorySKU* kind = client_.items.find(AchievementsSet::rewardID(row_index, slot));
-          if (kind) user.putGenericItem(std::make_unique<InventoryItem>(*kind));
+          // Owning this item means that the reward has been collected.
+          const InventorySKU* mark = client_.items.find(AchievementsSet::rewardID(row_index, slot));
+          if (mark) user.putGenericItem(std::make_unique<InventoryItem>(*mark));
         }
         client_.requests.applyTotals(*answer);
         client_.dialogs.get<Dialog_Achievements>().disableRewardButton(button_idx);
@@ -61,19 +62,23 @@ void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
 
 void Achievements::checkAndPopupLatestAchievements() {
   auto& queue = client_.session->achievement_popup_queue;
-  const bool isSeen = client_.gui.displayList.container().visible;  // false while a battle covers the lobby
-  if (isSeen && !queue.empty() && !client_.loop.task.exists(job)) popup(runtime::takeFirst(queue));
-  takeOver();
+  const bool isLobbyVisible = client_.gui.displayList.container().visible;  // false during battles
+  if (isLobbyVisible && !queue.empty() && !client_.loop.task.exists(popupTask)) {
+    popup(runtime::takeFirst(queue));
+  }
+  addGrantedAchievements();
 }
 
 // Adds the achievements that the server has granted since the last call.
-void Achievements::takeOver() {
+void Achievements::addGrantedAchievements() {
   GameSession& session = *client_.session;
-  const std::uint32_t now = session.latest_server_achmask, before = session.user.achievementsMask();
-  if (now == 0 || now == before) return;
-  session.user.adjustAchievements(now);
+  const std::uint32_t granted = session.latest_server_achmask;  // one bit for each achievement
+  const std::uint32_t known = session.user.achievementsMask();
+  if (granted == 0 || granted == known) return;
+  session.user.adjustAchievements(granted);
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
-    if (!((now & ~before) >> bit & 1)) continue;
+    const bool isNew = (granted & ~known) >> bit & 1;
+    if (!isNew) continue;
     session.achievement_popup_queue.push_back(bit);
     client_.track.AchievementUnlock("ach_" + std::to_string(bit));
     if (client_.config.STEAM_APP != 0) {
@@ -90,7 +95,7 @@ void Achievements::popup(unsigned bit) {
   const auto popup = std::make_shared<AchievementPopup>(client_.gui);
   popup->fillup(bit, client_.session->server_vars);
   client_.gui.sounds.Play("income");
-  slideIn(client_, popup, {.job = job, .place = 0.05, .arrival = 0.7, .stay = 5.5, .departure = 0.5});
+  slideIn(client_, popup, {.job = popupTask, .place = 0.05, .arrival = 0.7, .stay = 5.5, .departure = 0.5});
 }
 
 }  // namespace lobby

@@ -18,7 +18,7 @@ class Achievements {
  private:
   void collect(std::uint32_t row_index, std::size_t button_idx,
                const std::vector<std::uint32_t>& reward_slots);
-  void takeOver();
+  void addGrantedAchievements();
   void popup(unsigned bit);
 
   Client& client_;

@@ -28,19 +28,19 @@ bool Friends::invitesViaDialog() const {
 }
 
 void Friends::onInviteFriendsClick() {
-  if (invitesViaDialog()) return showInviteDialog({});
-  showUserSelector(FriendFilter::nonPlayers, [this](const Profile* chosen) {
-    if (!chosen) return;
-    showInviteDialog({chosen->uid}, [this](const auto& invited) {
-      if (!invited) return;
-      client_.requests.showNoticeBox(
-          client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"),
-          client_.language.tr(
-              "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
-              "установит ее.",
-              "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
-              "the list once the game is installed."));
-    });
+  if (invitesViaDialog()) return showInviteDialog(/*selected_uids=*/{});
+  const auto thankIfInvited = [this](const auto& invited_uids) {
+    if (!invited_uids) return;
+    client_.requests.showNoticeBox(
+        client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"),
+        client_.language.tr(
+            "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
+            "установит ее.",
+            "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
+            "the list once the game is installed."));
+  };
+  showUserSelector(FriendFilter::nonPlayers, [this, thankIfInvited](const Profile* chosen) {
+    if (chosen) showInviteDialog({chosen->uid}, thankIfInvited);
   });
 }
 
@@ -59,11 +59,11 @@ void Friends::showInviteDialog(const std::vector<std::string>& selected_uids, In
 void Friends::showUserSelector(FriendFilter filter, std::function<void(const Profile*)> callback) {
   const GameSession& session = *client_.session;
   std::vector<Profile> profiles;
-  const auto add = [&](const std::vector<std::string>& uids) {
+  const auto addProfiles = [&](const std::vector<std::string>& uids) {
     for (const std::string& uid : uids) profiles.push_back(session.socialuser_map.at(uid));
   };
-  if (filter != FriendFilter::nonPlayers) add(session.appfriends);
-  if (filter != FriendFilter::players) add(session.appfoes);
+  if (filter != FriendFilter::nonPlayers) addProfiles(session.appfriends);
+  if (filter != FriendFilter::players) addProfiles(session.appfoes);  // friends who don't play
 
   Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
   const auto select_and_close = [this, &dialog,
@@ -71,11 +71,11 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
     client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(chosen ? &*chosen : nullptr); });
   };
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [select_and_close] { select_and_close({}); });
+  frame.onClick(dialog.btn_close, [select_and_close] { select_and_close(std::nullopt); });
   frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.setPage(dialog.page() - 1); });
   frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.setPage(dialog.page() + 1); });
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
-    frame.onClick(*invite, [this] { showInviteDialog({}); });
+    frame.onClick(*invite, [this] { showInviteDialog(/*selected_uids=*/{}); });
   }
   dialog.fillup(std::move(profiles), invitesViaDialog(), select_and_close);
   frame.showModalDialog(dialog);
@@ -83,11 +83,11 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
 
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles) {
-  const auto weight = [](const platform::SocialNetworkUser& profile) {
-    const bool settled = profile.age >= 30 && profile.age <= 55;
-    return profile.age * (settled ? 2 : 1) * (profile.is_man ? 1 : 2);
+  const auto likelihoodToPlay = [](const platform::SocialNetworkUser& profile) {
+    const bool isBestAge = profile.age >= 30 && profile.age <= 55;
+    return profile.age * (isBestAge ? 2 : 1) * (profile.is_man ? 1 : 2);
   };
-  std::ranges::stable_sort(profiles, std::greater(), weight);
+  std::ranges::stable_sort(profiles, std::greater(), likelihoodToPlay);
   return profiles;
 }
 
@@ -105,8 +105,9 @@ void Friends::showReferralProgram() {
     onInviteFriendsClick();
   });
   const auto fill = [this, &dialog] {
-    if (client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID))
-      return client_.frame.closeModalDialog(dialog);
+    const bool hasPrize =
+        client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID) != nullptr;
+    if (hasPrize) return client_.frame.closeModalDialog(dialog);
     fillQuest();
   };
   frame.showModalDialog(dialog, {.fill = fill});
@@ -120,21 +121,24 @@ void Friends::fillQuest() {
 
 void Friends::nameReferrer() {
   showUserSelector(FriendFilter::players, [this](const Profile* chosen) {
-    if (!chosen) return;
-    client_.requests.modalCommand("misc", "commit_referrer", {{"uid", chosen->uid}},
-                                  [this, uid = chosen->uid](const RecordPtr& answer) {
-                                    if (!answer) return;
-                                    if (answer->contains("error")) {
-                                      return client_.requests.showNoticeBox(
-                                          client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
-                                          client_.language.tr("Этот игрок пришел в игру после вас.",
-                                                              "This player joined the game after you."));
-                                    }
-                                    client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
-                                    client_.session->user.referrer = uid;
-                                    fillQuest();
-                                  });
+    if (chosen) sendReferrer(chosen->uid);
   });
+}
+
+void Friends::sendReferrer(const std::string& uid) {
+  client_.requests.modalCommand("misc", "commit_referrer", {{"uid", uid}},
+                                [this, uid](const RecordPtr& answer) {
+                                  if (!answer) return;
+                                  if (answer->contains("error")) {
+                                    return client_.requests.showNoticeBox(
+                                        client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+                                        client_.language.tr("Этот игрок пришел в игру после вас.",
+                                                            "This player joined the game after you."));
+                                  }
+                                  client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
+                                  client_.session->user.referrer = uid;
+                                  fillQuest();
+                                });
 }
 
 void Friends::takePrize() {
@@ -143,6 +147,7 @@ void Friends::takePrize() {
         if (!answer) return;
         client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
         GameSession& session = *client_.session;
+        // Owning this item means that the quest is complete.
         session.user.putGenericItem(
             std::make_unique<InventoryItem>(*client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
         client_.screens.get<Screen_Lobby>().fillup(
@@ -150,7 +155,7 @@ void Friends::takePrize() {
         const auto* card =
             client_.items.find<InventoryUnitCardSKU>(runtime::toText(runtime::member(*answer, "card_id")));
         if (card) session.user.putInventoryConquestUnitCard(*card);
-        const auto show = [this, card] {
+        const auto showCard = [this, card] {
           if (!card) return;
           client_.gui.sounds.Play("win");
           client_.navigator.showCardInfo({.sku = card,
@@ -158,7 +163,8 @@ void Friends::takePrize() {
                                           .disable_dissipation = true,
                                           .disable_upgrade = true});
         };
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show, Frame::instantly);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), showCard,
+                                       Frame::instantly);
       });
 }
 

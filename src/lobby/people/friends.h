@@ -29,6 +29,7 @@ class Friends {
   bool invitesViaDialog() const;  // whether the network's own dialog lets the player choose friends
   void fillQuest();
   void nameReferrer();
+  void sendReferrer(const std::string& uid);
   void takePrize();
 
   Client& client_;

@@ -8,7 +8,9 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText;
 
-static std::optional<UserPersonalData> read(const Record& entry, bool only_names) {
+// If only names were requested, `entry` is the name itself. Otherwise it is a record with short keys, such as
+// {"N": "Ben", "A": URL of the picture, "L": "en", "G": false}.
+static std::optional<UserPersonalData> readPerson(const Record& entry, bool only_names) {
   const Record& name = only_names ? entry : member(entry, "N");
   if (!name.is_string()) return std::nullopt;
   UserPersonalData person;
@@ -24,29 +26,32 @@ void PersonalData::modalRequestPersonalData(
     const std::vector<std::string>& qvuids, bool only_names,
     std::function<void(const std::optional<People>& people)> on_result) {
   People people(qvuids.size());
-  std::vector<std::size_t> unknown;  // indices of players who aren't cached
+  std::vector<std::size_t> missing;  // indices of players who have to be requested
   for (std::size_t i = 0; i < qvuids.size(); ++i) {
-    const auto known = personal_data_cache_.find(qvuids[i]);
-    if (known != personal_data_cache_.end() &&
-        (only_names || known->second.avatar_url != UserPersonalData::EMPTY)) {
-      people[i] = known->second;
+    const auto cached = personal_data_cache_.find(qvuids[i]);
+    // Players whose names were requested alone are cached without a picture.
+    const bool isCached = cached != personal_data_cache_.end() &&
+                          (only_names || cached->second.avatar_url != UserPersonalData::EMPTY);
+    if (isCached) {
+      people[i] = cached->second;
     } else {
-      unknown.push_back(i);
+      missing.push_back(i);
     }
   }
-  if (unknown.empty()) return on_result(people);
-  Record asked = Record::array();
-  for (const std::size_t place : unknown) asked.push_back(qvuids[place]);
+  if (missing.empty()) return on_result(people);
+
+  Record missing_qvuids = Record::array();
+  for (const std::size_t index : missing) missing_qvuids.push_back(qvuids[index]);
   client_.requests.modalServerRequest(
-      "users.fetch_personal_data", {{"qvuids", asked}, {"only_names", only_names}},
+      "users.fetch_personal_data", {{"qvuids", missing_qvuids}, {"only_names", only_names}},
       [=, this, people = std::move(people),
        on_result = std::move(on_result)](const runtime::RecordPtr& answer) mutable {
         if (!answer) return on_result(std::nullopt);
-        const Record& list = member(*answer, only_names ? "names" : "list");
-        for (std::size_t i = 0; i < std::min(unknown.size(), list.size()); ++i) {
-          const std::size_t place = unknown[i];
-          people[place] = read(list[i], only_names);
-          if (people[place]) personal_data_cache_[qvuids[place]] = *people[place];
+        const Record& entries = member(*answer, only_names ? "names" : "list");
+        for (std::size_t i = 0; i < std::min(missing.size(), entries.size()); ++i) {
+          const std::size_t index = missing[i];
+          people[index] = readPerson(entries[i], only_names);
+          if (people[index]) personal_data_cache_[qvuids[index]] = *people[index];
         }
         on_result(people);
       });

@@ -23,23 +23,24 @@ void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_cl
   GameSession& session = *client_.session;
   // Players see their own record, because they can collect rewards there.
   if (qvuid == session.user.qvuid()) return show(session.user, on_close);
-  const auto known = session.cached_users.find(qvuid);
-  if (known != session.cached_users.end()) {
-    User& player = *known->second;
-    if (!player.clanTag || session.cachedClan(*player.clanTag)) return show(player, on_close);
+  const auto cached_user = session.cached_users.find(qvuid);
+  if (cached_user != session.cached_users.end()) {
+    User& player = *cached_user->second;
+    const bool isClanMissing = player.clanTag && !session.cachedClan(*player.clanTag);
+    if (!isClanMissing) return show(player, on_close);
   }
-  client_.requests.modalServerRequest("users.fetch", {{"qvuid", qvuid}, {"fetch_clan", true}},
-                                      [this, qvuid, on_close](const runtime::RecordPtr& answer) {
-                                        User* player = nullptr;
-                                        client_.application.errors.guard([&] {
-                                          if (answer && !answer->contains("error"))
-                                            player = &keep(qvuid, *answer);
-                                        });
-                                        player ? show(*player, on_close) : on_close();
-                                      });
+  const auto on_answer = [this, qvuid, on_close](const runtime::RecordPtr& answer) {
+    User* player = nullptr;
+    client_.application.errors.guard([&] {
+      if (answer && !answer->contains("error")) player = &readAndCache(qvuid, *answer);
+    });
+    if (!player) return on_close();
+    show(*player, on_close);
+  };
+  client_.requests.modalServerRequest("users.fetch", {{"qvuid", qvuid}, {"fetch_clan", true}}, on_answer);
 }
 
-User& PlayerLookup::keep(const std::string& qvuid, const Record& answer) {
+User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer) {
   GameSession& session = *client_.session;
   auto player = std::make_unique<User>(session);
   Faults faults;
@@ -47,22 +48,22 @@ User& PlayerLookup::keep(const std::string& qvuid, const Record& answer) {
   faults.throwIfAny();
   player->initPersonalData(runtime::parse(toText(member(answer, "pdata"))));
   player->adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
-  if (const Record& clan = member(answer, "clan"); !clan.is_null()) session.parseAndCacheClan(toText(clan));
-  return *(session.cached_users[qvuid] = std::move(player));
+  const Record& clan = member(answer, "clan");
+  if (!clan.is_null()) session.parseAndCacheClan(toText(clan));
+
+  std::unique_ptr<User>& cached_user = session.cached_users[qvuid];
+  cached_user = std::move(player);
+  return *cached_user;
 }
 
 void PlayerLookup::show(User& player, const Done& on_close) {
   Dialog_PlayerLookup& dialog = client_.dialogs.get<Dialog_PlayerLookup>();
   const GameSession& session = *client_.session;
-  const auto close = [this, &dialog](std::function<void()> then) {
-    client_.frame.closeModalDialog(dialog, std::move(then));
-  };
-  client_.frame.onClick(dialog.btn_close, [close, on_close] { close(on_close); });
+  client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_achievements,
                         [this, &player] { client_.navigator.showAchievements(player); });
-  client_.frame.onClick(dialog.btn_clan_kick, [this, close, qvuid = player.qvuid(), on_close] {
-    close([this, qvuid, on_close] { kick(qvuid, on_close); });
-  });
+  client_.frame.closeOnClick(dialog.btn_clan_kick, dialog,
+                             [this, qvuid = player.qvuid(), on_close] { kick(qvuid, on_close); });
   client_.frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
     // These addresses come from other players' clients, so only web pages are opened.
     if (url.starts_with("https://") || url.starts_with("http://")) client_.device.openURL(url);
@@ -79,10 +80,11 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
         language.tr("Вы действительно хотите выгнать этого игрока из клана?",
                     "Do you really want to banish this player from the clan?"),
         [this, qvuid, on_close](bool yes) {
-          yes ? client_.navigator.kickClanMember(qvuid, on_close) : on_close();
+          if (!yes) return on_close();
+          client_.navigator.kickClanMember(qvuid, on_close);
         });
   };
-  checkVipStatusForClanManagement(client_, askAndKick, on_close);
+  checkVipStatusForClanManagement(client_, askAndKick, /*on_refused=*/on_close);
 }
 
 }  // namespace lobby

@@ -21,7 +21,7 @@ class PlayerLookup {
 
  private:
   void show(User& player, const runtime::Done& on_close);
-  User& keep(const std::string& qvuid, const runtime::Record& answer);
+  User& readAndCache(const std::string& qvuid, const runtime::Record& answer);
   void kick(const std::string& qvuid, const runtime::Done& on_close);
 
   Client& client_;
