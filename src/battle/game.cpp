@@ -243,7 +243,7 @@ void Game::Update() {
     // In seconds. Limits the step after a pause, such as a standby.
     constexpr double shortest = 0.001, longest = 0.25;
     const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
-    scene.UpdateWind(seconds, parts_->idleFrameRate.calmFor());
+    scene.UpdateWind(seconds, parts_->idleFrameRate.idleMilliseconds());
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);

@@ -31,7 +31,7 @@ ManagedContext3D::ManagedContext3D(runtime::Application& application, Options op
   if (!application_.window()) return;
   device_ = application_.window()->deviceNumber();
   makeCurrent();
-  makeDevice();
+  createObjects();
 }
 
 ManagedContext3D::~ManagedContext3D() {
@@ -56,7 +56,7 @@ bool ManagedContext3D::makeCurrent() const {
   return true;
 }
 
-void ManagedContext3D::makeDevice() {
+void ManagedContext3D::createObjects() {
   glGenVertexArrays(1, &vertexArray_);
   glGenSamplers(static_cast<int>(samplers_.size()), samplers_.data());
   for (Stage* stage : {&vertex_, &pixel_}) {
@@ -77,7 +77,7 @@ void ManagedContext3D::recover() {
   drawn_ = shown_ = {};
   samples_ = sampledColor_ = depth_ = 0;
   programs_.clear();
-  makeDevice();
+  createObjects();
   for (Resource* resource : resources_) resource->recover();
   if (onRecreated) onRecreated();
 }

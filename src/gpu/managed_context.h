@@ -84,7 +84,7 @@ class ManagedContext3D {
   };
 
   bool makeCurrent() const;  // returns false if there is no device, or if it was lost
-  void makeDevice();
+  void createObjects();
   void recover();
   void resetState();
   void resize();

@@ -83,7 +83,7 @@ void Frame::update() {
 }
 
 void Frame::refill() {
-  needs_refill_ = isBusy();
+  needs_refill_ = defersRefill();
   if (needs_refill_) return;
   screen_stack_->refill();
   dialogs_stack_->refill();
@@ -91,7 +91,7 @@ void Frame::refill() {
 }
 
 // Whether a battle or a transition is running, or input is blocked, for instance by an animation
-bool Frame::isBusy() const {
+bool Frame::defersRefill() const {
   return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
 }

@@ -116,7 +116,7 @@ class Frame {
   };
   void enqueueChange(Callback change);
   void runChanges();
-  bool isBusy() const;
+  bool defersRefill() const;
   void hide(Close close);
   Stack::Clicks takeClicks(const gui::Symbol& view);
   void showSurroundings();  // shows or hides the top panel and the background, as the top screen needs them

@@ -51,8 +51,8 @@ void Unanswered::enterSession() {
         sendPending();
       },
       afterResentMessages);
-  missed_.reset();
-  found_ = battle_number_ = "";
+  unanswered_decision_.reset();
+  answered_number_ = battle_payment_ = "";
   given_up_.clear();
   is_stale_ = false;
   renew_at_ = never;
@@ -78,8 +78,8 @@ void Unanswered::enterSession() {
 // their numbers are stored.
 void Unanswered::save() {
   Record kept = given_up_;
-  if (missed_) kept.push_back(missed_->number);
-  if (!battle_number_.empty()) kept.push_back(battle_number_);
+  if (unanswered_decision_) kept.push_back(unanswered_decision_->number);
+  if (!battle_payment_.empty()) kept.push_back(battle_payment_);
   const auto keep = [&kept](const auto& all) {
     for (const auto& entry : all) {
       const Request& request = entry.request;
@@ -113,45 +113,45 @@ Record Unanswered::storedReports(const std::string& cmd) const {
 Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record params) {
   enterSession();
   Request press = numbered(cmd, std::move(params));
-  if (missed_ && press.isLike(*missed_)) {
-    missed_at_ = client_.application.clock->unixTime();
-    return *missed_;
+  if (unanswered_decision_ && press.isLike(*unanswered_decision_)) {
+    decided_at_ = client_.application.clock->unixTime();
+    return *unanswered_decision_;
   }
   giveUp();
   return press;
 }
 
 void Unanswered::markSent(Request press) {
-  if (missed_ && missed_->number == press.number) return;
-  missed_ = std::move(press);
-  missed_at_ = client_.application.clock->unixTime();
-  missed_renewals_ = renewals_;
+  if (unanswered_decision_ && unanswered_decision_->number == press.number) return;
+  unanswered_decision_ = std::move(press);
+  decided_at_ = client_.application.clock->unixTime();
+  renewals_at_sending_ = renewals_;
   save();
 }
 
 void Unanswered::markAnswered() {
-  if (!missed_) return;
-  found_ = missed_->number;
-  missed_.reset();
+  if (!unanswered_decision_) return;
+  answered_number_ = unanswered_decision_->number;
+  unanswered_decision_.reset();
   save();
-  if (missed_renewals_ != renewals_) markStale();  // otherwise gains in the answer might count twice
+  if (renewals_at_sending_ != renewals_) markStale();  // otherwise gains in the answer might count twice
 }
 
 void Unanswered::markBattleStarted() {
-  battle_number_ = found_;
+  battle_payment_ = answered_number_;
   save();
 }
 
 void Unanswered::markBattleEnded() {
-  if (battle_number_.empty()) return;
-  battle_number_.clear();
+  if (battle_payment_.empty()) return;
+  battle_payment_.clear();
   save();
 }
 
 void Unanswered::giveUp() {
-  if (!missed_) return;
-  given_up_.push_back(missed_->number);
-  missed_.reset();
+  if (!unanswered_decision_) return;
+  given_up_.push_back(unanswered_decision_->number);
+  unanswered_decision_.reset();
   markStale();
 }
 
@@ -160,7 +160,9 @@ bool Unanswered::isWaking() const {
   return client_.application.clock->milliseconds() < woke_at_ + longest;
 }
 
-bool Unanswered::isSettled() const { return reports_.empty() && !isAsking() && (!is_stale_ || missed_); }
+bool Unanswered::isSettled() const {
+  return reports_.empty() && !isAsking() && (!is_stale_ || unanswered_decision_);
+}
 
 void Unanswered::renewSessionWhenFree(double within) {
   const double now = client_.application.clock->milliseconds();
@@ -234,12 +236,12 @@ void Unanswered::sendPending() {
   if (!reports_.empty()) {
     // Late answers open dialogs, which mustn't disturb a battle.
     if (!reports_.front().is_missed || !client_.battles.running()) askFirstReport();
-  } else if (is_stale_ && !missed_) {
+  } else if (is_stale_ && !unanswered_decision_) {
     fetchOwnData();
   } else if (now >= renew_at_ && isFree()) {
     // An unanswered decision keeps its number for a while, so that the player can repeat it. After that, the
     // same decision counts as a new one.
-    if (client_.application.clock->unixTime() > missed_at_ + untilForgotten) giveUp();
+    if (client_.application.clock->unixTime() > decided_at_ + untilForgotten) giveUp();
     fetchOwnData();
   }
 }

@@ -89,11 +89,11 @@ class Unanswered {
   runtime::Random random_;
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> transport_;  // the connection of `session_`
-  std::optional<Request> missed_;
+  std::optional<Request> unanswered_decision_;
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
-  std::string found_, battle_number_;
-  double missed_at_ = 0;               // when the player last made the unanswered decision; Unix time
-  int missed_renewals_ = 0;            // `renewals_` when the unanswered decision was sent
+  std::string answered_number_, battle_payment_;
+  double decided_at_ = 0;              // when the player last made the unanswered decision; Unix time
+  int renewals_at_sending_ = 0;        // `renewals_` when the unanswered decision was sent
   std::vector<std::string> given_up_;  // numbers of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_stale_ = false;

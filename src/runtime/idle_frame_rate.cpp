@@ -20,7 +20,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
 void IdleFrameRate::turn(bool isCalm) {
   constexpr double patience = 2000;
   if (!isCalm) lively_ = application_.clock->milliseconds();
-  if (calmFor() < patience) return end();
+  if (idleMilliseconds() < patience) return end();
   if (usualRate_ > 0) return;
   usualRate_ = application_.frameRate;
   application_.frameRate = std::min(frameRate_, usualRate_);

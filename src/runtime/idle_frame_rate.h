@@ -18,7 +18,7 @@ class IdleFrameRate {
 
   void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
   void end();              // returns to the usual rate
-  double calmFor() const { return application_.clock->milliseconds() - lively_; }
+  double idleMilliseconds() const { return application_.clock->milliseconds() - lively_; }
 
  private:
   Application& application_;

@@ -90,11 +90,11 @@ bool Chat::isSaid(const std::string& name, const std::string& player, const std:
 bool Chat::spendAllowance(const std::string& player) {
   static constexpr double reserve = 3;
   const double now = game_.clock.unixTime();
-  Allowance& patience = speakers_.try_emplace(player, reserve, now).first->second;
-  patience.lines = std::min(patience.lines + (now - patience.at) * 0.001, reserve);
-  patience.at = now;
-  if (patience.lines < 1) return false;
-  --patience.lines;
+  Allowance& allowance = speakers_.try_emplace(player, reserve, now).first->second;
+  allowance.lines = std::min(allowance.lines + (now - allowance.at) * 0.001, reserve);
+  allowance.at = now;
+  if (allowance.lines < 1) return false;
+  --allowance.lines;
   return true;
 }
 

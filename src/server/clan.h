@@ -68,7 +68,7 @@ class Clan {
   // The treasury, in coins
   std::uint32_t treasury() const;
   void gain(std::uint32_t coins);
-  void pay(std::uint32_t coins);  // throws a Rejection if the treasury has fewer
+  void pay(std::uint32_t coins);  // throws a CodedRefusal if the treasury has fewer
 
   // Ids of current wars, and points for the ranking
   void beginWar(const std::string& id);
@@ -105,8 +105,8 @@ runtime::Record describeClan(const runtime::Record& clan,
 
 // Sends a request to join to the leader of an invite-only clan. Further ones are rejected until it expires.
 void askToJoin(Game& game, Player& player, Clan& clan);
-// Adds the player to an open clan, or to one whose leader has accepted the request. Throws a Rejection if the
-// player can't join.
+// Adds the player to an open clan, or to one whose leader has accepted the request. Throws a CodedRefusal if
+// the player can't join.
 void joinClan(Game& game, Player& player, Clan& clan);
 // Removes the player from the clan. `how` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
 void leaveClan(Game& game, Player& player, const char* how);

@@ -57,7 +57,7 @@ class ClanWar {
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;
 
-  // Plans for this turn. Throws a Rejection, with an error code for clients, if an action isn't possible.
+  // Plans for this turn. Throws a CodedRefusal, with an error code for clients, if an action isn't possible.
   void move(std::size_t who, WarField::Cell to);
   void weaken(std::size_t who, std::size_t whom);
   void strengthen(std::size_t who, std::size_t whom);

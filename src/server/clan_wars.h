@@ -26,7 +26,7 @@ class ClanWars {
   using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
   // Call all functions below within Game::change.
   void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
-  void cancelRegistration(Player& player, Clan& clan);   // throws a Rejection during a war
+  void cancelRegistration(Player& player, Clan& clan);   // throws a CodedRefusal during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
 
   // Repeats the message that a war has begun or ended, which the player may have missed.

@@ -284,11 +284,11 @@ std::uint64_t Database::size(Table table, const std::string& id) {
 
 std::vector<std::string> Database::oldestDuels(std::size_t amount) {
   const std::string most = " LIMIT " + std::to_string(amount);
-  const std::vector<std::string> againstComputer = list(
+  const std::vector<std::string> againstBot = list(
       "SELECT id FROM duels WHERE json_extract(record, '$.player2') = 'ai' "
       "ORDER BY json_extract(record, '$.creation')" +
       most);
-  return againstComputer.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstComputer;
+  return againstBot.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstBot;
 }
 
 // Tries some random players first. If too few of them have such a rating, it is rare, and all players are

@@ -26,7 +26,7 @@ class Duel {
   struct Setup {
     runtime::RecordPtr battle;  // as sent to both clients
     std::string salt;           // for the signatures of requests
-    bool againstComputer;       // the second side is a bot
+    bool againstBot;            // the second side is a bot
     int version;                // of the gameplay rules of both clients
   };
   // Called with the result, as a code that clients know; "" if the players never met. If the result can't be
@@ -75,7 +75,7 @@ class Duel {
   void checkEnd(int side, const runtime::Record& request);
   bool hasEndedFor(int side) const { return boards_[side].end && !boards_[side].goesOn; }
 
-  bool playing() const { return setup.againstComputer || (loaded_[0] && loaded_[1]); }
+  bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void write(int side, std::vector<std::string> event);
   void sendMoves(int side);
   void reconnect(int side, const runtime::Record& heard);
@@ -88,7 +88,7 @@ class Duel {
   void callOff();
   void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
-  void endAgainstComputer(const std::string& result);  // `result` comes from the battle module
+  void endAgainstBot(const std::string& result);  // `result` comes from the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
   Game& game_;

@@ -21,7 +21,7 @@ namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
 // The lead in Elo points that players are assumed to have over a bot. With it they win two of three duels.
-static constexpr double leadOverComputer = 108;
+static constexpr double leadOverBot = 108;
 
 // Returns 1 if this side has won, 0 if it has lost, and 0.5 after a draw.
 static double scoreOf(int side, const std::string& code) {
@@ -135,10 +135,10 @@ void payForDuel(Game& game, const Duel& duel, const std::string& code, std::uint
   const auto elo = [&](int side) {
     return toNumber(member(game.player(duel.players[side]).user(), UserKey::RATING_ELO));
   };
-  const bool computer = duel.setup.againstComputer;
-  const double lead = computer ? leadOverComputer : elo(0) - elo(1);
+  const bool isAgainstBot = duel.setup.againstBot;
+  const double lead = isAgainstBot ? leadOverBot : elo(0) - elo(1);
   for (const int side : {0, 1}) {
-    if (side == 1 && computer) break;
+    if (side == 1 && isAgainstBot) break;
     Player& player = game.player(duel.players[side]);
     const double score = scoreOf(side, code),
                  expected = 1 / (1 + std::pow(10, (side ? lead : -lead) / eloScale));

@@ -61,10 +61,10 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
   if (member(request, "bot") == true) {
     // A duel may have begun since the client decided to ask for a bot.
     if (Running* running = runningOf(player)) {
-      std::ranges::find(running->seekers, player, &Seeker::player)->takesComputer = true;
+      std::ranges::find(running->seekers, player, &Seeker::player)->acceptsBot = true;
       const Duel& duel = *running->duel;
       // The client only asks again if the message that began this duel got lost.
-      if (duel.setup.againstComputer) game_.push(player, *duel.setup.battle);
+      if (duel.setup.againstBot) game_.push(player, *duel.setup.battle);
       return success;
     }
     leave(player);
@@ -110,7 +110,7 @@ void Duels::leave(const std::string& player, bool isAnnounced) {
 // Duels against bots are suspended: until the player comes back, only the database contains them.
 void Duels::suspendOrLeave(const std::string& player, bool isAnnounced) {
   const Running* running = runningOf(player);
-  if (!running || !running->duel->setup.againstComputer) return leave(player, isAnnounced);
+  if (!running || !running->duel->setup.againstBot) return leave(player, isAnnounced);
   save(*running);
   const Running suspended = forget(running->duel->uuid);
   game_.onRollback([this, suspended] { keep(suspended); });
@@ -146,7 +146,7 @@ bool Duels::isShunned(const Player& player) const {
 
 // Counts a duel that the player has left before it began. Returns true if there were too many within an hour;
 // a few are fine.
-static bool countLeaving(Player& player) {
+static bool countLeavingTooOften(Player& player) {
   static constexpr std::uint32_t often = 5;
   return countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > often;
 }
@@ -218,7 +218,7 @@ void Duels::save(const Running& running) {
                    {"runs", Record::array()},       {"saved", game_.clock.unixTime()},
                    {"state", duel.state()}};
   for (const Seeker& seeker : running.seekers) record["runs"].push_back(seeker.run);
-  if (!duel.setup.againstComputer) record["rival"] = duel.players[1];
+  if (!duel.setup.againstBot) record["rival"] = duel.players[1];
   game_.database.save(Table::runningDuels, duel.players[0], record);
 }
 
@@ -360,7 +360,7 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
 // cards that are as strong as the player's.
 Record Duels::drawBot(Player& player) {
   Record opponent = describe(player);
-  if (const std::string id = drawOpponent(game_, player); !id.empty()) {
+  if (const std::string id = drawClanBot(game_, player); !id.empty()) {
     const Player& shown = game_.player(id);
     opponent["name"] = shown.name();
     opponent["avatar"] =
@@ -384,14 +384,14 @@ Record Duels::drawBot(Player& player) {
 void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   static constexpr const char* settings[] = {"air", "water", "earth", "fire"};
   static constexpr std::string_view unfair = "l1_morv_4x4";  // the player who begins on this map loses
-  const bool againstComputer = seekers.size() == 1;
-  if (!againstComputer && maps.size() > 1) std::erase(maps, unfair);
+  const bool againstBot = seekers.size() == 1;
+  if (!againstBot && maps.size() > 1) std::erase(maps, unfair);
   const std::string map = maps[game_.pick(maps.size())];
   const std::string uuid = secretText(), salt = secretText();
   Record battle = {{"__cmd", "matchmaker.group_has_complete"},
                    {"session_uuid", uuid},
-                   {"bot_match", againstComputer},
-                   {"first_turn_player_index", againstComputer && map == unfair ? 1 : game_.pick(2)},
+                   {"bot_match", againstBot},
+                   {"first_turn_player_index", againstBot && map == unfair ? 1 : game_.pick(2)},
                    {"salt", runtime::toBase64(runtime::deflate(salt))},
                    {"players", Record::array()},
                    {"snapshot_id", map},
@@ -402,15 +402,15 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
     battle["players"].push_back(seeker.player);
     battle[seeker.player] = describe(game_.player(seeker.player));
   }
-  if (againstComputer) {
+  if (againstBot) {
     battle["players"].push_back("ai");
     battle["ai"] = drawBot(game_.player(seekers[0].player));
   }
-  const Duel::Setup setup{runtime::share(battle), salt, againstComputer, seekers.front().version};
+  const Duel::Setup setup{runtime::share(battle), salt, againstBot, seekers.front().version};
   auto duel = std::make_shared<Duel>(game_, setup, endCallback(setup));
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
   keep({std::move(duel), std::move(seekers)});
-  if (againstComputer) markChanged(uuid);
+  if (againstBot) markChanged(uuid);
   game_.onRollback([this, uuid] { forget(uuid); });
 }
 
@@ -488,7 +488,8 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
   const Running running = release(uuid);
   const Duel& duel = *running.duel;
   for (const int side : {0, 1}) {
-    if (duel.wasMissed[side] || (duel.hasLeft[side] && countLeaving(game_.player(duel.players[side])))) {
+    if (duel.wasMissed[side] ||
+        (duel.hasLeft[side] && countLeavingTooOften(game_.player(duel.players[side])))) {
       shun(game_.player(duel.players[side]));
     }
   }
@@ -500,7 +501,7 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
       if (!duel.ready[side]) continue;
       if (seeker.bet > 0) {
         game_.arena.offer(seeker);
-      } else if (seeker.takesComputer && game_.player(seeker.player).deck().complete()) {
+      } else if (seeker.acceptsBot && game_.player(seeker.player).deck().complete()) {
         begin({seeker}, seeker.maps);
       } else {
         seekers_.insert(seekers_.begin(), seeker);

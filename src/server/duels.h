@@ -23,8 +23,8 @@ struct Seeker {
   std::string player;
   int version;
   std::vector<std::string> maps;
-  std::uint32_t bet = 0;       // coins, in the arena
-  bool takesComputer = false;  // gets a bot if the opponent doesn't come
+  std::uint32_t bet = 0;    // coins, in the arena
+  bool acceptsBot = false;  // gets a bot if the opponent doesn't come
   std::uint32_t league = 0;
   bool isBold = false;   // also meets players of the next league
   std::string run = {};  // id of the program's run on the player's device

@@ -81,7 +81,7 @@ bool looksLike(const Player& player, const std::string& id) {
   return GenerateDefaultAvatarUrl(id) == (chosen.size() > 1 ? chosen : GenerateDefaultAvatarUrl(player.id));
 }
 
-std::string drawOpponent(Game& game, Player& player) {
+std::string drawClanBot(Game& game, Player& player) {
   static constexpr std::size_t most = 10;
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
   std::vector<std::pair<std::uint32_t, std::string>> others;  // by difference of ratings, the smallest first

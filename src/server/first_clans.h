@@ -28,7 +28,7 @@ bool looksLike(const Player& player, const std::string& id);
 
 // Draws a bot with a similar rating as the opponent in a duel. Excludes bots that the player has met lately,
 // or that have the player's picture. Returns "" if none is left.
-std::string drawOpponent(Game& game, Player& player);
+std::string drawClanBot(Game& game, Player& player);
 // Remembers the opponent, so that the player doesn't meet the same one again soon.
 void rememberOpponent(Player& player, const std::string& opponent);
 

@@ -364,8 +364,8 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
           }
         },
         [&] { reply(std::move(answer)); });
-  } catch (const Rejection& rejection) {
-    reply({{"error", rejection.what()}});
+  } catch (const CodedRefusal& refusal) {
+    reply({{"error", refusal.what()}});
   } catch (const std::exception& error) {
     log_.write(player + ", " + quote(name) + ": " + faultOf(error));
     // Clients only get the texts of refusals, since those of other errors may contain file names. After

@@ -30,7 +30,7 @@ static constexpr std::size_t mostValues = 5000, mostKeys = 1000;
 static constexpr double longestWait = 10000, betweenLooks = 1000;
 static constexpr unsigned mostConnections = 4000, memoryEach = 8 << 10,
                           mostOfOrigin = mostConnections / 2,  // a thousand players may share an address
-    answerTimeout = 30;                                        // seconds without progress
+    idleTimeout = 30;                                          // seconds without progress
 
 static std::string valueOf(MHD_Connection* connection, MHD_ValueKind kind, const char* name) {
   const char* value = connection ? MHD_lookup_connection_value(connection, kind, name) : nullptr;
@@ -206,7 +206,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
       MHD_USE_EPOLL | MHD_ALLOW_SUSPEND_RESUME, 0, nullptr, nullptr, +access, this, MHD_OPTION_LISTEN_SOCKET,
       listenAt(place, name), MHD_OPTION_NOTIFY_CONNECTION, +connected, this, MHD_OPTION_NOTIFY_COMPLETED,
       +completed, this, MHD_OPTION_CONNECTION_LIMIT, mostConnections, MHD_OPTION_CONNECTION_MEMORY_LIMIT,
-      std::size_t{memoryEach}, MHD_OPTION_CONNECTION_TIMEOUT, answerTimeout, MHD_OPTION_END);
+      std::size_t{memoryEach}, MHD_OPTION_CONNECTION_TIMEOUT, idleTimeout, MHD_OPTION_END);
   if (!daemon_) throw std::runtime_error(name + ": can't serve");
 }
 

@@ -122,7 +122,7 @@ Record mailOf(Game& game, const Player& player) {
   return letters;
 }
 
-void markMailRead(Game& game, Player& player) {
+void markMailFetched(Game& game, Player& player) {
   player.session()[LoginKey::HAS_MAIL_TO_FETCH] = false;
   player.record["mail_fetched"] = game.clock.unixTime();
 }

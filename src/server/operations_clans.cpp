@@ -80,7 +80,7 @@ static Record create(const Request& request) {
   Game& game = request.game;
   const std::string tag = toText(request["tag"]);
   const std::uint32_t faction = toUnsigned(request["faction"]);
-  if (const char* fault = Clan::faultOf(tag); *fault) throw Rejection(fault);
+  if (const char* fault = Clan::faultOf(tag); *fault) throw CodedRefusal(fault);
   expect(!game.clan(tag), "tag_exists");
   expect(player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0 &&
              faction < lobby::ClanFactionType::FACTIONS_NUM,

@@ -17,7 +17,7 @@ namespace server {
 // messages.
 static Record fetchMail(const Request& request) {
   Record texts = Record::array();
-  if (request["compares"] != true) markMailRead(request.game, request.player());
+  if (request["compares"] != true) markMailFetched(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
     const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
     const Record& sender = mail["sender"];

@@ -46,11 +46,11 @@ inline void demand(bool condition, const char* refusal) {
 
 // A refusal that is sent as the answer's "error", so that clients can show a message for this request or
 // error. For other refusals they only show a general message.
-struct Rejection : Refusal {
+struct CodedRefusal : Refusal {
   using Refusal::Refusal;
 };
 inline void expect(bool condition, const char* error) {
-  if (!condition) throw Rejection(error);
+  if (!condition) throw CodedRefusal(error);
 }
 
 class Player {

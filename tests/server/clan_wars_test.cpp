@@ -42,8 +42,8 @@ struct WarTurnsTest : GameFixture {
     try {
       call();
       return "";
-    } catch (const server::Rejection& rejection) {
-      return rejection.what();
+    } catch (const server::CodedRefusal& refusal) {
+      return refusal.what();
     }
   }
 };

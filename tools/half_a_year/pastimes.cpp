@@ -25,7 +25,7 @@ static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
                            {bot.id, side},
                            {"ai", side}};
     const server::Duel::Setup setup{
-        .battle = runtime::share(battle), .salt = "", .againstComputer = true, .version = 0};
+        .battle = runtime::share(battle), .salt = "", .againstBot = true, .version = 0};
     duel = std::make_shared<server::Duel>(bot.game, setup, [](const std::string& /*result*/) {});
   });
   return duel;

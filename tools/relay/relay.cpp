@@ -26,8 +26,8 @@ static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<s
   return join(deck, ",") + "|" + join(hand, ",");
 }
 
-Relay::Relay(std::uint16_t port, MakeSession sessions)
-    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), makeSession_(std::move(sessions)) {
+Relay::Relay(std::uint16_t port, MakeSession makeSession)
+    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), makeSession_(std::move(makeSession)) {
   const int yes = 1;
   setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
   sockaddr_in address{};

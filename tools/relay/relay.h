@@ -11,9 +11,9 @@
 class Relay {
  public:
   using MakeSession = std::function<bridge::Session()>;
-  // `sessions` is called for each pair of battle modules that connects. Both receive the decks, hands and
+  // `makeSession` is called for each pair of battle modules that connects. Both receive the decks, hands and
   // setting of its session. Port 0 means any free port.
-  Relay(std::uint16_t port, MakeSession sessions);  // throws std::runtime_error
+  Relay(std::uint16_t port, MakeSession makeSession);  // throws std::runtime_error
   ~Relay();
   Relay(const Relay&) = delete;
 

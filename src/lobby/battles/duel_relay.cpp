@@ -24,7 +24,7 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       uuid_(data.session_uuid),
       salt_(data.salt.empty() ? "" : core::DecompressString(data.salt)),
       my_index_(data.myIndex(client.session->user.qvuid())),
-      against_computer_(data.kind == BattleKind::BOTPVP),
+      against_bot_(data.kind == BattleKind::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
 Record DuelRelay::command(const char* name, const Fields& fields, const Fields& unsignedFields) const {
@@ -40,8 +40,8 @@ Record DuelRelay::command(const char* name, const Fields& fields, const Fields& 
 void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
 
 // A command without an answer is sent again. The server executes it only once, however often it arrives.
-void DuelRelay::sendUntilAnswered(Record command, AnswerCallback heard) {
-  pending_.push_back({std::move(command), std::move(heard)});
+void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
+  pending_.push_back({std::move(command), std::move(on_answer)});
   if (pending_.size() == 1) sendFirstPending();
 }
 
@@ -55,10 +55,10 @@ void DuelRelay::sendFirstPending() {
                              [this, again, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
                                if (alive.expired()) return;
                                if (!answer && !asked_.refused()) return again();
-                               const AnswerCallback heard = std::move(pending_.front().heard);
+                               const AnswerCallback on_answer = std::move(pending_.front().on_answer);
                                pending_.pop_front();
                                if (!pending_.empty()) sendFirstPending();
-                               if (heard) heard(answer);
+                               if (on_answer) on_answer(answer);
                              });
   if (asked_.sent()) return;
   asked_.withdraw();
@@ -66,7 +66,7 @@ void DuelRelay::sendFirstPending() {
 }
 
 void DuelRelay::reportPending() {
-  if (!against_computer_) return;
+  if (!against_bot_) return;
   next_attempt_.cancel();
   asked_.withdraw();
   for (PendingCommand& told : std::exchange(pending_, {})) {
@@ -105,7 +105,7 @@ void DuelRelay::tell(const bridge::Event& event) {
 }
 
 void DuelRelay::bootstrapFinished() {
-  if (against_computer_) return;
+  if (against_bot_) return;
   sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}},
                     [this](const runtime::RecordPtr& answer) {
                       if (answer && member(*answer, "opponent_bootstrapped") == true) opponentLoaded();
@@ -161,7 +161,7 @@ void DuelRelay::handleEnd(const std::string& code) {
 
 // The battle's moves
 
-void DuelRelay::move(const Move& move, Answer answer) {
+void DuelRelay::move(const Move& move, SuccessCallback answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
                       {"card_index", move.cardIndex},
@@ -171,7 +171,7 @@ void DuelRelay::move(const Move& move, Answer answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsignedFields{{"debug_data", nullptr}};
-  if (against_computer_) return sendUntilAnswered(command("turn", fields, unsignedFields));
+  if (against_bot_) return sendUntilAnswered(command("turn", fields, unsignedFields));
   sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
     const std::weak_ptr alive = alive_;
     if (!given) return answer(false);
@@ -180,26 +180,26 @@ void DuelRelay::move(const Move& move, Answer answer) {
   });
 }
 
-void DuelRelay::pass(const PassedTurn& pass, Answer answer) {
+void DuelRelay::pass(const PassedTurn& pass, SuccessCallback answer) {
   const Fields fields{{"turn", pass.turn},
                       {"my_turn_is_over", pass.turnIsOver},
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_computer_) return sendUntilAnswered(command("turn", fields));
+  if (against_bot_) return sendUntilAnswered(command("turn", fields));
   sendUntilAnswered(command("turn", fields), [answer](const runtime::RecordPtr& given) {
     answer(given && !given->contains("__gameplay_error"));
   });
 }
 
-void DuelRelay::skipTurn(Answer answer) {
+void DuelRelay::skipTurn(SuccessCallback answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   Record skip = command("skip_turn", {}, {{"skips", ++skips_}});
-  if (against_computer_) return sendUntilAnswered(std::move(skip));
+  if (against_bot_) return sendUntilAnswered(std::move(skip));
   sendUntilAnswered(std::move(skip), [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
 }
 
-void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer) {
+void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback answer) {
   sendUntilAnswered(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
                     [this, answer](const runtime::RecordPtr& given) {
                       if (given && toText(member(*given, "error")) == "limit_exceeded")

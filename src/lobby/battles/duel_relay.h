@@ -19,7 +19,7 @@ class Client;
 
 class DuelRelay {
  public:
-  using Answer = bridge::LobbyConnection::AnswerCallback;
+  using SuccessCallback = bridge::LobbyConnection::AnswerCallback;
   using Move = bridge::LobbyConnection::Move;
   using PassedTurn = bridge::LobbyConnection::PassedTurn;
 
@@ -34,10 +34,10 @@ class DuelRelay {
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
   // The battle's moves. In a duel against a bot, moves get no answer.
-  void move(const Move& move, Answer answer);
-  void pass(const PassedTurn& pass, Answer answer);
-  void skipTurn(Answer answer);
-  void checkEndgame(unsigned myHealth, unsigned enemyHealth, Answer answer);
+  void move(const Move& move, SuccessCallback answer);
+  void pass(const PassedTurn& pass, SuccessCallback answer);
+  void skipTurn(SuccessCallback answer);
+  void checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback answer);
   void animationDone();
   void chat(int emote);
   void retreat();
@@ -54,7 +54,7 @@ class DuelRelay {
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the
   // server rejects the command.
-  void sendUntilAnswered(runtime::Record command, AnswerCallback heard = {});
+  void sendUntilAnswered(runtime::Record command, AnswerCallback on_answer = {});
   void sendFirstPending();
   void handlePush(const runtime::Record& push);
   void tell(const bridge::Event& event);
@@ -64,7 +64,7 @@ class DuelRelay {
   Client& client_;
   const std::string uuid_, salt_;
   const unsigned my_index_;
-  const bool against_computer_;
+  const bool against_bot_;
   std::function<void()> on_not_started_;
   runtime::Listener pushes_, again_;
   bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
@@ -72,7 +72,7 @@ class DuelRelay {
   unsigned skips_ = 0;  // how many turns the player has skipped; prevents the server from counting one twice
   struct PendingCommand {
     runtime::Record command;
-    AnswerCallback heard;
+    AnswerCallback on_answer;
   };
   std::deque<PendingCommand> pending_;  // unanswered commands; only the first one has been sent
   net::SentRequest asked_;

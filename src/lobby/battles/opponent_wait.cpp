@@ -23,7 +23,7 @@ void OpponentWait::begin(Kind kind) {
     // If the server no longer knows the duel, it answers `sendReady` with the duel's end.
     found_ ? sendReady() : std::shared_ptr(kind_)->on_reconnected();
   });
-  leaveIfPutAway();
+  leaveWhenPutAway();
   Dialog_LFGProgress& dialog = kind_->dialog;
   dialog.startTimer();
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
@@ -35,7 +35,7 @@ void OpponentWait::begin(Kind kind) {
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->transition);
 }
 
-void OpponentWait::leaveIfPutAway() {
+void OpponentWait::leaveWhenPutAway() {
   // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
   // other windows.
   const auto leave = [this, must_stay = kind_->must_stay] {
@@ -55,7 +55,7 @@ void OpponentWait::leaveIfPutAway() {
 void OpponentWait::searchAgain() {
   next_attempt_.cancel();
   found_.reset();
-  leaveIfPutAway();
+  leaveWhenPutAway();
   std::shared_ptr(kind_)->on_reconnected();
 }
 

@@ -36,7 +36,7 @@ class OpponentWait {
   bool running() const { return kind_ != nullptr; }
 
  private:
-  void leaveIfPutAway();
+  void leaveWhenPutAway();
   void searchAgain();
   void handlePush(const runtime::Record& push);
   void sendReady();

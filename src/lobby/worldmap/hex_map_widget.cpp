@@ -38,7 +38,7 @@ void HexMapWidget::update() {
   idleFrameRate_->turn(gui_.displayList.container().visible);
   try {
     if (!renderer_->isShown() && !cover_) cover();
-    renderer_->render(idleFrameRate_->calmFor() < patience);
+    renderer_->render(idleFrameRate_->idleMilliseconds() < patience);
   } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
