@@ -15,7 +15,7 @@ runtime::PicturePtr picture(int width, int height, runtime::Picture::Pixel color
   return std::make_shared<runtime::Picture>(width, height, color);
 }
 
-TEST(CardAtlasBuilder, halvesAllPicturesUntilTheyFit) {
+TEST(CardAtlasBuilder, atlasPicturesAreHalvedUntilAllFit) {
   struct Case {
     std::vector<AtlasPicture> pictures;
     double scale;
@@ -34,7 +34,7 @@ TEST(CardAtlasBuilder, halvesAllPicturesUntilTheyFit) {
   }
 }
 
-TEST(CardAtlasBuilder, paintsEachPictureIntoItsPlace) {
+TEST(CardAtlasBuilder, eachPictureIsPaintedIntoItsPlaceInTheAtlas) {
   const auto atlas = CardAtlasBuilder::fromPictureEntries(
       {{"red", picture(300, 40, 0xFFFF0000)}, {"clear", picture(20, 70, 0)}}, true);
   const runtime::Picture& canvas = *atlas->whole().picture();
@@ -48,13 +48,13 @@ TEST(CardAtlasBuilder, paintsEachPictureIntoItsPlace) {
   EXPECT_EQ(at("clear"), 0u);
 }
 
-TEST(CardAtlasBuilder, rejectsAPictureWithoutPixels) {
+TEST(CardAtlasBuilder, atlasWithAPictureWithoutPixelsIsRejected) {
   for (const runtime::PicturePtr& none : {runtime::PicturePtr(), picture(0, 10)}) {
     EXPECT_THROW(CardAtlasBuilder::fromPictureEntries({{"c_none", none}}), std::runtime_error);
   }
 }
 
-TEST(CardAtlasBuilder, drawsContainersAndFonts) {
+TEST(CardAtlasBuilder, atlasesAreDrawnFromContainersAndFonts) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   runtime::Container pictures;
   auto& red = pictures.make<runtime::Image>(

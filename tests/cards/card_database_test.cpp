@@ -33,7 +33,7 @@ std::string faultsOf(const std::string& text) {
   return "none";
 }
 
-TEST(CardDatabase, ListsCardsInTheOrderOfTheFile) {
+TEST(CardDatabase, CardsAreListedInTheOrderOfTheCardFile) {
   const auto cards = bridge::parseCardDatabase(someCards, "cards.json");
   ASSERT_EQ(cards->units.size(), 3);
   const auto& monk = cards->units[0];
@@ -59,7 +59,7 @@ TEST(CardDatabase, ListsCardsInTheOrderOfTheFile) {
   EXPECT_EQ(cards->specials[0].allowedSide, -1);
 }
 
-TEST(CardDatabase, ErrorsNameCardAndField) {
+TEST(CardDatabase, ErrorsInTheCardFileNameCardAndField) {
   const struct {
     const char* place;
     const char* change;
@@ -86,13 +86,13 @@ TEST(CardDatabase, ErrorsNameCardAndField) {
   }
 }
 
-TEST(CardDatabase, ReportsAllErrorsAtOnce) {
+TEST(CardDatabase, AllErrorsInTheCardFileAreReportedAtOnce) {
   EXPECT_EQ(faultsOf(R"({"weapons": {"w_red_axe": [0, 1, ["топор", ""], ["Рубит.", "Cuts."]]}})"),
             "cards.json: weapons, w_red_axe, power: not a whole number from 1 to 6\n"
             "cards.json: weapons, w_red_axe, name, English: missing");
 }
 
-TEST(CardDatabase, ReportsWhereTheSyntaxIsWrong) {
+TEST(CardDatabase, SyntaxErrorInTheCardFileIsReportedWithItsPlace) {
   EXPECT_THAT(faultsOf("{\n  \"units\": }"),
               testing::StartsWith("cards.json: parse error at line 2, column 12"));
   EXPECT_EQ(faultsOf("[]"), "cards.json: not an object");

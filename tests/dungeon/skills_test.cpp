@@ -89,7 +89,7 @@ TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
   EXPECT_EQ(hero().health, 200);
 }
 
-TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndHooksAreCalledOnce) {
+TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
   begin("fire", {"@.."});
   hero().health = 20;
   hero().maxHealth = 200;

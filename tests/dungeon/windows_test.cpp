@@ -28,7 +28,7 @@ struct DungeonWindowsTest : DungeonTest {
   }
 };
 
-TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnter) {
+TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   auto& window = choose({"air", "water"});
   EXPECT_EQ(window.heroClass(), 1) << "the first allowed hero should be shown, in the order of classes";
   show(window, -1);

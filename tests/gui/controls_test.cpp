@@ -278,7 +278,7 @@ TEST_F(Controls, DisplayObjectsArePlacedAndSizedByTheirBounds) {
   EXPECT_EQ(DeepScanForParentsChild(*box, *box), nullptr);
 }
 
-TEST_F(Controls, ForegroundIsReportedOnceAndResizesUntilTheObjectLeavesTheStage) {
+TEST_F(Controls, AppListenersAreCalledOnceAndResizeListenersUntilTheirObjectLeavesTheStage) {
   int calls = 0, layouts = 0;
   AppDeactivateListener leaves(application.stage, [&] { ++calls; });
   AppDeactivateListener stopped(application.stage, [&] { ++calls; });

@@ -111,7 +111,7 @@ TEST_F(HandTest, longPressOnACardWorksEvenIfTheOpponentsTurnBegins) {
   EXPECT_TRUE(gui().HasWindow<WindowCardDescription>());
 }
 
-TEST_F(HandTest, unlockingEnablesOnlyPlayableCards) {
+TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
   startTurn();
   const auto playable = [&] {
     std::string marks;

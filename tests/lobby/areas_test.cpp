@@ -10,7 +10,7 @@
 
 namespace {
 
-TEST(LobbyAreas, includeNoFilesOfEachOther) {
+TEST(LobbyAreas, lobbyAreasIncludeNoFilesOfEachOther) {
   const std::vector<std::string> areas = {"cards",  "kingdom", "shop",    "clans",
                                           "people", "events",  "lessons", "battles"};
   // Battles may include lessons, because the first lesson is played in a battle.

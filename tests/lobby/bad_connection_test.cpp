@@ -173,7 +173,7 @@ struct ClosedRunTest : BadConnectionTest {
   bool was_told_ = false;
 };
 
-TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
+TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
   for (const char* spoken : {"en", "ru"}) {
     const std::uint32_t before = paidRuns();
     enterDungeon();
@@ -193,7 +193,7 @@ TEST_F(ClosedRunTest, InterruptedRunCanBeRepeatedOnce) {
   }
 }
 
-TEST_F(ClosedRunTest, FinishedRunIsRewardedIfItsEndIsReportedLate) {
+TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   enterDungeon();
   wait(2000);
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -209,7 +209,7 @@ TEST_F(ClosedRunTest, FinishedRunIsRewardedIfItsEndIsReportedLate) {
   EXPECT_FALSE(saved().contains("dungeon"));
 }
 
-TEST_F(ClosedRunTest, InterruptedRunStaysFreeIfTheServerDoesNotAnswer) {
+TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   enterDungeon();
   EXPECT_TRUE(restartShowsOffer());
   serverIsSilentUntil = std::numeric_limits<double>::infinity();
@@ -224,7 +224,7 @@ TEST_F(ClosedRunTest, InterruptedRunStaysFreeIfTheServerDoesNotAnswer) {
 }
 
 // The run that can be repeated was started on another device.
-TEST_F(ClosedRunTest, InterruptedRunIsOnlyFreeOnTheDeviceThatStartedIt) {
+TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   enterDungeon();
   const std::string player = user().qvuid();
   leave();
@@ -515,7 +515,7 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
 };
 
 // The later duel was played on another device.
-TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
+TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   device->application->stage.setActive(false);
   bool isAnswered = false;
@@ -528,7 +528,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownDespiteALaterDuel) {
 
 // The login also names the duel whose result is unseen, because the server hasn't received the request for
 // the result yet.
-TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
+TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
   change([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
     player.session()["last_duel_uuid"] = "first";
@@ -543,7 +543,7 @@ TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
 
 // The start waits for a slow request to a social network. By the time it checks the last duel, the result has
 // already been shown.
-TEST_F(UnseenDuelTest, UnseenResultIsShownOnceEvenIfTheStartIsSlow) {
+TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();

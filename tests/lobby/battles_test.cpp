@@ -600,7 +600,7 @@ struct ArenaTest : DelayedAnswers {
   }
 };
 
-TEST_F(ArenaTest, acceptedOfferLeadsToADuelForTheBet) {
+TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   const std::uint32_t coins = anna->client->session->user.softCurrency();
   press(*anna, "CREATE");
   wait(100);
@@ -638,7 +638,7 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
 }
 
 // The server answers too late: when it stores the offer, the player is no longer waiting for an opponent.
-TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
+TEST_F(ArenaTest, arenaOfferEndsWhenItsPlayerStopsWaiting) {
   press(*anna, "CREATE");
   std::unique_ptr<server::GameServer> silent = std::move(server);
   wait(750);
@@ -652,7 +652,7 @@ TEST_F(ArenaTest, offerEndsWhenItsPlayerStopsWaiting) {
 
 // The server cancels the offers of players who lose their connection. So the game must stop waiting for an
 // opponent.
-TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
+TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
   press(*anna, "CREATE");
   wait(100);
   EXPECT_TRUE(anna->client->opponent_wait.running());
@@ -671,7 +671,7 @@ TEST_F(ArenaTest, lostConnectionCancelsTheOffer) {
 
 // A player who doesn't confirm a duel in time loses the offer and stops waiting. The opponent's offer is then
 // open again.
-TEST_F(ArenaTest, stalledConnectionCancelsTheOffer) {
+TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   press(*anna, "CREATE");
   wait(100);
   holdAnswersTo(*anna);

@@ -54,7 +54,7 @@ struct ClansTest : LobbyFixture {
   }
 };
 
-TEST_F(ClansTest, ADoubleClickOnSearchPaysOnce) {
+TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
   otto->client->navigator.showClanSearch();
   wait(200);
   const GameSession& session = *otto->client->session;
@@ -125,7 +125,7 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u);
 }
 
-TEST_F(ClansTest, MembersLeaveOrAreExpelled) {
+TEST_F(ClansTest, ClanMembersLeaveOrAreExpelled) {
   createClan();
   join();
   go(otto, "CLAN");

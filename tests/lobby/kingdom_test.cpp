@@ -72,7 +72,7 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
               testing::Not(testing::Contains("tut_goldmine")));
 }
 
-TEST_F(KingdomTest, AQuestsRewardIsShownEvenIfTheNotificationBarIsFull) {
+TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
   enter("new");
   const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
   const std::vector<std::string> before = bar();
@@ -211,7 +211,7 @@ struct WrongClock : runtime::Clock {
   double utcOffset(double time) const override { return right->utcOffset(time); }
 };
 
-TEST_F(KingdomTest, TimesFollowTheServersClock) {
+TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
   constexpr double day = 86400e3;
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;

@@ -97,7 +97,7 @@ struct Fight {
 
 struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
 
-TEST_P(FightTest, RecordedResultIsTheOneThatWasShown) {
+TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   random.seed(4);  // with this seed, most battles are won
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);

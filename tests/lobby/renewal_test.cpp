@@ -111,7 +111,7 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
 };
 
-TEST_P(OffersTest, OfferAfterALostAnswerMatchesANewLogin) {
+TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   enterWithPlenty("rosa");
   open();
   lose();
@@ -144,7 +144,7 @@ TEST_P(OffersTest, OfferAfterALostAnswerMatchesANewLogin) {
 
 // The first tap after a lost answer waits until the player's data are renewed, and is only carried out at the
 // price that was shown.
-TEST_P(OffersTest, OfferCanBeTakenAfterAnotherAnswerWasLost) {
+TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   enterWithPlenty("rosa");
   open();
   std::set<std::string> known{""};
@@ -313,7 +313,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
 }
 
 // The renewed data come from the server, whose clock may be ahead of the lobby's.
-TEST_F(RenewalTest, RenewalKeepsTheRewardForTheFirstVictory) {
+TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
   server.reset();
   startServer();
@@ -524,7 +524,7 @@ TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
   EXPECT_TRUE(until([&] { return findText(top(), "Season #2") != nullptr; }));
 }
 
-TEST_F(RenewalTest, RefilledListStaysOnItsPage) {
+TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(100);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();

@@ -21,7 +21,7 @@ struct ReplayTest : ItemsFixture {
   runtime::RecordPtr prepare() { return parseAndPrepareDuelForReplay(items, "id", duel.dump()); }
 };
 
-TEST_F(ReplayTest, MissingValuesOfTheServersRecordAreAdded) {
+TEST_F(ReplayTest, MissingValuesOfARecordedDuelAreAdded) {
   const auto* monk = items.find<InventoryUnitCardSKU>("c_red_monk");
   duel["p1_init_grinds"] = "c_red_monk:1;c_red_monk:3;d_red_arrow:2;w_red_hatchet:x;sp_red_smash:1;nothing:4";
   duel["log_debug"] = R"({"a": 1},)" + runtime::toBase64(runtime::deflate(R"({"b":2})"));
@@ -44,7 +44,7 @@ TEST_F(ReplayTest, MissingValuesOfTheServersRecordAreAdded) {
   EXPECT_EQ((*prepare())["log_debug"], Record::array({""}));
 }
 
-TEST_F(ReplayTest, DecksContainEveryCardThatWasPlayed) {
+TEST_F(ReplayTest, ReplayDecksContainEveryCardThatWasPlayed) {
   const BattleData data = replayOf(items, prepare());
   EXPECT_EQ(data.players[0].deck, "c_blue_sprite:1;c_red_monk:1;d_red_arrow:1;w_red_hatchet:1");
   EXPECT_EQ(data.players[1].deck, "c_blue_sprite:1;c_red_monk:1;w_red_hatchet:1");

@@ -371,7 +371,7 @@ TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
   client->frame.tutorial = "";
 }
 
-TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
+TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
   useSlowConnection(100);
   enter("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
@@ -410,7 +410,7 @@ TEST_F(StandbyTest, RenewalKeepsOpenViewsAndTypedText) {
   }
 }
 
-TEST_F(StandbyTest, RenewalWaitsUntilTheFingerIsLifted) {
+TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
@@ -452,7 +452,7 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   EXPECT_EQ(user().softCurrency(), left);
 }
 
-TEST_F(StandbyTest, RenewalReusesTheListOfPrices) {
+TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
   useSlowConnection(0);
   enter("anna");
   const GameSession& session = *client->session;

@@ -102,7 +102,7 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   EXPECT_EQ(victories, 1);
 }
 
-TEST_F(SuspendedDuelsTest, ShownResultCountsEvenIfTheGameIsKilled) {
+TEST_F(SuspendedDuelsTest, ShownDuelResultCountsEvenIfTheGameIsKilled) {
   for (int i = 0; i < 4; ++i) {
     Device& phone = enter("phone");
     fight(phone);
@@ -257,7 +257,7 @@ TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
   EXPECT_THAT(endOf(phone), fits(seen));
 }
 
-TEST_P(RestartedServerTest, ShownResultSurvivesAServerRestart) {
+TEST_P(RestartedServerTest, ShownDuelResultSurvivesAServerRestart) {
   for (int i = 0; i < 4; ++i) {
     Device& phone = enter("phone");
     fight(phone);

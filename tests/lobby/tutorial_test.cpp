@@ -162,7 +162,7 @@ struct PlainServerTest : TutorialTest {
   }
 };
 
-TEST_F(PlainServerTest, PlainServerIsEnoughForALessonAndAVictory) {
+TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   playFirstDuel();
   closeReward(16 * client.session->server_vars.TUTORIAL_STEP_REWARD);
   ASSERT_TRUE(until([&] { return client.frame.tutorialRuns(); }));

@@ -13,7 +13,7 @@ namespace {
 
 const core::Language english(core::Language::english), russian(core::Language::russian);
 
-TEST(AllItemsDatabase, containsEveryItemOnce) {
+TEST(AllItemsDatabase, itemDatabaseContainsEveryItemOnce) {
   const AllItemsDatabase items(cardDatabase());
   std::set<std::string_view> ids;
   for (const ItemIds* list :
@@ -48,7 +48,7 @@ TEST(AllItemsDatabase, containsEveryItemOnce) {
   EXPECT_THROW(others.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
 }
 
-TEST(AllItemsDatabase, matchesTheCardFile) {
+TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
   const AllItemsDatabase items(cardDatabase());
   for (const ItemIds* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
@@ -87,7 +87,7 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
   }
 }
 
-TEST(AllItemsDatabase, findsCardsByIdAndFamily) {
+TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   const AllItemsDatabase items(cardDatabase());
   EXPECT_FALSE(items.find("d_green_stench")) << "only a skill puts it on the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));
@@ -107,7 +107,7 @@ TEST(AllItemsDatabase, findsCardsByIdAndFamily) {
   EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
 }
 
-TEST(AllItemsDatabase, textsContainTheAmountsOfTheLogin) {
+TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   AllItemsDatabase items(cardDatabase()), ours(cardDatabase());
   const InventorySKU* chest = items.find("chest_1");
   ServerVariables variables;
@@ -133,7 +133,7 @@ TEST(AllItemsDatabase, textsContainTheAmountsOfTheLogin) {
   EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
 }
 
-TEST(AchievementsSet, bitsMatchCategoriesTiersAndRewards) {
+TEST(AchievementsSet, achievementBitsMatchCategoriesTiersAndRewards) {
   const AchievementCategory& builder = AchievementsSet::GetCategory(11);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
   EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
@@ -145,7 +145,7 @@ TEST(AchievementsSet, bitsMatchCategoriesTiersAndRewards) {
   EXPECT_EQ(AchievementsSet::rewardOf(13), "ar4_0");
 }
 
-TEST(Enumerations, translateTheServersValues) {
+TEST(Enumerations, enumerationsTranslateTheServersValues) {
   EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
   EXPECT_THROW(CardElementType::CounterElement(4), runtime::AssertionError);
   EXPECT_EQ(english.tr(CardSubtierType::CategoryName(103)), "Loyalty Cards");

@@ -104,7 +104,7 @@ void misspell(Record& record, const std::function<void(const std::string& name)>
   }
 }
 
-TEST(NewPlayer, canFollowTheTutorial) {
+TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   Lobby lobby;
   User& user = lobby.login("new").user;
   EXPECT_TRUE(user.currentDeck().complete());
@@ -117,7 +117,7 @@ TEST(NewPlayer, canFollowTheTutorial) {
   EXPECT_TRUE(user.fuseRecipeApplicable(*lobby.items.find<InventoryUnitCardSKU>("c_red_exorcist")));
 }
 
-TEST(RichPlayer, hasOneOfEverythingThatAViewCanShow) {
+TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   const std::string text = reportOf(session);
@@ -177,7 +177,7 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
   }
 }
 
-TEST(DamagedRecord, isRejectedOrCanBeRead) {
+TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   int refused = 0, taken = 0;

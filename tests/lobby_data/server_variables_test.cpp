@@ -28,7 +28,7 @@ std::string faultsOf(const Record& config) {
   return "";
 }
 
-TEST(ServerVariables, numbersAreReadTolerantly) {
+TEST(ServerVariables, numbersOfTheConfigurationAreReadTolerantly) {
   Record config = shippedConfig();
   config["RAID_MAX_TRIALS"] = "7";
   config["CATALYST_EFFECT"] = "many";
@@ -47,7 +47,7 @@ TEST(ServerVariables, numbersAreReadTolerantly) {
   EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 0));
 }
 
-TEST(ServerVariables, allFaultsAreReportedAtOnce) {
+TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
   Record config = shippedConfig();
   config.erase("BUILDINGS_UPGRADE_SMITH");
   config.erase("FUSING_RECIPES");
@@ -66,7 +66,7 @@ TEST(ServerVariables, allFaultsAreReportedAtOnce) {
             "config, boosters_tab: of the wrong type");
 }
 
-TEST(ServerVariables, sessionAddsItsOwnVariables) {
+TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
   ServerVariables variables = read(shippedConfig());
   Faults faults;
   variables.readSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
@@ -104,7 +104,7 @@ TEST(ServerVariables, upgradePricesFollowTheFormulas) {
 }
 
 // Views and the server look up entries in these tables, and the tutorial relies on some prices.
-TEST(ServerFile, isComplete) {
+TEST(ServerFile, shippedServerFileIsComplete) {
   const ServerVariables variables = read(shippedConfig());
   AllItemsDatabase items(cardDatabase());
 

@@ -10,7 +10,7 @@
 namespace lobby {
 namespace {
 
-TEST(Login, readsPlainAndPackedRecords) {
+TEST(Login, plainAndPackedLoginRecordsAreRead) {
   for (const bool packed : {false, true}) {
     Lobby lobby;
     GameSession& rich = lobby.login(lobby.record("rich", packed));
@@ -32,7 +32,7 @@ TEST(Login, readsPlainAndPackedRecords) {
   }
 }
 
-TEST(Login, forgetsThePreviousAccount) {
+TEST(Login, loginForgetsThePreviousAccount) {
   Lobby lobby;
   lobby.login("rich").achievement_popup_queue.push_back(3);
   const std::weak_ptr<GameSession> rich = lobby.session;
@@ -54,7 +54,7 @@ TEST(Login, twoSessionsAreIndependent) {
   EXPECT_NE(russian.session->user.softCurrency(), english.session->user.softCurrency());
 }
 
-TEST(Login, reportsAllFaultsAndKeepsThePreviousSession) {
+TEST(Login, brokenLoginReportsAllFaultsAndKeepsThePreviousSession) {
   Lobby lobby;
   GameSession& before = lobby.login("rich");
   Record broken = lobby.record("new");
@@ -77,7 +77,7 @@ TEST(Login, reportsAllFaultsAndKeepsThePreviousSession) {
   EXPECT_THAT(lobby.faultsOf(broken), HasSubstr("user: "));
 }
 
-TEST(Session, questsCountUntilTheDayEnds) {
+TEST(Session, dailyQuestsCountUntilTheDayEnds) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
@@ -116,7 +116,7 @@ TEST(Session, weeklyEventStaysOverIfTheClockGoesBack) {
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
 }
 
-TEST(Session, renewalKeepsTheObjectsThatViewsShow) {
+TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   const Clan* clan = session.user_clan();
@@ -147,7 +147,7 @@ TEST(Session, renewalKeepsTheObjectsThatViewsShow) {
   EXPECT_EQ(session.login->toprank_tab_info.at("CLANPOINTS").current_season_id, 9);
 }
 
-TEST(Clan, isUpdatedInPlaceUnlessItsRecordIsInvalid) {
+TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   Clan* clan = session.user_clan();
@@ -180,7 +180,7 @@ TEST(Clan, isUpdatedInPlaceUnlessItsRecordIsInvalid) {
   EXPECT_THROW(session.precacheClan({{"snapshot", Record::object()}}), std::runtime_error);
 }
 
-TEST(Clan, bonusesDependOnItsBuildings) {
+TEST(Clan, clanBonusesDependOnItsBuildings) {
   Lobby lobby;
   GameSession& session = lobby.login("rich");
   Clan& clan = *session.user_clan();
@@ -214,7 +214,7 @@ Record war() {
             {"map_file", R"({"width": 6})"}}}};
 }
 
-TEST(ClanWar, showsEveryMomentOfItsHistory) {
+TEST(ClanWar, clanWarShowsEveryMomentOfItsHistory) {
   ClanWar clanWar(war());
   EXPECT_EQ(clanWar.turns_data_available, 2u);
   EXPECT_EQ((*clanWar.map_raw)["width"], 6);
@@ -247,7 +247,7 @@ TEST(ClanWar, showsEveryMomentOfItsHistory) {
   EXPECT_FALSE(ClanWarId::parse("12"));
 }
 
-TEST(ClanWar, rejectsInconsistentRecords) {
+TEST(ClanWar, inconsistentClanWarRecordsAreRejected) {
   const struct {
     const char* path;
     Record value;
@@ -268,7 +268,7 @@ TEST(ClanWar, rejectsInconsistentRecords) {
 
 std::string packed(const Record& record) { return runtime::toBase64(runtime::deflate(record.dump())); }
 
-TEST(Mail, readsKnownKindsAndSkipsUnknownOnes) {
+TEST(Mail, mailOfKnownKindsIsReadAndOtherMailSkipped) {
   const core::Language english(core::Language::english);
   runtime::Log log;
   log.sink = [](const std::string&) {};
@@ -315,7 +315,7 @@ TEST(Mail, readsKnownKindsAndSkipsUnknownOnes) {
   EXPECT_EQ(mailbox.entries->size(), 5u);
 }
 
-TEST(Chat, readsLinesOfEveryKind) {
+TEST(Chat, chatLinesOfEveryKindAreRead) {
   runtime::ManualClock clock;
   clock.offset = 180;
   const ChatMessage talk({0, "se@a", "Ann", 3, 6 * 3600e3 + 5 * 60e3, "hello"}, clock);
@@ -332,7 +332,7 @@ TEST(Chat, readsLinesOfEveryKind) {
   }
 }
 
-TEST(DuelResults, showTheServersRecordFromThePlayersSide) {
+TEST(DuelResults, duelResultsAreShownFromThePlayersSide) {
   const DuelResults results({{"result", "P2_VICTORY"},
                              {"my_index", 1},
                              {"rating_gain", -3},
@@ -354,7 +354,7 @@ TEST(DuelResults, showTheServersRecordFromThePlayersSide) {
   EXPECT_THROW(ArenaOffer({1, 2}), std::runtime_error);
 }
 
-TEST(FriendRanks, areOrderedByScoreAndName) {
+TEST(FriendRanks, friendsAreRankedByScoreThenByName) {
   const auto one = [](const char* name, unsigned score) {
     platform::SocialNetworkUser profile;
     profile.uid = profile.last_name = name;
@@ -367,8 +367,7 @@ TEST(FriendRanks, areOrderedByScoreAndName) {
   EXPECT_EQ(table.list()[0].profile.uid, "c");
 }
 
-// Whatever a message contains, it is rejected or can be displayed.
-TEST(DamagedMessage, isRejectedOrCanBeRead) {
+TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   GameSession& session = lobby.login("rich");

@@ -33,7 +33,7 @@ class Player : public testing::Test {
   std::optional<User> user;
 };
 
-TEST_F(Player, idsContainAPlatform) {
+TEST_F(Player, playerIdsContainAPlatform) {
   EXPECT_TRUE(User::ValidQVUID("gp@123"));
   EXPECT_FALSE(User::ValidQVUID("gp123"));
   EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12");

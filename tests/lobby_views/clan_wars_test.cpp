@@ -32,7 +32,7 @@ struct ClanWarViews : testing::Test {
   SampleLobby lobby{application, core::Language::english};
 };
 
-TEST_F(ClanWarViews, ListShowsEachKindOfSlot) {
+TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const double first = screen.symbol("wg_slot1").x;
   const struct {
@@ -60,7 +60,7 @@ TEST_F(ClanWarViews, ListShowsEachKindOfSlot) {
   }
 }
 
-TEST_F(ClanWarViews, OnlyRemainingActionsAreEnabled) {
+TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const auto& [move, weaken, strengthen] = screen.action_buttons;
@@ -93,7 +93,7 @@ TEST_F(ClanWarViews, OnlyRemainingActionsAreEnabled) {
   map->removeFromParent();
 }
 
-TEST_F(ClanWarViews, ResultOfAWarIsShown) {
+TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
   Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
   screen.fillup(war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}}), true, true);
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");

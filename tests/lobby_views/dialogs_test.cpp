@@ -46,7 +46,7 @@ TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION");
 }
 
-TEST_F(Dialogs, SearchShowsItsDuration) {
+TEST_F(Dialogs, OpponentSearchShowsItsDuration) {
   auto& search = dialogs.get<Dialog_LFGProgress>();
   search.startTimer();
   double now = 0;

@@ -74,7 +74,7 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   EXPECT_EQ(card(weapon)->look.frame, bridge::colorOfElement("water"));
 }
 
-TEST_F(Icons, iconsOfOtherItemsAreTheirSymbols) {
+TEST_F(Icons, iconsOfItemsOtherThanCardsAreTheirSymbols) {
   InventoryBuildingSKU house{"bld_house"};
   house.icon_symbol = "house";
   const auto building = std::dynamic_pointer_cast<Symbol>(icons.getIcon(house, 10, 10));

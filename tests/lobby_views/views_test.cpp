@@ -15,7 +15,7 @@ using testing::IsEmpty;
 
 class Views : public testing::TestWithParam<core::Language::Index> {};
 
-TEST_P(Views, ShowAllTheirTextsAndButtons) {
+TEST_P(Views, ViewsShowAllTheirTextsAndButtons) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());
   for (const std::string& name : lobby.names())
@@ -25,7 +25,7 @@ TEST_P(Views, ShowAllTheirTextsAndButtons) {
 
 // The buildings must also be in the right place if the dialog still has the position and scale at which it
 // was last shown.
-TEST(Buildings, StandOnTheirPads) {
+TEST(Buildings, BuildingsStandOnTheirPads) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   for (const char* name : {"dlg_missing_building", "dlg_building"}) {
@@ -40,7 +40,7 @@ TEST(Buildings, StandOnTheirPads) {
   }
 }
 
-TEST(Resources, HaveIconsAndNames) {
+TEST(Resources, ResourcesHaveIconsAndNames) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::russian);
   for (const lobby::Resource& resource : lobby::resources) {
@@ -53,8 +53,7 @@ TEST(Resources, HaveIconsAndNames) {
   }
 }
 
-// The texts must fit, whatever a card's name, description and skills are.
-TEST_P(Views, HaveRoomForEachCard) {
+TEST_P(Views, TextsOfEachCardFitIntoItsViews) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, GetParam());
   const lobby::AllItemsDatabase& items = lobby.session.items;

@@ -44,7 +44,7 @@ TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrameEvent) 
   EXPECT_THAT(notes, ElementsAre("loading", "input", "timer", "clip", "frame", "released", "after release"));
 }
 
-TEST_F(ApplicationTest, LoopRunsInTheBackgroundUnlessDisabled) {
+TEST_F(ApplicationTest, MainLoopRunsInTheBackgroundUnlessDisabled) {
   int frames = 0;
   const Listener frame = application.stage.frame.add([&](double) { ++frames; });
   application.stage.setActive(false);
@@ -74,7 +74,7 @@ TEST_F(ApplicationTest, PlayingAnimationsAndTimersAllocatesNoMemory) {
   EXPECT_EQ(timer.currentCount(), 160);
 }
 
-TEST_F(ApplicationTest, LoopRunsAtItsFrameRateUntilTheProgramQuits) {
+TEST_F(ApplicationTest, MainLoopRunsAtItsFrameRateUntilTheProgramQuits) {
   Application running{{}};
   running.frameRate = 100;
   int turns = 0;

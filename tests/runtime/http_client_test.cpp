@@ -56,7 +56,7 @@ struct HttpClientTest : testing::Test {
   }
 };
 
-TEST_F(HttpClientTest, sendsAndReceivesHeadersAndBinaryBodies) {
+TEST_F(HttpClientTest, httpClientSendsAndReceivesHeadersAndBinaryBodies) {
   response =
       "HTTP/1.1 404 Not Found\r\nset-cookie: a=1; path=/\r\nSet-Cookie: b=2\r\nContent-Length: 3\r\n\r\n\0\1\2"s;
   const HttpAnswer answer = ask({.url = server.url("/do?x=1"),
@@ -78,7 +78,7 @@ TEST_F(HttpClientTest, sendsAndReceivesHeadersAndBinaryBodies) {
   EXPECT_THAT(requests.back(), Not(HasSubstr("Cookie"))) << "the client doesn't store cookies";
 }
 
-TEST_F(HttpClientTest, rejectsOtherProtocolsEvenInRedirects) {
+TEST_F(HttpClientTest, httpClientRejectsOtherProtocolsEvenInRedirects) {
   const HttpAnswer answer = ask({.url = server.url("/to?/new")});
   EXPECT_EQ(answer.body, "fine");
   EXPECT_EQ(answer.headers.count("X-Old"), 0u);
@@ -90,7 +90,7 @@ TEST_F(HttpClientTest, rejectsOtherProtocolsEvenInRedirects) {
   }
 }
 
-TEST_F(HttpClientTest, rejectsResponsesLongerThanTheLimit) {
+TEST_F(HttpClientTest, httpClientRejectsResponsesLongerThanTheLimit) {
   EXPECT_EQ(ask({.url = server.url("/"), .maxLength = 4}).body, "fine");
   const std::string packed = deflate(std::string(100'000, 'x'));
   const std::string bomb =

@@ -35,7 +35,7 @@ TEST_F(PictureFile, SavedPictureIsLoadedUnchanged) {
   }
 }
 
-TEST_F(PictureFile, ErrorNamesAMissingOrBrokenFile) {
+TEST_F(PictureFile, ErrorNamesAMissingOrBrokenPictureFile) {
   const auto failure = [&] {
     try {
       Picture::load(file);
@@ -57,7 +57,7 @@ TEST_F(PictureFile, ErrorNamesAMissingOrBrokenFile) {
   }
 }
 
-TEST_F(PictureFile, FileLostDamagedOrResizedAfterLoadingShowsAPlaceholder) {
+TEST_F(PictureFile, PictureFileLostDamagedOrResizedAfterLoadingShowsAPlaceholder) {
   const auto change = [&](const std::function<void()>& change) {
     Picture(2, 2, opaqueRed).save(file);
     const PicturePtr picture = Picture::load(file);
@@ -79,7 +79,7 @@ TEST_F(PictureFile, HugePictureIsRejectedBeforeAllocatingMemory) {
   EXPECT_THROW(Picture::decode(bomb, "bomb"), std::runtime_error);
 }
 
-TEST_F(PictureFile, SavingThrowsOnFailureAndDoesntReplaceDeviceFiles) {
+TEST_F(PictureFile, SavingAPictureThrowsOnFailureAndDoesntReplaceDeviceFiles) {
   EXPECT_THROW(Picture(1, 1).save(file / "below a file.png"), std::runtime_error);
   Picture(1, 1).save("/dev/null");
   EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
@@ -130,7 +130,7 @@ TEST(Picture, OnlyPixelsThatCanBePaintedAgainAreFreed) {
   EXPECT_EQ(again.pixel(0, 0), opaqueBlue);
 }
 
-TEST(Picture, PaintingIsRetriedAfterAnError) {
+TEST(Picture, PaintingAPictureIsRetriedAfterAnError) {
   bool fails = true;
   const Picture picture(2, 1, [&](Picture& self) {
     self.fill(0, 0, 1, 1, opaqueRed);
@@ -143,7 +143,7 @@ TEST(Picture, PaintingIsRetriedAfterAnError) {
   EXPECT_EQ(picture.pixel(1, 0), opaqueRed);
 }
 
-TEST(Picture, DrawingIsClippedAtTheEdges) {
+TEST(Picture, DrawingIsClippedAtThePicturesEdges) {
   const Picture source(2, 2, opaqueRed);
   const Pixels corners{opaqueRed, clear, clear, clear, clear, clear, clear, clear, opaqueRed};
   Picture copied(3, 3), drawn(3, 3), filled(3, 3);

@@ -18,7 +18,7 @@ TEST(PRNG, sameSeedGivesTheSameNumbers) {
   EXPECT_EQ(rng.nextUnsignedInt(), 4170493015u);
 }
 
-TEST(PRNG, everyRangeDrawsOneNumberWithinItsLimits) {
+TEST(PRNG, everyRandomRangeDrawsOneNumberWithinItsLimits) {
   const auto third = [](auto range) {
     PRNG rng(1);
     range(rng);

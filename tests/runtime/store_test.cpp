@@ -25,7 +25,7 @@ struct StoreTest : testing::Test {
   std::vector<std::string> lines;
 };
 
-TEST_F(StoreTest, ValuesAreSavedUntilTheyAreRemoved) {
+TEST_F(StoreTest, SettingsAreSavedUntilTheyAreRemoved) {
   Store store(application, "options"), other(application, "options/../Иван");
   EXPECT_TRUE(store.get("sound_on").is_null());
   store.set("sound_on", 1);
@@ -47,7 +47,7 @@ TEST_F(StoreTest, ValuesAreSavedUntilTheyAreRemoved) {
   EXPECT_TRUE(lines.empty());
 }
 
-TEST_F(StoreTest, DamagedFileCountsAsEmptyAndIsLogged) {
+TEST_F(StoreTest, DamagedSettingsFileCountsAsEmptyAndIsLogged) {
   Store(application, "options").set("sound_on", 1);
   for (const std::string damaged : {"{\"sound_on\": 1", "[1, 2]", "7"}) {
     writeFile(folder / "user/options.json", damaged);
@@ -60,7 +60,7 @@ TEST_F(StoreTest, DamagedFileCountsAsEmptyAndIsLogged) {
   }
 }
 
-TEST_F(StoreTest, ValuesLastUntilTheProgramEndsIfTheyCannotBeSaved) {
+TEST_F(StoreTest, SettingsLastUntilTheProgramEndsIfTheyCannotBeSaved) {
   writeFile(folder / "user", "a file where the folder should be");
   Store store(application, "options");
   store.set("sound_on", 1);

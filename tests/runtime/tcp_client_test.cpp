@@ -53,7 +53,7 @@ struct TcpClientTest : testing::Test {
   }
 };
 
-TEST_F(TcpClientTest, sendsAndReceivesOnceConnected) {
+TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   connect();
   client->send("early ");
   EXPECT_THAT(events, IsEmpty());
@@ -73,7 +73,7 @@ TEST_F(TcpClientTest, sendsAndReceivesOnceConnected) {
   client->send("nobody hears this");
 }
 
-TEST_F(TcpClientTest, sendsMoreThanTheSocketTakesAtOnce) {
+TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
   connect();
   turnUntil(1);
   peer = accept(listener, nullptr, nullptr);
@@ -95,7 +95,7 @@ TEST_F(TcpClientTest, sendsMoreThanTheSocketTakesAtOnce) {
   EXPECT_EQ(arrived, much.size());
 }
 
-TEST_F(TcpClientTest, receivesTheLastDataIfThePeerClosesDuringSending) {
+TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) {
   connect();
   turnUntil(1);
   peer = accept(listener, nullptr, nullptr);
@@ -109,7 +109,7 @@ TEST_F(TcpClientTest, receivesTheLastDataIfThePeerClosesDuringSending) {
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
 }
 
-TEST_F(TcpClientTest, reportsAFailedConnection) {
+TEST_F(TcpClientTest, tcpClientReportsAFailedConnection) {
   close(listener);
   connect();
   turnUntil(1);
@@ -120,7 +120,7 @@ TEST_F(TcpClientTest, reportsAFailedConnection) {
   EXPECT_THAT(events, ElementsAre("closed", "closed"));
 }
 
-TEST_F(TcpClientTest, clientMayBeDestroyedInItsOwnCallbacks) {
+TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
   connect();
   client->opened = [this] {
     events.push_back("opened");

@@ -7,7 +7,7 @@ namespace {
 
 using testing::ElementsAre;
 
-TEST(Texture, SizeIsTheFrameSizeDividedByTheScale) {
+TEST(Texture, TextureSizeIsTheFrameSizeDividedByTheScale) {
   const Texture whole(std::make_shared<Picture>(100, 60), 0.5);
   const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, 100, 5}),
       framed(whole, {0, 0, 8, 8}, {-2, -2, 12, 14});
@@ -18,7 +18,7 @@ TEST(Texture, SizeIsTheFrameSizeDividedByTheScale) {
   EXPECT_EQ(framed.height(), 28);
 }
 
-TEST(TextureAtlas, FindsPartsByNameAndPrefix) {
+TEST(TextureAtlas, AtlasFindsPartsByNameAndPrefix) {
   TextureAtlas atlas(Texture(std::make_shared<Picture>(8, 8)));
   for (const char* name : {"flame_2", "flame_1", "flamingo", "air"}) atlas.add(name, {0, 0, 4, 4});
   EXPECT_THAT(atlas.getAll("flame_"), ElementsAre(atlas.get("flame_1"), atlas.get("flame_2")));
@@ -48,7 +48,7 @@ TEST(RectanglePacker, BoxesThatDontFitAreReportedAndOthersKeepTheirPadding) {
   }
 }
 
-TEST(RectanglePacker, BoxesFillTheWholeArea) {
+TEST(RectanglePacker, PackedBoxesFillTheWholeArea) {
   RectanglePacker packer(100, 100, 2);
   packer.insert(49, 49, 0);
   packer.insert(100, 49, 1);

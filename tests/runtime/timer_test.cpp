@@ -22,7 +22,7 @@ struct TimerTest : testing::Test {
   std::vector<std::string> notes;
 };
 
-TEST_F(TimerTest, DueTicksAreCalledInOrderOfDueTimeThenStart) {
+TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
   Timer slow(timers, 20, 2, note("slow"), note("slow ends"));
   Timer fast(timers, 10, 0, note("fast"));
   slow.start();

@@ -37,7 +37,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   }
 };
 
-TEST_P(AgreementTest, LobbyAndServerComputeTheSameValues) {
+TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   server.reset();
   start({.port = 0, .like = GetParam()});
   Client& anna = logIn("anna");

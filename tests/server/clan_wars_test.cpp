@@ -143,7 +143,7 @@ TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
   EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
 }
 
-TEST(WarFields, DrawnFieldsLetTeamsMeetInTheThirdTurn) {
+TEST(WarFields, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
   std::mt19937 random(1);
   std::set<std::string> lands;
   for (int i = 0; i < 60; ++i) {
@@ -483,7 +483,7 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
 }
 
 // Six volunteer for five places.
-TEST_F(ClanWarsTest, StrongestVolunteersFight) {
+TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   server.reset();
   start({.port = 0, .like = "founder"});
   Client& anna = leader("anna", "Night Owls");

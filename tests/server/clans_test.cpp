@@ -93,7 +93,7 @@ TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
                                 "MEMBER_JOIN se@otto", "MEMBER_JOIN se@anna"));
 }
 
-TEST_F(ClansTest, JoiningNeedsAFreePlaceAndInSomeClansTheLeadersConsent) {
+TEST_F(ClansTest, JoiningAClanNeedsAFreePlaceAndSometimesTheLeadersConsent) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
   change("NIGHT OWLS", [](Record& clan) {
@@ -285,7 +285,7 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   EXPECT_EQ(refusal(anna, "leave_clan"), "");
 }
 
-TEST_F(ClansTest, NewPlayersJoinTheClanOfTheirModel) {
+TEST_F(ClansTest, NewPlayersStartInTheClanOfTheirModelPlayer) {
   restart("rich");
   logIn("ruth");
   Client& rolf = logIn("rolf");

@@ -6,7 +6,7 @@
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
-TEST(DuelSignature, SignaturesMatchThoseOfClients) {
+TEST(DuelSignature, DuelSignatureIsAKnownDigestOfTheJoinedFields) {
   EXPECT_EQ(core::calcSignature({"duel1", "salt"}), "8B655374FAC1C24A16CA0D219D62D8F2");
   EXPECT_EQ(core::calcSignature({"d", 7, -1, true, nullptr, "s"}), core::calcSignature({"d7-1truenulls"}));
 }
@@ -269,7 +269,7 @@ TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
 }
 
 // In the codes "1" stands for the player who moves first, "2" for the other.
-TEST_F(DuelTest, ResultFollowsTheReportsOfBothSides) {
+TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
   struct Case {
     const char* what;
     std::function<void(Client& one, Client& two)> play;
@@ -450,7 +450,7 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
 }
 
 // The results show what was paid when the duel ended, even if they are fetched later.
-TEST_F(DuelTest, ResultsReportTheFirstVictoryAndTooManyFights) {
+TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
   const auto win = [&] {
     for (Client* client : {&anna, &otto}) client->pushes.clear();
     begin();
@@ -874,7 +874,7 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 3);
 }
 
-TEST_F(DuelTest, GoldenCardsAreUsedUpAndBonusCardsPay) {
+TEST_F(DuelTest, DuelUsesUpPlayedGoldenCardsAndPaysTheBonusesOfUnits) {
   Record player = saved("anna");
   player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
   player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
@@ -1002,7 +1002,7 @@ TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
 }
 
 // Lobbies show only six offers.
-TEST_F(ArenaTest, HiddenOffersReplaceVisibleOnesInTurn) {
+TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
   std::vector<Client*> players{&anna};
   for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
     players.push_back(&logIn(name));
@@ -1031,7 +1031,7 @@ TEST_F(ArenaTest, HiddenOffersReplaceVisibleOnesInTurn) {
 }
 
 // Lobbies show only six offers, so six invalid ones would hide all others.
-TEST_F(ArenaTest, OffersThatNobodyCanAcceptAreRejected) {
+TEST_F(ArenaTest, ArenaOffersThatNobodyCanAcceptAreRejected) {
   const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
   for (const auto& [version, boards] : others) {
     const Record answer =
@@ -1045,7 +1045,7 @@ TEST_F(ArenaTest, OffersThatNobodyCanAcceptAreRejected) {
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
 
-TEST_F(ArenaTest, NobodyLosesCoinsInADraw) {
+TEST_F(ArenaTest, NobodyLosesTheBetIfAnArenaDuelIsDrawn) {
   begin();
   reportEnd(anna, 1, 1), reportEnd(otto, 1, 1);
   EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
@@ -1053,7 +1053,7 @@ TEST_F(ArenaTest, NobodyLosesCoinsInADraw) {
   EXPECT_EQ(coins("otto"), bet + 500);
 }
 
-TEST_F(ArenaTest, OffersEndWhenTheirPlayersLeave) {
+TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   const auto places = [&] {
     pass(500);
     std::string names;

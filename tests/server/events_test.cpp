@@ -40,7 +40,7 @@ TEST_F(EventsTest, EventsAlternateWeekly) {
   }
 }
 
-TEST_F(EventsTest, RiddleCanBeRequestedAgainIfItsAnswerGotLost) {
+TEST_F(EventsTest, RiddleCanBeRequestedAgainIfTheServersAnswerGotLost) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const auto touch = [&](const char* number, const Record& givenUp) {
     return !command(*anna, "misc", "start_weeklyevent_goblin_session",

@@ -223,7 +223,7 @@ TEST_F(KingdomTest, BuildingsCantBeUsedDuringTheirUpgrade) {
   EXPECT_EQ(saved("anna")["user"], before);
 }
 
-TEST_F(KingdomTest, FriendsSendOneKeyADay) {
+TEST_F(KingdomTest, EachFriendCanSendOneChestKeyADay) {
   Client& vera = logIn("vera");
   const auto send = [&](const char* to) {
     return command(vera, "misc", "send_chestkey", {{"target_uid", to}});

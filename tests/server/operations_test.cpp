@@ -234,7 +234,7 @@ TEST_F(OperationsTest, DungeonRunsAreChargedAndRewardedOnce) {
       << "the finished run can't be entered again for free";
 }
 
-TEST_F(OperationsTest, EachTrialUsesUpASeal) {
+TEST_F(OperationsTest, EachPortalChallengeUsesUpASeal) {
   const auto end = [&](int trial, bool victory, int progress = 0) {
     return command(anna, "portal", "challenge_result",
                    {{"challenge_idx", trial}, {"victory", victory}, {"extra", progress}});
@@ -442,7 +442,7 @@ static std::string commitOf(std::uint32_t cell, const core::Cell& found) {
 }
 
 // The player explores on a phone, which reports it only after a tablet has reported its own changes.
-TEST_F(OperationsTest, LateReportsOfAnotherDeviceAreMerged) {
+TEST_F(OperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   using core::Cell, core::CellWord;
   constexpr Cell explored{.state = Cell::STATE_DISCOVERED}, open{.state = Cell::STATE_DISCOVERABLE},
       locked{.state = Cell::STATE_DISCOVERABLE_LOCKED}, misty{.state = Cell::STATE_MISTYFOG};

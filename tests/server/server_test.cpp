@@ -177,7 +177,7 @@ TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
   EXPECT_EQ(come("192.0.2.7"), 60);
 }
 
-TEST_F(ServerTest, FailedLoginsAreRetriedWithGrowingDelays) {
+TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
   server->database.save(server::Database::Table::players, "se@anna", 5);
   clients.push_back(std::make_unique<Client>(clock, server->address(), "anna"));
   settle();
@@ -262,7 +262,7 @@ TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
   EXPECT_EQ(serve().substr(0, 3), "vlw") << "l hasn't requested anything before";
 }
 
-TEST_F(WaitingLineTest, NewAccountsAreChargedByTheirAddress) {
+TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
   for (const char* cheat : {"b", "c", "d"}) ask(cheat, 20, 1, "theirs");
   serve();
   ask("e", 2, 1, "theirs");
@@ -445,7 +445,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
 }
 
 // The cache has room for all records, for some of them, or for none.
-TEST(Database, RecordsAreTheSameWithAnyCacheSize) {
+TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
   using Table = server::Database::Table;
   static constexpr const char* paths[] = {"name", "user.vip", "user.none", "none.at.all", "user.cards"};
   for (const std::size_t memory : {0, 30, 1000}) {
@@ -607,7 +607,7 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
   EXPECT_EQ(told(), 1);
 }
 
-TEST(PatientClock, ClockFollowsOnlyLastingJumps) {
+TEST(PatientClock, ServerFollowsOnlyLastingJumpsOfTheSystemClock) {
   runtime::ManualClock system;
   runtime::Log log;
   log.sink = [](const auto&) {};

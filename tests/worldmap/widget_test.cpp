@@ -91,7 +91,7 @@ struct MapView : OwnSettings, GuiFixture {
   bool isRefused = false;
 };
 
-TEST_F(MapView, reportsWhatIsTapped) {
+TEST_F(MapView, worldMapReportsWhatIsTapped) {
   open(CustomObject{{32, 33}, 1});
   const Cell chest{0, 1, 4, 1, 2, 0}, deadBoss{0, 1, 4, 2, 1, 0}, locked{0, 1, 3};
   put(33, 31, chest);
@@ -136,7 +136,7 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   EXPECT_EQ(tap(face), "touch 33 30;");
 }
 
-TEST_F(MapView, distinguishesATapFromADrag) {
+TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
   drag({cell, cell + Point{9, 9}});
@@ -154,7 +154,7 @@ TEST_F(MapView, distinguishesATapFromADrag) {
   EXPECT_EQ(heard, "");
 }
 
-TEST_F(MapView, ignoresTapsOnControlsAboveIt) {
+TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
   open();
   auto& control = application.stage.make<runtime::Container>();
   control.make<runtime::Image>(gui.picture("sign_plus"));
@@ -162,7 +162,7 @@ TEST_F(MapView, ignoresTapsOnControlsAboveIt) {
   EXPECT_EQ(tap(shownAt(32, 31) + Point{5, 5}), "");
 }
 
-TEST_F(MapView, pictureIsRestoredAfterTheGraphicsDeviceIsLost) {
+TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
   open(CustomObject{{33, 32}, 2});
   for (const auto& [x, y] : {std::pair{32, 31}, {33, 31}, {31, 32}}) map->discoverTile(x, y);
   const auto before = picture();
@@ -171,7 +171,7 @@ TEST_F(MapView, pictureIsRestoredAfterTheGraphicsDeviceIsLost) {
 }
 
 // While the map is dragged, most of the previous picture is reused, and clouds move less often.
-TEST_F(MapView, pictureAfterADragMatchesACompleteRedraw) {
+TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   open(CustomObject{{33, 32}, 2});
   application.stage.press({400, 300});
   turn();
@@ -231,7 +231,7 @@ TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
 struct WithoutPictures : LayoutFolder, MapView {
   WithoutPictures() : MapView(path) {}
 };
-TEST_F(WithoutPictures, mapOpensAndLogsTheMissingFiles) {
+TEST_F(WithoutPictures, worldMapOpensWithoutItsPicturesAndLogsThem) {
   std::string log;
   application.log.sink = [&](const std::string& line) { log += line; };
   open();
@@ -243,7 +243,7 @@ TEST_F(WithoutPictures, mapOpensAndLogsTheMissingFiles) {
 struct Phone : GuiFixture {
   Phone() : GuiFixture("Android") {}
 };
-TEST_F(Phone, cellsAreLargeEnoughForFingers) {
+TEST_F(Phone, worldMapCellsAreLargeEnoughForFingers) {
   const Viewport viewport(application);
   const double dotsPerInch = application.device.dotsPerInch, height = TILE_HEIGHT_ws * viewport.scale();
   EXPECT_GE(height / dotsPerInch * 2.54, 0.8 - 1e-9);
@@ -271,7 +271,7 @@ struct WarView : GuiFixture {
   core::OffsetCoord clicked;
 };
 
-TEST_F(WarView, onlyMarkedCellsCanBeTapped) {
+TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
   press({400, 300});
   EXPECT_EQ(clicked, core::OffsetCoord());
   map->putStorageCellUnsafe(8, 8, Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
@@ -279,7 +279,7 @@ TEST_F(WarView, onlyMarkedCellsCanBeTapped) {
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
 }
 
-TEST_F(WarView, mapOnlyScrollsToPlayersOutOfSight) {
+TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
   for (const core::OffsetCoord cell : {core::OffsetCoord{8, 8}, {0, 0}}) {
     map->putStorageCellUnsafe(cell.col, cell.row,
                               Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
@@ -292,7 +292,7 @@ TEST_F(WarView, mapOnlyScrollsToPlayersOutOfSight) {
   EXPECT_EQ(clicked, core::OffsetCoord());
 }
 
-TEST_F(WarView, pictureSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
+TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
   const auto before = picture();
   application.window()->loseDevice();
   EXPECT_TRUE(picture() == before);

@@ -88,7 +88,7 @@ TEST_F(World, storedCellsReplaceGeneratedOnes) {
   EXPECT_THAT(cells, ElementsAre(words[0], words[2]));
 }
 
-TEST(StoredCells, brokenDataAreRejected) {
+TEST(StoredCells, brokenMapDataAreRejected) {
   const std::string good = CellWord::pack(std::vector<std::uint32_t>(500, 123456789));
   for (std::size_t length = 0; length < good.size() - 4; ++length) {
     EXPECT_THROW(CellWord::unpack(good.substr(0, length)), std::runtime_error) << length;
@@ -163,7 +163,7 @@ TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   EXPECT_THROW(map.ressurectBoss(boss, 32, 31), runtime::AssertionError);
 }
 
-TEST(Tiles, areChosenWithTheRightFrequencies) {
+TEST(Tiles, mapTilesAreChosenWithTheRightFrequencies) {
   const std::vector<int> shares[] = {{0, 38, 38, 19, 19, 19, 19, 10, 10, 19, 5, 4},
                                      {42, 42, 21, 21, 21, 11, 5, 11, 11, 11, 4, 0, 0, 0, 0, 0},
                                      {43, 43, 22, 11, 5, 11, 22, 22, 11, 5, 5, 0, 0, 0, 0, 0},
@@ -178,7 +178,7 @@ TEST(Tiles, areChosenWithTheRightFrequencies) {
   }
 }
 
-TEST(Places, matchTheirCells) {
+TEST(Places, pointsOnTheMapMatchTheirCells) {
   EXPECT_NEAR(centerOf({1, 0}).x, 108.81, 1e-9);
   EXPECT_NEAR(centerOf({1, 0}).y, 44.4732, 1e-3);
   for (const core::OffsetCoord cell : {core::OffsetCoord{0, 0}, {33, 12}, {-7, -3}, {63, 63}}) {
