@@ -50,7 +50,7 @@ TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
       << "yesterday's quest was paid overnight";
   pass(0);
   // The player registered late in the evening, and days end at one o'clock.
-  const Record anew = rules().of("players.new.session.daily_quests");
+  const Record anew = rules().value("players.new.session.daily_quests");
   for (const bool isNextDay : {false, true}) {
     edit("anna",
          [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as in older records
@@ -83,7 +83,7 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
     EXPECT_EQ(user()["rating"], 20);
     EXPECT_EQ(user()["stats"]["quests_done"], 2);
   }
-  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().of("players.new.session.daily_quests"));
+  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().value("players.new.session.daily_quests"));
   const Record letters = server->database.find(server::Database::Table::mailboxes, "se@anna").value();
   EXPECT_EQ(letters[0]["kind"], "DAILY_QUESTS");
   EXPECT_EQ(letters[0]["attachment"],

@@ -129,7 +129,7 @@ TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
 
 // The ids of these players are public, and they use several devices. So a device's key can't identify them.
 TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
-  const std::string secret = rules().of("rules.network_secret");
+  const std::string secret = rules().value("rules.network_secret");
   const auto logIn = [&](const std::string& platform, const Record& proof) {
     const Record who = {{"pid", platform}, {"uid", "1001"}, {"auth", proof}};
     const std::string answer =
