@@ -143,12 +143,12 @@ void ClanWarVisit::startMusic() {
   if (!music_) client_.application.log.write("cannot load music");
 }
 
-// Scrolls the map to the player's cell.
+// Scrolls the map until the player's cell is visible below the banners.
 void ClanWarVisit::showOwnCell() {
   const runtime::Stage& stage = client_.application.stage;
   const bool bannersHideCorners = stage.stageWidth() < 1.5 * stage.stageHeight();
-  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
-                  bannersHideCorners ? 0.08 : 0.32);
+  const double highest = bannersHideCorners ? 0.08 : 0.32;  // above the middle, as a fraction of the height
+  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)}, highest);
 }
 
 void ClanWarVisit::update() {
@@ -237,11 +237,11 @@ void ClanWarVisit::beginHistory() {
     if (self_) enterPresent();
   });
 
-  // Begins with the first turn that the player hasn't watched. At least the latest one is left to watch.
-  const std::uint32_t first_unwatched = std::max(watched_turns_, self_ ? self_->history_turn_mark : 0);
+  // Begins where the player has stopped watching. At least the latest turn is left to watch.
+  const std::uint32_t last_watched = std::max(watched_turns_, self_ ? self_->history_turn_mark : 0);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
   watched_turns_ = 0;
-  showTurn(std::min(first_unwatched, before_latest));
+  showTurn(std::min(last_watched, before_latest));
   set_turn_time(shown_turn_);
 }
 

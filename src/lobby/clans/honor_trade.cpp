@@ -148,14 +148,13 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
         language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
   const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR,
-                                             [this, &sku, price](bool yes, const Requests::Price& agreed) {
-                                               if (!yes) return;
-                                               requestPurchase(sku, price, agreed);
-                                               if (sku.purchase_metric != InventorySKU::none)
-                                                 client_.track.CustomEvent(sku.purchase_metric);
-                                               client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
-                                             });
+  const auto on_confirmed = [this, &sku, price](bool yes, const Requests::Price& agreed) {
+    if (!yes) return;
+    requestPurchase(sku, price, agreed);
+    if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
+    client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
+  };
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR, on_confirmed);
 }
 
 void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t honor,

@@ -177,14 +177,13 @@ void Mail::offerClanWarReplay(const ReceivedMail& email) {
     const std::string war_id = toText(member(*email.attachment, "id"));
     client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
   };
+  const auto on_result = [this, showWar](bool yes) {
+    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), showWar);
+  };
   client_.requests.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"),
                                        client_.language.tr("Хотите посмотреть повтор клановой битвы?",
                                                            "Do you want to watch this clan war replay?"),
-                                       [this, showWar](bool yes) {
-                                         if (yes)
-                                           client_.frame.closeModalDialog(
-                                               client_.dialogs.get<Dialog_Mailbox>(), showWar);
-                                       });
+                                       on_result);
 }
 
 }  // namespace lobby
