@@ -12,8 +12,9 @@ static constexpr char help[] =
 int main(int count, char** words) {
   const int port = count > 1 ? std::atoi(words[1]) : 7777;
   if (port <= 0 || port > 65535) {
-    const bool asked = std::string_view(words[1]) == "--help";
-    return std::fputs(help, asked ? stdout : stderr), asked ? 0 : 2;
+    const bool asksForHelp = std::string_view(words[1]) == "--help";
+    std::fputs(help, asksForHelp ? stdout : stderr);
+    return asksForHelp ? 0 : 2;
   }
   try {
     runtime::Application application({});
@@ -21,7 +22,8 @@ int main(int count, char** words) {
     Relay relay(static_cast<std::uint16_t>(port), [&] { return sessions.make("pvp"); });
     std::printf("Listening on port %d\n", relay.port());
     std::fflush(stdout);
-    while (true) relay.turn(-1);
+    constexpr int forever = -1;
+    while (true) relay.turn(forever);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "relay: %s\n", error.what());
     return 2;

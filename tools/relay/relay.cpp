@@ -14,14 +14,15 @@
 
 using runtime::join, runtime::split;
 
-// Returns a player's deck and hand in the text format of the battle modules.
+// Returns a player's remaining deck and hand in the text format of the battle modules: "c_a,c_b,c_b|c_c,c_d".
 static std::string cardsOf(const bridge::CardCounts& counts, const std::vector<std::string>& hand) {
   std::vector<std::string> deck;
   for (const auto& kind : counts) {
     for (const bridge::CardCount& card : kind) deck.insert(deck.end(), card.count, card.id);
   }
   for (const std::string& card : hand) {
-    if (const auto copy = std::find(deck.begin(), deck.end(), card); copy != deck.end()) deck.erase(copy);
+    const auto copy = std::ranges::find(deck, card);
+    if (copy != deck.end()) deck.erase(copy);
   }
   return join(deck, ",") + "|" + join(hand, ",");
 }
@@ -55,85 +56,99 @@ std::uint16_t Relay::port() const {
 }
 
 void Relay::turn(int milliseconds) {
-  const auto events = [](const Module& module) {
+  const auto eventsOf = [](const Module& module) {
     return static_cast<short>(module.unsent.empty() ? POLLIN : POLLIN | POLLOUT);
   };
-  std::array<pollfd, 3> ready{{{modules_[0].socket, events(modules_[0]), 0},
-                               {modules_[1].socket, events(modules_[1]), 0},
-                               {-1, POLLIN, 0}}};
-  if (modules_[0].socket < 0 || modules_[1].socket < 0) ready[2].fd = listener_;
-  if (poll(ready.data(), ready.size(), milliseconds) <= 0) return;
+  constexpr int ignored = -1;  // poll skips negative sockets
+  const bool isComplete = modules_[0].socket >= 0 && modules_[1].socket >= 0;
+  std::array<pollfd, 3> polled{{{modules_[0].socket, eventsOf(modules_[0]), 0},
+                                {modules_[1].socket, eventsOf(modules_[1]), 0},
+                                {isComplete ? ignored : listener_, POLLIN, 0}}};
+  if (poll(polled.data(), polled.size(), milliseconds) <= 0) return;
   for (int i : {0, 1}) {
-    if (modules_[i].socket != ready[i].fd) continue;
-    if (ready[i].revents & POLLOUT) transmit(modules_[i]);
-    if (ready[i].revents & ~POLLOUT) receive(i);
+    const bool isStillConnected = modules_[i].socket == polled[i].fd;
+    if (!isStillConnected) continue;
+    if (polled[i].revents & POLLOUT) sendWaitingData(modules_[i]);
+    if (polled[i].revents & ~POLLOUT) receiveFrom(i);
   }
-  if (ready[2].revents != 0) accept();
+  if (polled[2].revents != 0) acceptModule();
 }
 
-void Relay::accept() {
+void Relay::acceptModule() {
   const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
   if (socket < 0) return;
   const int yes = 1;
   setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-  modules_[modules_[0].socket < 0 ? 0 : 1].socket = socket;
+  Module& freePlace = modules_[0].socket < 0 ? modules_[0] : modules_[1];
+  freePlace.socket = socket;
 }
 
-void Relay::receive(int index) {
+void Relay::receiveFrom(int index) {
   char buffer[16384];
   const ssize_t size = recv(modules_[index].socket, buffer, sizeof buffer, 0);
-  if (size <= 0) return endDuel();
-  std::string& begun = modules_[index].partialMessage;
-  begun.append(buffer, static_cast<std::size_t>(size));
-  for (std::size_t end; (end = begun.find('\n')) != std::string::npos;) {
-    const std::string message = begun.substr(0, end);
-    begun.erase(0, end + 1);
+  const bool isClosed = size <= 0;
+  if (isClosed) {
+    endDuel();
+    return;
+  }
+  std::string& received = modules_[index].partialMessage;
+  received.append(buffer, static_cast<std::size_t>(size));
+  std::size_t end = received.find('\n');
+  while (end != std::string::npos) {
+    const std::string message = received.substr(0, end);
+    received.erase(0, end + 1);
     handle(index, message);
+    end = received.find('\n');
   }
 }
 
-void Relay::handle(int index, const std::string& message) {
-  const int other = 1 - index;
+void Relay::handle(int sender, const std::string& message) {
+  const int receiver = 1 - sender;
   if (message.starts_with("@")) {
-    modules_[index].greeted = true;
-    if (modules_[other].greeted) deal();
+    modules_[sender].isReady = true;
+    if (modules_[receiver].isReady) startDuel();
   } else if (message.starts_with("COMMAND*T*")) {
+    // Both modules are told who begins: 0 for themselves, 1 for the opponent.
     const bool senderBegins = message.ends_with("0");
-    send(index, message);
-    send(other, senderBegins ? "COMMAND*T*1" : "COMMAND*T*0");
+    send(sender, message);
+    send(receiver, senderBegins ? "COMMAND*T*1" : "COMMAND*T*0");
   } else if (message.starts_with("COMMAND*DEBUGCARD*")) {
-    auto fields = split(message, "*");
-    // Only changes of the sender's own hand are forwarded.
-    if (fields.size() != 7 || fields[3] != "0") return;
-    fields.erase(fields.begin() + 3);
-    send(other, join(fields, "*"));
+    std::vector<std::string> fields = split(message, "*");
+    constexpr std::size_t side = 3;
+    const bool changesOwnHand = fields.size() == 7 && fields[side] == "0";
+    if (!changesOwnHand) return;
+    fields.erase(fields.begin() + side);
+    send(receiver, join(fields, "*"));
   } else if (message.starts_with("COMMAND")) {
-    send(other, message);
+    send(receiver, message);
   } else {
-    auto fields = split(message, "|");
-    if (fields.size() != 11) return;
+    std::vector<std::string> fields = split(message, "|");
+    const bool isMove = fields.size() == 11;
+    if (!isMove) return;
     fields.insert(fields.end() - 1, "0");  // the receiving module expects the emote one field later
-    send(other, join(fields, "|"));
+    send(receiver, join(fields, "|"));
   }
 }
 
-void Relay::deal() {
+// Sends the cards of a new session to both modules. Each receives its own cards first.
+void Relay::startDuel() {
   const bridge::Session session = makeSession_();
   const std::array cards{cardsOf(session.my_cards, session.my_hand),
                          cardsOf(session.enemy_cards, session.enemy_hand)};
   for (int i : {0, 1}) {
     const int other = 1 - i;
-    send(i, "COMMAND*DATA*" + cards[i] + "*" + cards[other] + "*" + session.map_setting + "*" +
-                std::to_string(i + 1) + "*" + std::to_string(other + 1));
+    const std::string numbers = std::to_string(i + 1) + "*" + std::to_string(other + 1);
+    send(i, "COMMAND*DATA*" + cards[i] + "*" + cards[other] + "*" + session.map_setting + "*" + numbers);
   }
 }
 
-void Relay::send(int index, const std::string& message) {
-  modules_[index].unsent += message + "\n";
-  transmit(modules_[index]);
+void Relay::send(int receiver, const std::string& message) {
+  modules_[receiver].unsent += message + "\n";
+  sendWaitingData(modules_[receiver]);
 }
 
-void Relay::transmit(Module& module) {
+// Sends as much as the module can receive now.
+void Relay::sendWaitingData(Module& module) {
   const ssize_t sent =
       ::send(module.socket, module.unsent.data(), module.unsent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
   if (sent > 0) module.unsent.erase(0, static_cast<std::size_t>(sent));
@@ -141,12 +156,14 @@ void Relay::transmit(Module& module) {
 
 void Relay::endDuel() {
   for (Module& module : modules_) {
-    // Reads the remaining data first. Otherwise closing the socket would also discard messages that the
-    // module hasn't received yet.
-    char unread[4096];
-    while (module.socket >= 0 && recv(module.socket, unread, sizeof unread, MSG_DONTWAIT) > 0) {
+    const bool isConnected = module.socket >= 0;
+    if (isConnected) {
+      // Reads the remaining data first. Otherwise closing the socket would also discard messages that the
+      // module hasn't received yet.
+      char unread[4096];
+      while (recv(module.socket, unread, sizeof unread, MSG_DONTWAIT) > 0) continue;
+      close(module.socket);
     }
-    if (module.socket >= 0) close(module.socket);
     module = {};
   }
 }

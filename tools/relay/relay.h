@@ -24,16 +24,16 @@ class Relay {
   struct Module {
     int socket = -1;
     std::string partialMessage;
-    std::string unsent;  // data that this module was too slow to receive
-    bool greeted = false;
+    std::string unsent;    // data that this module was too slow to receive
+    bool isReady = false;  // has sent its greeting
   };
 
-  void accept();
-  void receive(int index);
-  void handle(int index, const std::string& message);
-  void deal();
-  void send(int index, const std::string& message);
-  void transmit(Module& module);
+  void acceptModule();
+  void receiveFrom(int index);
+  void handle(int sender, const std::string& message);
+  void startDuel();
+  void send(int receiver, const std::string& message);
+  static void sendWaitingData(Module& module);
   void endDuel();
 
   int listener_;
