@@ -5,6 +5,7 @@
 // Keys: C goes to the castle, T replays the war, L loses the graphics device, which must not change the
 // picture.
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <fstream>
 #include <nlohmann/json.hpp>
@@ -26,14 +27,21 @@ struct Options {
   std::uint32_t seed = 7;
   int explored = 0;
   std::string storage, war;
-  std::optional<std::uint32_t> goblin;
+  std::optional<std::uint32_t> goblin;  // its element
 };
+
+// Returns the number of the element with this colour. Not set for other colours.
+std::optional<std::uint32_t> elementOf(const std::string& color) {
+  constexpr std::array<std::string_view, 4> colors{"red", "blue", "green", "yellow"};
+  const auto found = std::ranges::find(colors, color);
+  return found == colors.end() ? std::nullopt
+                               : std::optional(static_cast<std::uint32_t>(found - colors.begin()));
+}
 
 Options parse(const std::vector<std::string>& arguments) {
   Options options;
   for (std::size_t i = 0; i < arguments.size(); i += 2) {
     const std::string &name = arguments[i], value = i + 1 < arguments.size() ? arguments[i + 1] : "";
-    const std::vector<std::string> colors{"red", "blue", "green", "yellow"};
     if (name == "--seed") {
       options.seed = static_cast<std::uint32_t>(std::stoul(value));
     } else if (name == "--explored") {
@@ -42,9 +50,8 @@ Options parse(const std::vector<std::string>& arguments) {
       options.storage = value;
     } else if (name == "--war") {
       options.war = value;
-    } else if (const auto color = std::find(colors.begin(), colors.end(), value);
-               name == "--goblin" && color != colors.end()) {
-      options.goblin = static_cast<std::uint32_t>(color - colors.begin());
+    } else if (name == "--goblin" && elementOf(value)) {
+      options.goblin = elementOf(value);
     } else {
       throw runtime::WrongOption("unknown option or value: " + name + " " + value +
                                  "; --help lists the options");
@@ -62,23 +69,26 @@ std::string read(const std::string& file) {
 class Storage {
  public:
   explicit Storage(std::string file) : file_(std::move(file)) {
-    if (std::ifstream(file_)) words = CellWord::unpack(read(file_));
+    const bool exists = std::ifstream(file_).is_open();
+    if (exists) words = CellWord::unpack(read(file_));
   }
 
-  void commit(lobby::WorldMap& map) {
-    const auto queue = map.storageQueue();
+  // Stores all cells that have changed on the map since the last call.
+  void storeChanges(lobby::WorldMap& map) {
+    const std::span<const std::uint32_t> queue = map.storageQueue();  // slot, word, slot, word ...
     for (std::size_t i = 0; i < queue.size(); i += 2) put(queue[i], queue[i + 1]);
     map.flushStorageQueue();
     save();
   }
-  void consume(lobby::WorldMap& map, Cell cell, int x, int y, std::uint32_t slot) {
+  // Marks an encounter as used up, on the map and in the file.
+  void consumeEncounter(lobby::WorldMap& map, Cell cell, int x, int y, std::uint32_t slot) {
     cell.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
     put(slot, CellWord::PackCellWithCoords(cell.storageValue(), x, y));
     map.putStorageCellUnsafe(x, y, cell.storageValue());
     save();
   }
 
-  std::vector<std::uint32_t> words;
+  std::vector<std::uint32_t> words;  // by slot
 
  private:
   void put(std::uint32_t slot, std::uint32_t word) {
@@ -96,7 +106,7 @@ struct Program {
   explicit Program(runtime::Application& application)
       : application(application), http(application), loop(*application.clock, application.errors) {
     loop.clock.setGametime(1000);
-    key = application.stage.keyDown.add([this](runtime::KeyEvent& event) { press(event.code); });
+    key = application.stage.keyDown.add([this](runtime::KeyEvent& event) { handleKey(event.code); });
     frame = application.stage.frame.add([this](double) {
       loop.frame();
       map().update();
@@ -105,7 +115,7 @@ struct Program {
   virtual ~Program() = default;
 
   virtual lobby::HexMapWidget& map() = 0;
-  virtual void press(int code) {
+  virtual void handleKey(int code) {
     if (code == 'C') map().gotoCenter();
     if (code == 'L' && application.window()) application.window()->loseDevice();
   }
@@ -123,59 +133,63 @@ struct Exploration : Program {
       : Program(application), storage(options.storage), rng(options.seed + 1) {
     settings.setAccountId("explorer");
     std::optional<lobby::CustomObject> goblin;
-    if (options.goblin) goblin = {{33, 30}, *options.goblin};
+    if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};
     world = widget->fillupBossWorldmap(options.seed, storage.words, true, goblin);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) {
       world->discoverTile(x, y);
-      storage.commit(*world);
+      storage.storeChanges(*world);
     };
-    widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool rises) {
-      if (rises) {
+    widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool isRevived) {
+      if (isRevived) {
         world->ressurectBoss(cell, x, y);
-        storage.commit(*world);
+        storage.storeChanges(*world);
       } else {
-        take(cell, x, y, slot);
+        takeEncounter(cell, x, y, slot);
       }
     };
     widget->object_picked = [this](const lobby::CustomObject&) { widget->removeCustomObject(); };
-    for (int i = 0; i < options.explored; ++i) explore();
+    for (int i = 0; i < options.explored; ++i) exploreNearest();
     application.stage.addChild(widget);
   }
   // Removes the widget before the settings are destroyed, since it uses them.
   ~Exploration() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
-  void take(const Cell& cell, int x, int y, std::uint32_t slot) {
+  void takeEncounter(const Cell& cell, int x, int y, std::uint32_t slot) {
     if (cell.encounter == Cell::ENCOUNTER_BOSS) world->unlockBossNeighbors(x, y);
-    storage.commit(*world);
-    storage.consume(*world, cell, x, y, slot);
+    storage.storeChanges(*world);
+    storage.consumeEncounter(*world, cell, x, y, slot);
   }
 
   // Discovers the nearest cell to the castle. If there is none left, defeats the nearest boss.
-  void explore() {
-    const auto nearest = [this](auto&& wanted) {
-      std::optional<core::OffsetCoord> best;
-      for (int y = 0; y < world->size(); ++y) {
-        for (int x = 0; x < world->size(); ++x) {
-          if (!wanted(Cell::Decode(world->storageCell(x, y)))) continue;
-          const core::OffsetCoord here{x, y};
-          if (!best ||
-              lobby::distanceFromCenterWorldspace(here) < lobby::distanceFromCenterWorldspace(*best)) {
-            best = here;
-          }
-        }
-      }
-      return best;
+  void exploreNearest() {
+    const auto isDiscoverable = [](const Cell& cell) { return cell.state == Cell::STATE_DISCOVERABLE; };
+    const auto hasBoss = [](const Cell& cell) {
+      return cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::ENCOUNTER_BOSS;
     };
-    if (const auto open = nearest([](Cell cell) { return cell.state == Cell::STATE_DISCOVERABLE; })) {
-      world->discoverTile(open->col, open->row);
-      storage.commit(*world);
-    } else if (const auto boss = nearest([](Cell cell) {
-                 return cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::ENCOUNTER_BOSS;
-               })) {
-      const auto [x, y] = *boss;
-      take(Cell::Decode(world->storageCell(x, y)), x, y, world->findEncounterCellIndex(x, y));
+    if (const auto place = nearestCell(isDiscoverable)) {
+      world->discoverTile(place->col, place->row);
+      storage.storeChanges(*world);
+    } else if (const auto bossPlace = nearestCell(hasBoss)) {
+      const auto [x, y] = *bossPlace;
+      takeEncounter(Cell::Decode(world->storageCell(x, y)), x, y, world->findEncounterCellIndex(x, y));
     }
+  }
+
+  // Returns the place nearest to the castle whose cell fits, or nothing.
+  template <class Fits>
+  std::optional<core::OffsetCoord> nearestCell(const Fits& fits) const {
+    std::optional<core::OffsetCoord> nearest;
+    for (int y = 0; y < world->size(); ++y) {
+      for (int x = 0; x < world->size(); ++x) {
+        if (!fits(Cell::Decode(world->storageCell(x, y)))) continue;
+        const core::OffsetCoord place{x, y};
+        const bool isNearer = !nearest || lobby::distanceFromCenterWorldspace(place) <
+                                              lobby::distanceFromCenterWorldspace(*nearest);
+        if (isNearer) nearest = place;
+      }
+    }
+    return nearest;
   }
 
   Storage storage;
@@ -196,45 +210,53 @@ struct War : Program {
     if (!war.map_raw) throw std::runtime_error(file + " has no map");
     field = widget->fillupClanwar(*war.map_raw);
     widget->tile_clicked = [this](int x, int y, const Cell&) {
-      mark(false);
-      war.players[actor].setMovementIntent(x, y);
-      actor = (actor + 1) % war.players.size();
-      mark(true);
+      unmarkTargets();
+      war.players[mover].setMovementIntent(x, y);
+      mover = (mover + 1) % war.players.size();
+      markTargets();
     };
-    mark(true);
+    markTargets();
     application.stage.addChild(widget);
   }
   ~War() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
-  // Marks the cells around the next living player, or removes the marks.
-  void mark(bool shown) {
-    for (std::size_t i = 0; i < war.players.size() && war.players[actor].dead(); ++i) {
-      actor = (actor + 1) % war.players.size();
-    }
-    const lobby::ClanWarPlayerState& at = war.players[actor].state();
-    field->scanTileNeighbors(at.x, at.y, [&](int x, int y, Cell cell) {
-      cell.state = (cell.state & ~1u) | (shown ? 1 : 0);
+  // The cells to which the next living player can move
+  void markTargets() { setMarks(true); }
+  void unmarkTargets() { setMarks(false); }
+
+  void setMarks(bool isMarked) {
+    skipDeadPlayers();
+    constexpr std::uint32_t mark = 1;  // a bit of the state
+    const lobby::ClanWarPlayerState& player = war.players[mover].state();
+    field->scanTileNeighbors(player.x, player.y, [&](int x, int y, Cell cell) {
+      cell.state = isMarked ? cell.state | mark : cell.state & ~mark;
       field->putStorageCellUnsafe(x, y, cell.storageValue());
     });
   }
 
-  void press(int code) override {
-    Program::press(code);
-    if (code != 'T') return;
-    mark(false);
-    loop.task.namedProcess(
-        "turn",
-        [this](double progress) {
-          for (lobby::ClanWarPlayer& player : war.players)
-            player.setTime(progress * war.turns_data_available);
-          if (progress >= 1) mark(true);
-        },
-        3);
+  void skipDeadPlayers() {
+    for (std::size_t i = 0; i < war.players.size() && war.players[mover].dead(); ++i)
+      mover = (mover + 1) % war.players.size();
+  }
+
+  void handleKey(int code) override {
+    Program::handleKey(code);
+    if (code == 'T') replayWar();
+  }
+
+  void replayWar() {
+    unmarkTargets();
+    const auto showMoment = [this](double progress) {
+      for (lobby::ClanWarPlayer& player : war.players) player.setTime(progress * war.turns_data_available);
+      if (progress >= 1) markTargets();
+    };
+    constexpr double seconds = 3;
+    loop.task.namedProcess("turn", showMoment, seconds);
   }
 
   lobby::ClanWar war;
-  std::size_t actor = 0;
+  std::size_t mover = 0;  // index of the player whose move is planned next
   std::shared_ptr<lobby::WorldMapWidgetClanWar> widget;
   std::shared_ptr<lobby::WorldMap> field;
 };
