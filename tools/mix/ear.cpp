@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <utility>
 
 namespace {
 
 using Samples = Mix::Samples;
 
-// A second-order filter for both channels
+// A second-order (biquad) filter for both channels
 class Filter {
  public:
   Filter(double b0, double b1, double b2, double a0, double a1, double a2)
@@ -17,12 +16,14 @@ class Filter {
 
   void apply(Samples& samples) const {
     for (float Decoder::Pair::*side : {&Decoder::Pair::left, &Decoder::Pair::right}) {
-      double in1 = 0, in2 = 0, out1 = 0, out2 = 0;
+      double in1 = 0, in2 = 0, out1 = 0, out2 = 0;  // the previous two samples
       for (Decoder::Pair& pair : samples) {
         const double in = pair.*side;
         const double out = b_[0] * in + b_[1] * in1 + b_[2] * in2 - a_[0] * out1 - a_[1] * out2;
-        in2 = std::exchange(in1, in);
-        out2 = std::exchange(out1, out);
+        in2 = in1;
+        in1 = in;
+        out2 = out1;
+        out1 = out;
         pair.*side = static_cast<float>(out);
       }
     }
@@ -32,6 +33,7 @@ class Filter {
   double b_[3], a_[2];
 };
 
+// Returns the parameter from which the coefficients of a filter with this frequency are computed.
 double warped(double frequency) { return std::tan(std::numbers::pi * frequency / SAMPLE_RATE); }
 
 Filter highPass(double frequency, double quality) {
@@ -46,12 +48,12 @@ Filter headShelf() {
           1 + k / quality + k * k,           2 * (k * k - 1),    1 - k / quality + k * k};
 }
 
-// The power of overlapping sections of the given length. Each begins a quarter of this length after the
-// previous one.
-std::vector<double> powers(Samples samples, double seconds) {
-  static const Filter head = headShelf(), body = highPass(38, 0.5);
+// Returns the power of overlapping sections of the given length, as a listener perceives it. Each begins a
+// quarter of this length after the previous one.
+std::vector<double> sectionPowers(Samples samples, double seconds) {
+  static const Filter head = headShelf(), withoutLowTones = highPass(38, 0.5);
   head.apply(samples);
-  body.apply(samples);
+  withoutLowTones.apply(samples);
   const auto length = static_cast<std::size_t>(seconds * SAMPLE_RATE);
   samples.resize(std::max(samples.size(), length));
   std::vector<double> result;
@@ -64,13 +66,15 @@ std::vector<double> powers(Samples samples, double seconds) {
   return result;
 }
 
-double inUnits(double power) { return -0.691 + 10 * std::log10(std::max(power, 1e-12)); }
+// The offset is that of the loudness standard, ITU-R BS.1770.
+double inLufs(double power) { return -0.691 + 10 * std::log10(std::max(power, 1e-12)); }
 
-double meanAbove(const std::vector<double>& powers, double least) {
+// Returns the mean of those powers that are louder than the threshold in LUFS.
+double meanAbove(const std::vector<double>& powers, double threshold) {
   double sum = 0;
   int count = 0;
   for (const double power : powers) {
-    if (inUnits(power) <= least) continue;
+    if (inLufs(power) <= threshold) continue;
     sum += power;
     ++count;
   }
@@ -80,11 +84,14 @@ double meanAbove(const std::vector<double>& powers, double least) {
 }  // namespace
 
 double loudness(const Samples& samples) {
-  const std::vector<double> all = powers(samples, 0.4);
-  return inUnits(meanAbove(all, inUnits(meanAbove(all, -70)) - 10));
+  const std::vector<double> powers = sectionPowers(samples, 0.4);
+  constexpr double silence = -70;
+  const double loudnessWithPauses = inLufs(meanAbove(powers, silence));
+  // Sections that are 10 dB quieter are pauses.
+  return inLufs(meanAbove(powers, loudnessWithPauses - 10));
 }
 
-double loudestMoment(const Samples& samples) { return inUnits(std::ranges::max(powers(samples, 0.1))); }
+double loudestMoment(const Samples& samples) { return inLufs(std::ranges::max(sectionPowers(samples, 0.1))); }
 
 Samples onPhone(Samples samples) {
   static const Filter speaker = highPass(300, 0.707);
@@ -93,47 +100,58 @@ Samples onPhone(Samples samples) {
   return samples;
 }
 
-const Samples& Mix::recorded(const std::string& file) {
-  const auto [known, isNew] = recorded_.try_emplace(file);
-  if (isNew) known->second = decoder_.read(file);
-  return known->second;
+const Samples& Mix::samplesOf(const std::string& file) {
+  const auto [entry, isNew] = decoded_.try_emplace(file);
+  if (isNew) entry->second = decoder_.read(file);
+  return entry->second;
 }
 
 Ear::Ear(Mix& mix, runtime::Application& application)
     : mix_(mix),
       application_(application),
-      begin_(application.clock->milliseconds()),
-      first_(mix.effects.size()) {
+      startTime_(application.clock->milliseconds()),
+      startSample_(mix.effects.size()) {
   frames_ = application.stage.frame.add([this](double) { recordFrame(); });
 }
 
 // Adds what was played since the last frame.
 void Ear::recordFrame() {
-  const double seconds = (application_.clock->milliseconds() - begin_) / 1000;
-  const std::size_t from = mix_.effects.size(),
-                    now = first_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
-  mix_.effects.resize(std::max(from, now));
+  const double seconds = (application_.clock->milliseconds() - startTime_) / 1000;
+  const std::size_t first = mix_.effects.size(),
+                    end = startSample_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
+  mix_.effects.resize(std::max(first, end));
   mix_.music.resize(mix_.effects.size());
-  std::erase_if(playing_, [](const Playing& place) { return !place.channel->playing(); });
-  for (const auto& channel : application_.mixer.playing()) {
-    if (std::ranges::find(playing_, channel, &Playing::channel) == playing_.end())
-      playing_.push_back({channel, 0});
+  updatePlaying();
+  for (Playing& sound : playing_) {
+    const std::string& file = sound.channel->sound().name();
+    const double volume = sound.channel->volume() * application_.mixer.level();
+    Mix::Played& played = mix_.sounds[file];
+    if (sound.nextSample == 0) ++played.times;
+    played.volume = std::max(played.volume, volume);
+    const bool isMusic = file.find("/music/") != std::string::npos;
+    addTo(isMusic ? mix_.music : mix_.effects, first, sound, volume);
   }
-  for (Playing& place : playing_) {
-    const runtime::SoundChannel& channel = *place.channel;
-    const std::string& file = channel.sound().name();
-    const Samples& samples = mix_.recorded(file);
-    const double volume = channel.volume() * application_.mixer.level();
-    Mix::Heard& heard = mix_.sounds[file];
-    if (place.at == 0) ++heard.times;
-    heard.volume = std::max(heard.volume, volume);
-    const double left = volume * std::min(1., 1 - channel.panning()),
-                 right = volume * std::min(1., 1 + channel.panning());
-    Samples& mixed = file.find("/music/") == std::string::npos ? mix_.effects : mix_.music;
-    for (std::size_t i = from; i < mixed.size(); ++i, ++place.at) {
-      const Decoder::Pair& sample = samples[place.at % samples.size()];
-      mixed[i].left += static_cast<float>(left * sample.left);
-      mixed[i].right += static_cast<float>(right * sample.right);
-    }
+}
+
+// Removes sounds that have ended, and adds those that have begun since the last frame.
+void Ear::updatePlaying() {
+  std::erase_if(playing_, [](const Playing& sound) { return !sound.channel->playing(); });
+  for (const auto& channel : application_.mixer.playing()) {
+    const bool isNew = std::ranges::find(playing_, channel, &Playing::channel) == playing_.end();
+    if (isNew) playing_.push_back({.channel = channel, .nextSample = 0});
+  }
+}
+
+// Adds a sound to the samples from `first` on. Sounds are repeated until their channel ends.
+void Ear::addTo(Samples& mixed, std::size_t first, Playing& sound, double volume) {
+  const runtime::SoundChannel& channel = *sound.channel;
+  const Samples& samples = mix_.samplesOf(channel.sound().name());
+  const double left = volume * std::min(1., 1 - channel.panning()),
+               right = volume * std::min(1., 1 + channel.panning());
+  for (std::size_t i = first; i < mixed.size(); ++i) {
+    const Decoder::Pair& sample = samples[sound.nextSample % samples.size()];
+    mixed[i].left += static_cast<float>(left * sample.left);
+    mixed[i].right += static_cast<float>(right * sample.right);
+    ++sound.nextSample;
   }
 }

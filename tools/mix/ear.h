@@ -22,34 +22,37 @@ class Mix {
   explicit Mix(const Decoder& decoder) : decoder_(decoder) {}
 
   using Samples = std::vector<Decoder::Pair>;
-  struct Heard {
+  struct Played {
     int times = 0;
     double volume = 0;  // the highest volume at which the file was played
   };
   Samples effects, music;
-  std::map<std::string, Heard> sounds;  // by file
-  const Samples& recorded(const std::string& file);
+  std::map<std::string, Played> sounds;  // by file
+  const Samples& samplesOf(const std::string& file);
 
  private:
   const Decoder& decoder_;
-  std::map<std::string, Samples> recorded_;
+  std::map<std::string, Samples> decoded_;  // by file
 };
 
+// Adds everything that one game plays to a mix.
 class Ear {
  public:
   Ear(Mix& mix, runtime::Application& application);
 
  private:
-  void recordFrame();
-
   struct Playing {
     runtime::SoundChannelPtr channel;
-    std::size_t at;
+    std::size_t nextSample;
   };
+  void recordFrame();
+  void updatePlaying();
+  void addTo(Mix::Samples& mixed, std::size_t first, Playing& sound, double volume);
+
   Mix& mix_;
   runtime::Application& application_;
-  const double begin_;
-  const std::size_t first_;  // the sample of the mix at which this game begins
+  const double startTime_;         // milliseconds
+  const std::size_t startSample_;  // the sample of the mix at which this game begins
   std::vector<Playing> playing_;
   runtime::Listener frames_;
 };

@@ -18,6 +18,8 @@
 
 namespace {
 
+double decibels(double factor) { return 20 * std::log10(factor); }
+
 class Measuring {
  public:
   Measuring(std::uint64_t seed, bool listsSounds) : seed_(seed), listsSounds_(listsSounds) {}
@@ -30,33 +32,39 @@ class Measuring {
       session[hand] = {"c_red_musketer", "c_blue_sprite", "c_green_driad",
                        "c_yellow_imp",   "d_red_flame",   "w_blue_staff"};
     }
-    session["my_hp"] = session["enemy_hp"] = 9u;
+    for (const char* health : {"my_hp", "enemy_hp"}) session[health] = 9u;
     session["enemy_cards"] = session["my_cards"];
-    play("duel", ::duel::sessionOf(scenario, library_), "alchemists", [&](::duel::Arena& arena) {
+    const auto playCards = [&](::duel::Arena& arena) {
       ::duel::Player player(arena, scenario);
       std::mt19937_64 random(seed_);
       player.begin();
-      for (player.settle(); !arena.game().mode->isEnded; player.settle()) {
+      player.settle();
+      while (!arena.game().mode->isEnded) {
         wait(arena, 2);
-        if (!player.placeAny(random)) arena.game().mode->Skip();
+        const bool hasPlaced = player.placeAny(random);
+        if (!hasPlaced) arena.game().mode->Skip();
+        player.settle();
       }
       player.finish();
-    });
+    };
+    record("duel", ::duel::sessionOf(scenario, library_), "alchemists", playCards);
   }
 
   // Measures each file at the volume at which most files are played.
   void files() {
     for (const char* folder : {"sounds", "gui/sounds", "music"}) {
-      std::set<std::filesystem::path> files;
+      std::set<std::filesystem::path> files;  // sorted
       for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets" / folder))
         files.insert(file);
       const bool isMusic = std::string_view(folder) == "music";
-      const double volume = 20 * std::log10(isMusic ? 0.2 : 0.5);
+      const double volume = decibels(isMusic ? 0.2 : 0.5);
+      const auto measure = [&](const Mix::Samples& samples) {
+        return (isMusic ? loudness(samples) : loudestMoment(samples)) + volume;
+      };
       for (const auto& file : files) {
-        const Mix::Samples samples = decoder_.read(file), heard = onPhone(samples);
-        std::printf("%-26s %5.1f   on a phone %5.1f\n", file.stem().c_str(),
-                    (isMusic ? loudness(samples) : loudestMoment(samples)) + volume,
-                    (isMusic ? loudness(heard) : loudestMoment(heard)) + volume);
+        const Mix::Samples samples = decoder_.read(file);
+        std::printf("%-26s %5.1f   on a phone %5.1f\n", file.stem().c_str(), measure(samples),
+                    measure(onPhone(samples)));
       }
     }
   }
@@ -64,7 +72,7 @@ class Measuring {
   void dungeon() {
     const ::duel::Record scenario = {
         {"session", {{"dungeon_config", {{"hp", 400}, {"boss_encounter_room", 2}}}}}};
-    play("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon", [&](::duel::Arena& arena) {
+    const auto explore = [&](::duel::Arena& arena) {
       crawl::Player player(arena);
       std::mt19937_64 random(seed_);
       player.begin(static_cast<int>(seed_ % 4));
@@ -74,43 +82,45 @@ class Measuring {
         player.take(sensible.choose(player.offers()));
       }
       player.finish();
-    });
+    };
+    record("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon", explore);
   }
 
   // Lets a random player open the lobby's views.
   void lobby() {
     Mix mix(decoder_);
     std::vector<std::unique_ptr<Ear>> ears;
+    const auto listenTo = [&](runtime::Application& game) {
+      ears.push_back(std::make_unique<Ear>(mix, game));
+    };
     ::lobby::RandomPlayer player(
-        {.seed = static_cast<std::uint32_t>(seed_),
-         .presses = 200,
-         .cuts = 0,
-         .watch = [&](runtime::Application& game) { ears.push_back(std::make_unique<Ear>(mix, game)); }});
+        {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .cuts = 0, .watch = listenTo});
     if (const std::string fault = player.play(); !fault.empty()) throw std::runtime_error(fault);
     print("lobby", mix);
   }
 
  private:
-  template <class Course>
-  void play(const char* name, bridge::Session session, const std::string& music, const Course& course) {
+  // Records a battle with its music while `play` plays it, and prints the measurements.
+  template <class Play>
+  void record(const char* name, bridge::Session session, const std::string& music, const Play& play) {
     for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets/sounds"))
       session.sounds[file.path().stem()] = runtime::Sound::load(file.path());
     ::duel::Arena arena(library_, std::move(session), {.random = seed_});
     runtime::Application& application = arena.game().application;
     application.mixer.setLevel(0.5);
-    const auto piece = runtime::Sound::load(library_.folder / "assets/music" / (music + ".mp3"));
-    const auto channel = application.mixer.play(piece, 0.4, 1000);
+    const auto musicFile = runtime::Sound::load(library_.folder / "assets/music" / (music + ".mp3"));
+    const auto channel = application.mixer.play(musicFile, /*volume=*/0.4, /*repeats=*/1000);
     Mix mix(decoder_);
     const Ear ear(mix, application);
-    course(arena);
+    play(arena);
     channel->stop();
     print(name, mix);
   }
 
   // Runs the battle while the player thinks.
   static void wait(::duel::Arena& arena, double seconds) {
-    for (const double end = arena.seconds() + seconds; arena.seconds() < end && !arena.isOver();)
-      arena.turn();
+    const double end = arena.seconds() + seconds;
+    while (arena.seconds() < end && !arena.isOver()) arena.turn();
   }
 
   void print(const char* name, Mix& mix) const {
@@ -124,14 +134,17 @@ class Measuring {
     std::printf(
         "%-8s %4.0f s   all %5.1f   effects %5.1f   music %5.1f   on a phone: %5.1f and %5.1f   peak %5.1f dB%s\n",
         name, double(all.size()) / SAMPLE_RATE, loudness(all), loudness(mix.effects), loudness(mix.music),
-        loudness(onPhone(mix.effects)), loudness(onPhone(mix.music)), 20 * std::log10(peak),
+        loudness(onPhone(mix.effects)), loudness(onPhone(mix.music)), decibels(peak),
         peak > 1 ? ": CLIPS" : "");
-    if (!listsSounds_) return;
-    for (const auto& [file, heard] : mix.sounds) {
-      const auto& samples = mix.recorded(file);
-      const double volume = 20 * std::log10(std::max(heard.volume, 1e-6));
+    if (listsSounds_) printSounds(mix);
+  }
+
+  static void printSounds(Mix& mix) {
+    for (const auto& [file, played] : mix.sounds) {
+      const Mix::Samples& samples = mix.samplesOf(file);
+      const double volume = decibels(std::max(played.volume, 1e-6));
       std::printf("  %-26s %4d times   %5.1f   on a phone %5.1f\n",
-                  std::filesystem::path(file).stem().c_str(), heard.times, loudestMoment(samples) + volume,
+                  std::filesystem::path(file).stem().c_str(), played.times, loudestMoment(samples) + volume,
                   loudestMoment(onPhone(samples)) + volume);
     }
   }
@@ -155,7 +168,10 @@ int main(int count, char** words) {
   }
   try {
     Measuring measuring(seed, listsSounds);
-    if (listsFiles) return measuring.files(), 0;
+    if (listsFiles) {
+      measuring.files();
+      return 0;
+    }
     measuring.duel();
     measuring.dungeon();
     measuring.lobby();
