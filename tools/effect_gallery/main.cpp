@@ -28,55 +28,66 @@ namespace {
 
 using namespace battle;
 
-struct NobodyPlays : ModeBase {
+// A battle in which nobody plays cards
+struct IdleMode : ModeBase {
   using ModeBase::ModeBase;
   void UseCard(Entity*, const Placement&) override {}
 };
 
-// Two allies and an enemy side by side, or a hero of the dungeon next to an enemy
+// The units on which effects are shown: in a duel two allies and an enemy side by side, in the dungeon a hero
+// next to an enemy
 struct Board {
   Game& game;
-  CardObjectUnit *ally = nullptr, *owner = nullptr, *target = nullptr;
-  CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;
+  CardObjectUnit *ally = nullptr, *owner = nullptr, *target = nullptr;  // only in a duel
+  CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;              // only in the dungeon
 
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
     game.gui.visible = false;
     game.mode->Clear();
-    game.mode = std::make_unique<NobodyPlays>(game);
-    ally = Place("c_green_druid", 1, 0);
-    owner = Place("c_red_knight", 2, 0);
-    target = Place("c_blue_titan", 3, 1);
+    game.mode = std::make_unique<IdleMode>(game);
+    constexpr int player = 0, opponent = 1;
+    ally = PlaceUnit("c_green_druid", 1, player);
+    owner = PlaceUnit("c_red_knight", 2, player);
+    target = PlaceUnit("c_blue_titan", 3, opponent);
   }
 
   explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit) {
     game.gui.visible = false;
     const Room& room = *mode.room;
-    const Point middle = room.area().center();
-    const auto toMiddle = [&](const CardCell* cell) { return (cell->position() - middle).length(); };
-    CardCell& home = **std::ranges::min_element(game.scene.unitCells, {}, toMiddle);
-    CardCell& next = *room.cellsWithin(1, home.position()).back();
     for (CardObjectUnitDungeon* other : room.enemyUnitsList) other->visible = false;
     enemy = room.enemyUnitsList.front();
     enemy->visible = true;
-    Stand(*hero, home);
-    Stand(*enemy, next);
-    for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
-    for (const auto& effect : game.scene.CONTAINER_EFFECTS->children()) {
-      // A marker doesn't follow its enemy, which was moved to another cell.
-      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;
-    }
+
+    const Point middleOfRoom = room.area().center();
+    const auto distanceToMiddle = [&](const CardCell* cell) {
+      return (cell->position() - middleOfRoom).length();
+    };
+    CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distanceToMiddle);
+    CardCell& enemyCell = *room.cellsWithin(1, heroCell.position()).back();
+    MoveTo(heroCell, *hero);
+    MoveTo(enemyCell, *enemy);
+    HideMarks();
+
     game.scene.ZoomTo(2 * game.scene.zoom, Pace::immediately);
-    const Point between = (home.position() + next.position()) * 0.5;
+    const Point between = (heroCell.position() + enemyCell.position()) * 0.5;
     game.scene.FocusTo(static_cast<int>(between.x), static_cast<int>(between.y));
   }
-  static void Stand(CardObjectUnitDungeon& unit, CardCell& cell) {
+
+  // Hides the glow of cells, and markers of enemies, which don't follow them to another cell.
+  void HideMarks() {
+    for (CardCell* cell : game.scene.unitCells) cell->Glow(false);
+    for (const auto& effect : game.scene.CONTAINER_EFFECTS->children())
+      if (dynamic_cast<EnemyMarker*>(effect.get())) effect->visible = false;
+  }
+
+  static void MoveTo(CardCell& cell, CardObjectUnitDungeon& unit) {
     if (cell.childCard) cell.childCard->LeaveCell();
     unit.TakeCell(cell);
     unit.setPosition(cell.position());
   }
 
-  CardObjectUnit* Place(const char* id, int cell, int team) {
+  CardObjectUnit* PlaceUnit(const char* id, int cell, int team) {
     auto* card = game.make<CardObjectUnit>(*game.cards.find(id), 0.0, 0.0, team);
     card->TakeCell(*game.scene.unitCells[cell]);
     card->setPosition(card->parentCell->position());
@@ -86,9 +97,10 @@ struct Board {
   Point middle() const { return hero ? hero->position() : owner->position(); }
 };
 
+// Plays an effect on the board. The functions below return one for each group of effects.
 using Play = std::function<void(Board&)>;
 
-Play burst(const char* element) {
+Play destruction(const char* element) {
   return [=](Board& board) {
     board.owner->visible = false;
     EffectCardDestroy(board.game, element, board.middle());
@@ -96,12 +108,13 @@ Play burst(const char* element) {
 }
 Play ball(const char* element) {
   return [=](Board& board) {
-    board.target->visible = false;
-    board.target->movementSpeed = 2000;
-    EffectElementBall(element, *board.target);
+    // The ball follows a unit, which flies invisibly to the corner of the screen.
+    CardObjectUnit& unit = *board.target;
+    unit.visible = false;
+    unit.movementSpeed = 2000;
+    EffectElementBall(element, unit);
     const Point corner = board.game.scene.toWorld({0, 0});
-    board.target->SetDestination(corner.x, corner.y, Movement::steady,
-                                 [&] { board.game.scene.Remove(board.target); });
+    unit.SetDestination(corner.x, corner.y, Movement::steady, [&] { board.game.scene.Remove(board.target); });
   };
 }
 Play projectile(const char* element) {
@@ -121,10 +134,10 @@ Play spell(const char* id) {
 }
 
 // Plays an effect that shows a number, and decreases this number every second.
-Play counting(std::function<EffectHandle(Board&)> play) {
+Play countdown(std::function<EffectHandle(Board&)> play) {
   return [=](Board& board) {
-    const EffectHandle counter = play(board);
-    for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(counter); });
+    const EffectHandle effect = play(board);
+    for (const double second : {1, 2, 3}) board.game.after(1000 * second, [=] { DecreaseCount(effect); });
   };
 }
 
@@ -135,18 +148,20 @@ Play onHero(EffectHandle (*effect)(UnitFigure& owner)) {
 Play onEnemy(EffectHandle (*effect)(UnitFigure& owner)) {
   return [=](Board& board) { effect(*board.enemy); };
 }
-Play at(EffectHandle (*effect)(Game& game, Point at)) {
+Play inMiddle(EffectHandle (*effect)(Game& game, Point place)) {
   return [=](Board& board) { effect(board.game, board.middle()); };
 }
-Play blow(EffectHandle (*effect)(Game& game, Blow blow), Blow how = {}) {
-  return [=](Board& board) mutable {
-    how.start = board.hero->position();
-    how.end = board.enemy->position();
-    effect(board.game, how);
+// Plays a blow of the hero against the enemy.
+Play heroBlow(EffectHandle (*effect)(Game& game, Blow blow), const Blow& look = {}) {
+  return [=](Board& board) {
+    Blow blow = look;
+    blow.start = board.hero->position();
+    blow.end = board.enemy->position();
+    effect(board.game, blow);
   };
 }
-Play words(HitResult result) {
-  return [=](Board& board) { EffectHitResultDungeon(*board.enemy, result, 12); };
+Play hitResult(HitResult result) {
+  return [=](Board& board) { EffectHitResultDungeon(*board.enemy, result, /*damage=*/12); };
 }
 
 struct Exhibit {
@@ -156,10 +171,10 @@ struct Exhibit {
   DungeonClass hero = nobody;  // the hero on the dungeon's board; `nobody`: the effect is shown in a duel
 };
 const Exhibit exhibits[] = {
-    {"EffectCardDestroy fire", 0.9, burst("fire")},
-    {"EffectCardDestroy water", 0.9, burst("water")},
-    {"EffectCardDestroy earth", 0.9, burst("earth")},
-    {"EffectCardDestroy air", 1.1, burst("air")},
+    {"EffectCardDestroy fire", 0.9, destruction("fire")},
+    {"EffectCardDestroy water", 0.9, destruction("water")},
+    {"EffectCardDestroy earth", 0.9, destruction("earth")},
+    {"EffectCardDestroy air", 1.1, destruction("air")},
     {"EffectElementBall fire", 0.7, ball("fire")},
     {"EffectElementBall water", 0.7, ball("water")},
     {"EffectElementBall earth", 0.7, ball("earth")},
@@ -210,11 +225,11 @@ const Exhibit exhibits[] = {
        EffectCloning(*board.owner);
      }},
     {"EffectSkillT1", 0.6, [](Board& board) { EffectSkillT1(*board.owner); }},
-    {"EffectCardRitual", 3.5, counting([](Board& board) { return EffectCardRitual(*board.owner); })},
+    {"EffectCardRitual", 3.5, countdown([](Board& board) { return EffectCardRitual(*board.owner); })},
     {"EffectCardTargeted", 3.5,
-     counting([](Board& board) { return EffectCardTargeted(*board.owner, *board.target); })},
+     countdown([](Board& board) { return EffectCardTargeted(*board.owner, *board.target); })},
     {"EffectTemporaryFreezing", 3.5,
-     counting([](Board& board) { return EffectTemporaryFreezing(*board.target, 4); })},
+     countdown([](Board& board) { return EffectTemporaryFreezing(*board.target, 4); })},
     {"EffectEnergyShield", 3,
      [](Board& board) {
        ++board.owner->hitPoints;
@@ -251,36 +266,36 @@ const Exhibit exhibits[] = {
        EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
     // Dungeon: blows and their results
-    {"EffectDungeonMeleeHit", 0.6, blow(EffectDungeonMeleeHit), knight},
-    {"EffectDungeonBowAtttack", 0.6, blow(EffectDungeonBowAtttack), ranger},
-    {"EffectDungeonBowAtttack glow", 0.6, blow(EffectDungeonBowAtttack, {.glow = 0x00FF00}), ranger},
+    {"EffectDungeonMeleeHit", 0.6, heroBlow(EffectDungeonMeleeHit), knight},
+    {"EffectDungeonBowAtttack", 0.6, heroBlow(EffectDungeonBowAtttack), ranger},
+    {"EffectDungeonBowAtttack glow", 0.6, heroBlow(EffectDungeonBowAtttack, {.glow = 0x00FF00}), ranger},
     {"EffectDungeonTrapArrow", 0.8,
      [](Board& board) {
        const Point far = board.middle() - Point{1080, 0};
        EffectDungeonTrapArrow(board.game, far, board.middle(), [](Point) {}, {});
      },
      knight},
-    {"EffectHitResultDungeon hit", 1, words(HitResult::hit), knight},
-    {"EffectHitResultDungeon crit", 1, words(HitResult::crit), knight},
-    {"EffectHitResultDungeon block", 1, words(HitResult::block), knight},
-    {"EffectHitResultDungeon miss", 1, words(HitResult::miss), knight},
-    {"EffectHitResultDungeon kill", 1, words(HitResult::kill), assassin},
-    {"EffectHitResultDungeon pass", 1, words(HitResult::pass), knight},
-    {"EffectDungeonHeal", 1.6, at(EffectDungeonHeal), knight},
+    {"EffectHitResultDungeon hit", 1, hitResult(HitResult::hit), knight},
+    {"EffectHitResultDungeon crit", 1, hitResult(HitResult::crit), knight},
+    {"EffectHitResultDungeon block", 1, hitResult(HitResult::block), knight},
+    {"EffectHitResultDungeon miss", 1, hitResult(HitResult::miss), knight},
+    {"EffectHitResultDungeon kill", 1, hitResult(HitResult::kill), assassin},
+    {"EffectHitResultDungeon pass", 1, hitResult(HitResult::pass), knight},
+    {"EffectDungeonHeal", 1.6, inMiddle(EffectDungeonHeal), knight},
     // Skills
-    {"EffectDungeonCleave", 1, at([](Game& game, Point at) { return EffectDungeonCleave(game, at); }),
+    {"EffectDungeonCleave", 1, inMiddle([](Game& game, Point at) { return EffectDungeonCleave(game, at); }),
      knight},
     {"EffectDungeonInstantKillHit", 0.3,
      [](Board& board) { EffectDungeonInstantKillHit(board.game, board.enemy->position()); }, assassin},
     {"EffectDungeoStunshotCharge", 1,
-     at([](Game& game, Point at) { return EffectDungeoStunshotCharge(game, at, {}); }), ranger},
+     inMiddle([](Game& game, Point at) { return EffectDungeoStunshotCharge(game, at, {}); }), ranger},
     {"EffectDungeonBowPierce", 0.6,
      [](Board& board) {
        EffectDungeonBowPierce(board.game, board.middle(), board.enemy->position(), [](Point) {}, {});
      },
      ranger},
     {"EffectDungeonIceBlast", 2.2,
-     at([](Game& game, Point at) { return EffectDungeonIceBlast(game, at, {}, {}); }), mage},
+     inMiddle([](Game& game, Point at) { return EffectDungeonIceBlast(game, at, {}, {}); }), mage},
     {"EffectDungeonFrostRain", 1,
      [](Board& board) { EffectDungeonFrostRain(board.game, board.middle(), board.enemy->position()); }, mage},
     {"EffectDungeonTeleport", 1.2,
@@ -291,14 +306,14 @@ const Exhibit exhibits[] = {
      },
      mage},
     {"EffectDungeonTransformation", 2.8,
-     at([](Game& game, Point at) { return EffectDungeonTransformation(game, at, {}); }), knight},
+     inMiddle([](Game& game, Point at) { return EffectDungeonTransformation(game, at, {}); }), knight},
     {"EffectDungeonRessurection", 2.8,
      onEnemy([](UnitFigure& boss) { return EffectDungeonRessurection(boss, {}); }), knight},
-    {"EffectDungeonIceNova", 0.8, at(EffectDungeonIceNova), knight},
+    {"EffectDungeonIceNova", 0.8, inMiddle(EffectDungeonIceNova), knight},
     {"EffectDungeonStealedSkillCharge", 0.6,
      [](Board& board) { EffectDungeonStealedSkillCharge(*board.enemy, board.middle(), 0); }, knight},
-    {"EffectDungeonRedFlash", 0.6, at(EffectDungeonRedFlash), knight},
-    {"EffectDungeonAngelFlash", 0.4, at(EffectDungeonAngelFlash), knight},
+    {"EffectDungeonRedFlash", 0.6, inMiddle(EffectDungeonRedFlash), knight},
+    {"EffectDungeonAngelFlash", 0.4, inMiddle(EffectDungeonAngelFlash), knight},
     {"EffectDungeonSkillCharge", 1.5,
      [](Board& board) { EffectDungeonSkillCharge(*board.hero, board.enemy->position()); }, knight},
     {"EffectChestDungeon", 3,
@@ -330,12 +345,12 @@ const Exhibit exhibits[] = {
 // Each effect gets a battle of its own, so that nothing is left of the previous one.
 class Gallery {
  public:
-  Gallery(runtime::Application& application, const std::string& wanted)
+  // Shows the effects whose names begin with `prefix`.
+  Gallery(runtime::Application& application, const std::string& prefix)
       : application_(application), duel_(host::Sessions(application).make()), dungeon_(duel_) {
-    for (const Exhibit& exhibit : exhibits) {
-      if (std::string_view(exhibit.name).starts_with(wanted)) shown_.push_back(&exhibit);
-    }
-    if (shown_.empty()) throw std::runtime_error("there is no effect " + wanted);
+    for (const Exhibit& exhibit : exhibits)
+      if (std::string_view(exhibit.name).starts_with(prefix)) shown_.push_back(&exhibit);
+    if (shown_.empty()) throw std::runtime_error("there is no effect " + prefix);
     duel_.map_filename = "l1_one_three_one";
     dungeon_.gameMode = "dungeon";
     dungeon_.map_setting = "dungeon";
@@ -343,63 +358,72 @@ class Gallery {
   }
 
   std::size_t size() const { return shown_.size(); }
-  const Exhibit& current() const { return *shown_[place_]; }
+  const Exhibit& current() const { return *shown_[current_]; }
   Game& game() const { return battle_->game(); }
-  double passed() const { return passed_; }  // game seconds since the effect began
+  double secondsPlayed() const { return secondsPlayed_; }  // game seconds since the effect began
   bool isHalfSpeed = false;
 
-  void Show(std::size_t place) {
-    place_ = place % size();
-    passed_ = 0;
+  void Show(std::size_t index) {
+    current_ = index % size();
+    secondsPlayed_ = 0;
     application_.random.seed(1);
     board_.reset();
-    waited_ = 0;
-    application_.release(std::exchange(battle_, nullptr));
-    const bridge::Session& session = current().hero == nobody ? duel_ : dungeon_;
+    secondsInRoom_ = 0;
+    application_.release(std::move(battle_));
+    const bridge::Session& session = isInDuel() ? duel_ : dungeon_;
     battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session, assets_);
   }
-  void Next() { Show(place_ + 1); }
-  void Again() { Show(place_); }
+  void ShowNext() { Show(current_ + 1); }
+  void ShowAgain() { Show(current_); }
 
   // Called in each frame. Returns false until the board is set up.
   bool Update(double seconds) {
     Game& game = battle_->game();
     if (game.isDestroyed()) throw std::runtime_error("the battle can't start");
     if (!board_) {
-      if (!Build(game, seconds)) return false;
-      passed_ = 0;
-      const runtime::TextField::Style style{.size = 24};
-      caption_ = std::make_shared<runtime::TextField>(game.font, "", style);
-      caption_->setPosition({20, 20});
-      game.addChild(caption_);
+      const bool isSetUp = SetUpBoard(game, seconds);
+      if (!isSetUp) return false;
+      secondsPlayed_ = 0;
+      AddCaption(game);
       current().play(*board_);
     }
     game.gamespeed = isHalfSpeed ? 0.5 : 1;
-    passed_ += seconds * game.gamespeed;
+    secondsPlayed_ += seconds * game.gamespeed;
     char text[100];
-    std::snprintf(text, sizeof text, "%s  %.2f", current().name, passed_);
+    std::snprintf(text, sizeof text, "%s  %.2f", current().name, secondsPlayed_);
     caption_->setText(text);
     return true;
   }
 
  private:
-  bool Build(Game& game, double seconds) {
+  bool isInDuel() const { return current().hero == nobody; }
+
+  // Called in each frame until it returns true.
+  bool SetUpBoard(Game& game, double seconds) {
     if (!game.mode) return false;
-    if (current().hero == nobody) {
+    if (isInDuel()) {
       board_.emplace(game);
       return true;
     }
-    constexpr double untilTheCurtainIsUp = 3;
     auto& mode = dynamic_cast<ModeDungeon&>(*game.mode);
     if (!mode.isStarted) return false;
-    if (waited_ == 0) {
+    const bool hasEnteredRoom = secondsInRoom_ > 0;
+    if (!hasEnteredRoom) {
       mode.ChooseHero(current().hero);
       game.gui.CloseWindow<WindowDungeonCardSelect>();
     }
-    waited_ += seconds;
-    if (waited_ < untilTheCurtainIsUp) return false;
+    secondsInRoom_ += seconds;
+    constexpr double secondsUntilCurtainIsUp = 3;
+    if (secondsInRoom_ < secondsUntilCurtainIsUp) return false;
     board_.emplace(mode);
     return true;
+  }
+
+  void AddCaption(Game& game) {
+    const runtime::TextField::Style style{.size = 24};
+    caption_ = std::make_shared<runtime::TextField>(game.font, "", style);
+    caption_->setPosition({20, 20});
+    game.addChild(caption_);
   }
 
   runtime::Application& application_;
@@ -410,22 +434,22 @@ class Gallery {
   std::optional<Board> board_;
   std::shared_ptr<runtime::TextField> caption_;
   std::vector<const Exhibit*> shown_;
-  std::size_t place_ = 0;
-  double passed_ = 0, waited_ = 0;
+  std::size_t current_ = 0;
+  double secondsPlayed_ = 0, secondsInRoom_ = 0;
 };
 
 // Saves eight pictures of each effect, from its start to its end. Needs no window.
-void paint(const std::string& folder, const std::string& wanted, int width, int height) {
-  constexpr double frame = 1000.0 / 60;
-  constexpr int moments = 8;
+void savePictures(const std::filesystem::path& folder, const std::string& prefix, int width, int height) {
+  constexpr double frame = 1000.0 / 60;  // milliseconds
+  constexpr int pictures = 8;
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen,
                                     .width = width,
                                     .height = height,
                                     .clock = clock});
-  Gallery gallery(application, wanted);
+  Gallery gallery(application, prefix);
   std::filesystem::create_directories(folder);
-  const auto turn = [&] {
+  const auto runFrame = [&] {
     clock->advance(frame);
     application.turn();
     return gallery.Update(frame / 1000);
@@ -433,31 +457,32 @@ void paint(const std::string& folder, const std::string& wanted, int width, int 
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     gallery.Show(i);
     gallery.game().alpha = 0;  // skips drawing between the pictures
-    while (!turn()) continue;
-    for (int moment = 0; moment < moments; ++moment) {
-      while (gallery.passed() < gallery.current().seconds * moment / (moments - 1)) turn();
-      std::string name = gallery.current().name;
-      std::replace(name.begin(), name.end(), ' ', '_');
+    while (!runFrame()) continue;
+    std::string name = gallery.current().name;
+    std::ranges::replace(name, ' ', '_');
+    for (int picture = 0; picture < pictures; ++picture) {
+      const double moment = gallery.current().seconds * picture / (pictures - 1);
+      while (gallery.secondsPlayed() < moment) runFrame();
       gallery.game().alpha = 1;
-      application.snapshot()->save(std::filesystem::path(folder) /
-                                   (name + "_" + std::to_string(moment) + ".png"));
+      application.snapshot()->save(folder / (name + "_" + std::to_string(picture) + ".png"));
       gallery.game().alpha = 0;
     }
   }
 }
 
-void play(const std::string& wanted) {
+void showInWindow(const std::string& prefix) {
   runtime::Application application(
       {.title = "Effects", .display = runtime::Application::Display::window, .sound = true});
-  Gallery gallery(application, wanted);
+  Gallery gallery(application, prefix);
   gallery.Show(0);
   const auto frame = application.stage.frame.add([&](double seconds) {
-    constexpr double rest = 0.7;
-    if (gallery.Update(seconds) && gallery.passed() > gallery.current().seconds + rest) gallery.Next();
+    constexpr double pause = 0.7;  // seconds between two effects
+    const bool isSetUp = gallery.Update(seconds);
+    if (isSetUp && gallery.secondsPlayed() > gallery.current().seconds + pause) gallery.ShowNext();
   });
   const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
-    if (event.code == 'N') gallery.Next();
-    if (event.code == 'A') gallery.Again();
+    if (event.code == 'N') gallery.ShowNext();
+    if (event.code == 'A') gallery.ShowAgain();
     if (event.code == 'H') gallery.isHalfSpeed = !gallery.isHalfSpeed;
   });
   application.run();
@@ -470,11 +495,12 @@ int main(int count, char** words) {
   const auto argument = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
   try {
     if (argument(0) == "--pictures") {
-      const bool isSized = arguments.size() > 4;
-      paint(argument(1), argument(2), isSized ? std::stoi(argument(3)) : 1280,
-            isSized ? std::stoi(argument(4)) : 720);
+      const bool hasSize = arguments.size() > 4;
+      const int width = hasSize ? std::stoi(argument(3)) : 1280;
+      const int height = hasSize ? std::stoi(argument(4)) : 720;
+      savePictures(argument(1), argument(2), width, height);
     } else {
-      play(argument(0));
+      showInWindow(argument(0));
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "effect_gallery: %s\n", error.what());

@@ -4,6 +4,7 @@
 // hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. For example, "dung_" draws all rooms
 // of the dungeon.
 #include <cstdio>
+#include <map>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -31,7 +32,7 @@ namespace {
 
 using namespace battle;
 
-constexpr double frame = 1000.0 / 60;
+constexpr double frame = 1000.0 / 60;  // milliseconds
 
 // A battle that is played until it shows a scene
 class Stage {
@@ -47,7 +48,7 @@ class Stage {
   ~Stage() {
     application_.stage.release({});  // the scene may have left the pointer pressed
     application_.release(std::move(main_));
-    application_.turn();
+    application_.turn();  // destroys what was released
   }
 
   Game& game() { return main_->game(); }
@@ -60,20 +61,24 @@ class Stage {
   Lobby& lobby() { return lobby_; }
 
   void Run(double seconds) {
-    for (int turns = static_cast<int>(seconds * 1000 / frame); turns > 0; --turns) Turn();
+    for (int frames = static_cast<int>(seconds * 1000 / frame); frames > 0; --frames) RunFrame();
   }
-  void Until(const std::function<bool()>& reached) {
-    for (int turns = 0; !reached(); ++turns) {
-      if (turns > 3600 || game().isDestroyed())
+  void RunUntil(const std::function<bool()>& isReached) {
+    constexpr int mostFrames = 3600;
+    for (int frames = 0; !isReached(); ++frames) {
+      if (frames > mostFrames || game().isDestroyed())
         throw std::runtime_error("the battle didn't reach this scene");
-      Turn();
+      RunFrame();
     }
   }
-  void UntilBuilt() {
-    Until([this] { return game().gui.playerLayer != nullptr; });
+  void RunUntilBuilt() {
+    RunUntil([this] { return game().gui.playerLayer != nullptr; });
   }
-  void UntilTurn() {
-    Until([this] { return game().mode && game().mode->turnsTotal > 0; });
+  void RunUntilStarted() {
+    RunUntil([this] { return game().mode && game().mode->isStarted; });
+  }
+  void RunUntilFirstTurn() {
+    RunUntil([this] { return game().mode && game().mode->turnsTotal > 0; });
     Run(0.5);
   }
 
@@ -89,13 +94,14 @@ class Stage {
     Press(place);
     Release(place);
   }
-  void TapTool(int place) {
-    Tap(game().gui.GetWindow<WindowTools>()->childAt(place).localToGlobal({}));
+  void TapTool(int index) {
+    Tap(placeOf(game().gui.GetWindow<WindowTools>()->childAt(index)));
     Run(1.5);
   }
-  static runtime::Point placeOf(const Entity& entity) { return entity.localToGlobal({}); }
+  static runtime::Point placeOf(const runtime::DisplayObject& object) { return object.localToGlobal({}); }
 
-  CardObjectUnit& Put(const char* id, int cell, int team) {
+  enum Team { PLAYER, ENEMY };
+  CardObjectUnit& PlaceUnit(const char* id, int cell, Team team) {
     auto* unit = game().make<CardObjectUnit>(*game().cards.find(id), 0.0, 0.0, team);
     unit->TakeCell(*game().scene.unitCells.at(cell));
     unit->setPosition(unit->parentCell->position());
@@ -105,7 +111,7 @@ class Stage {
   }
 
  private:
-  void Turn() {
+  void RunFrame() {
     clock_.advance(frame);
     application_.turn();
   }
@@ -119,8 +125,8 @@ class Stage {
 struct Exhibit {
   std::string name;
   const char* mode;
-  std::function<void(Stage&)> lead;
-  std::function<void(bridge::Session&)> prepare = {};
+  std::function<void(Stage&)> reachScene;
+  std::function<void(bridge::Session&)> prepareSession = {};
 };
 
 const std::vector<std::string> wordyCards = {"c_red_musketer",  "c_red_knight",      "d_green_vines",
@@ -133,38 +139,43 @@ void holdWordyCards(bridge::Session& session) {
 }
 
 // Returns a function that presses a card of the hand until its description has opened.
-std::function<void(Stage&)> describe(int card) {
+std::function<void(Stage&)> showDescription(int card) {
   return [card](Stage& stage) {
-    stage.UntilTurn();
+    stage.RunUntilFirstTurn();
     stage.Press(Stage::placeOf(*stage.game().gui.myHub->list.at(card)));
     stage.Run(2);
   };
 }
 
-std::function<void(Stage&)> result(const char* type) {
+// Returns a function that ends the battle with this result.
+std::function<void(Stage&)> endBattle(const char* type) {
   return [type](Stage& stage) {
-    stage.UntilTurn();
+    stage.RunUntilFirstTurn();
     stage.game().mode->Endgame(type);
     stage.Run(2.5);
   };
 }
 
-std::function<void(Stage&)> pressTool(int place, double seconds = 0) {
+// Returns a function that taps a button of the tool bar.
+std::function<void(Stage&)> tapTool(int index, double seconds = 0) {
   return [=](Stage& stage) {
-    stage.UntilTurn();
-    stage.TapTool(place);
+    stage.RunUntilFirstTurn();
+    stage.TapTool(index);
     stage.Run(seconds);
   };
 }
 
+// Shows a duel with as much as possible at once: units of both players, the log, the Pass button, and the
+// description of a weakened unit with a weapon.
 void showFullDuel(Stage& stage) {
-  stage.UntilTurn();
+  stage.RunUntilFirstTurn();
   Game& game = stage.game();
-  std::vector<CardObjectUnit*> units;
   constexpr const char* cards[] = {"c_red_knight",  "c_blue_titan", "c_green_druid",
                                    "c_yellow_lich", "c_red_pirate", "c_blue_naga"};
+  std::vector<CardObjectUnit*> units;
   for (int i = 0; i < 6; ++i) {
-    auto& unit = stage.Put(cards[i], i + 1, i % 2);
+    const int cell = i + 1;
+    CardObjectUnit& unit = stage.PlaceUnit(cards[i], cell, i % 2 ? Stage::ENEMY : Stage::PLAYER);
     game.gui.Log(&unit);
     units.push_back(&unit);
   }
@@ -172,28 +183,29 @@ void showFullDuel(Stage& stage) {
   game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;
   game.gui.GetWindow<WindowTools>()->UnblockPass();
-  CardObjectUnit& held = *units[2];
-  held.EquipWeapon(*game.cards.find("w_green_needler"), 2);
-  held.Debuff(2, "fire", {});
+
+  CardObjectUnit& described = *units[2];
+  described.EquipWeapon(*game.cards.find("w_green_needler"), 2);
+  described.Debuff(2, "fire", {});
   stage.Run(1);
-  held.Debuff(1, "water", {});
+  described.Debuff(1, "water", {});
   stage.Run(1);
-  stage.Press(Stage::placeOf(held));
+  stage.Press(Stage::placeOf(described));
   stage.Run(1);
 }
 
 // Places two units in the top row, and presses the second one until its description opens.
-void holdOnTop(Stage& stage) {
-  stage.UntilTurn();
-  stage.Put("c_yellow_lich", 0, 1);
-  CardObjectUnit& held = stage.Put("c_green_druid", 1, 0);
+void describeUnitAtTop(Stage& stage) {
+  stage.RunUntilFirstTurn();
+  stage.PlaceUnit("c_yellow_lich", 0, Stage::ENEMY);
+  CardObjectUnit& described = stage.PlaceUnit("c_green_druid", 1, Stage::PLAYER);
   stage.Run(0.5);
-  stage.Press(Stage::placeOf(held));
+  stage.Press(Stage::placeOf(described));
   stage.Run(1);
 }
 
 void showFirstTurn(Stage& stage) {
-  stage.UntilTurn();
+  stage.RunUntilFirstTurn();
   stage.Run(1);
 }
 
@@ -221,81 +233,93 @@ void useSampleReplay(bridge::Session& session) {
                       {"log", "1,0,skip"}});
 }
 
-// Shows a room of the dungeon as the hero enters it. If `name` is set, the window with the boss's card stays
-// open.
-Exhibit roomExhibit(const std::string& map, const char* name = nullptr) {
-  const auto prepare = [map](bridge::Session& session) {
-    constexpr std::pair<const char*, const char*> bosses[] = {{"dung_boss_fire", "c_red_cerberus"},
-                                                              {"dung_boss_water", "c_blue_unicorn"},
-                                                              {"dung_boss_earth", "c_green_cobra"},
-                                                              {"dung_boss_air", "c_yellow_skeleton"}};
-    runtime::Record config = {{"boss_encounter_room", -1},
-                              {"chest_encounter_room", map == "dung_treasure" ? 0 : -1},
-                              {"first_room", map}};
-    for (const auto& [room, boss] : bosses)
-      if (map == room) config.update({{"boss", boss}, {"boss_encounter_room", 0}});
-    session.dungeonConfig = runtime::share(config);
-  };
-  const auto lead = [isBare = !name](Stage& stage) {
-    stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
-    dynamic_cast<ModeDungeon&>(*stage.game().mode).ChooseHero(0);
-    stage.game().gui.CloseWindow<WindowDungeonCardSelect>();
-    if (isBare) stage.game().gui.CloseWindow<WindowDungeonBossCard>();
-    stage.Until([&] { return stage.game().mode->isAtRest(); });
-    stage.Run(2);
-  };
-  return {name ? name : map, "dungeon", lead, prepare};
+void useRoom(bridge::Session& session, const std::string& map) {
+  const std::map<std::string, const char*> bosses = {{"dung_boss_fire", "c_red_cerberus"},
+                                                     {"dung_boss_water", "c_blue_unicorn"},
+                                                     {"dung_boss_earth", "c_green_cobra"},
+                                                     {"dung_boss_air", "c_yellow_skeleton"}};
+  constexpr int firstRoom = 0, nowhere = -1;
+  runtime::Record config = {{"first_room", map},
+                            {"boss_encounter_room", nowhere},
+                            {"chest_encounter_room", map == "dung_treasure" ? firstRoom : nowhere}};
+  if (const auto boss = bosses.find(map); boss != bosses.end()) {
+    config["boss"] = boss->second;
+    config["boss_encounter_room"] = firstRoom;
+  }
+  session.dungeonConfig = runtime::share(config);
+}
+
+// Enters the first room with the first hero.
+void enterRoom(Stage& stage, bool closesBossCard) {
+  stage.RunUntilStarted();
+  dynamic_cast<ModeDungeon&>(*stage.game().mode).ChooseHero(0);
+  stage.game().gui.CloseWindow<WindowDungeonCardSelect>();
+  if (closesBossCard) stage.game().gui.CloseWindow<WindowDungeonBossCard>();
+  stage.RunUntil([&] { return stage.game().mode->isAtRest(); });
+  stage.Run(2);
+}
+
+// Shows a room of the dungeon as the hero enters it.
+Exhibit roomExhibit(const std::string& map) {
+  const auto reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/true); };
+  return {map, "dungeon", reachScene, [map](bridge::Session& session) { useRoom(session, map); }};
+}
+
+// Shows the window with the card of the room's boss.
+Exhibit bossCardExhibit(const std::string& map) {
+  const auto reachScene = [](Stage& stage) { enterRoom(stage, /*closesBossCard=*/false); };
+  return {"boss_card", "dungeon", reachScene, [map](bridge::Session& session) { useRoom(session, map); }};
 }
 
 const Exhibit exhibits[] = {
     {"coin_mine", "practice",
      [](Stage& stage) {
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(3);
      }},
     {"coin_enemys", "practice",
      [](Stage& stage) {
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(3);
      },
      letEnemyBegin},
     {"banner_mine", "practice",
      [](Stage& stage) {
-       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       stage.RunUntilStarted();
        stage.Run(0.8);
      }},
     {"banner_enemys", "practice",
      [](Stage& stage) {
-       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       stage.RunUntilStarted();
        stage.Run(0.8);
      },
      letEnemyBegin},
     {"duel", "bossduel", showFullDuel, useBotOpponent},
-    {"tooltip_top", "bossduel", holdOnTop, useBotOpponent},
+    {"tooltip_top", "bossduel", describeUnitAtTop, useBotOpponent},
     {"weapon_targets", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
-       stage.Put("c_green_druid", 4, 0);
-       stage.Put("c_yellow_lich", 1, 1);
+       stage.RunUntilFirstTurn();
+       stage.PlaceUnit("c_green_druid", 4, Stage::PLAYER);
+       stage.PlaceUnit("c_yellow_lich", 1, Stage::ENEMY);
        stage.Tap(Stage::placeOf(*stage.game().gui.myHub->list.at(3)));
        stage.Run(1);
      },
      holdWordyCards},
     {"pass_available", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        stage.game().mode->turnsForPass = 2;
        stage.game().gui.GetWindow<WindowTools>()->UnblockPass();
        stage.Run(0.5);
      }},
-    {"describe_unit", "practice", describe(0), holdWordyCards},
-    {"describe_unit2", "practice", describe(1), holdWordyCards},
-    {"describe_spell", "practice", describe(2), holdWordyCards},
-    {"describe_weapon", "practice", describe(3), holdWordyCards},
-    {"describe_special", "practice", describe(4), holdWordyCards},
+    {"describe_unit", "practice", showDescription(0), holdWordyCards},
+    {"describe_unit2", "practice", showDescription(1), holdWordyCards},
+    {"describe_spell", "practice", showDescription(2), holdWordyCards},
+    {"describe_weapon", "practice", showDescription(3), holdWordyCards},
+    {"describe_special", "practice", showDescription(4), holdWordyCards},
     {"describe_log", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        Game& game = stage.game();
        game.gui.Log(game.gui.myHub->list[5]);
        stage.Run(0.1);
@@ -307,16 +331,16 @@ const Exhibit exhibits[] = {
     {"box_waiting", "pvp",
      [](Stage& stage) {
        stage.lobby().isOpponentReady = false;
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(5);
      }},
-    {"box_retreat", "practice", pressTool(2)},
-    {"box_restart", "replay", pressTool(4), useSampleReplay},
-    {"box_exit", "replay", pressTool(5), useSampleReplay},
-    {"box_replay_result", "replay", pressTool(3, 4), useSampleReplay},
+    {"box_retreat", "practice", tapTool(2)},
+    {"box_restart", "replay", tapTool(4), useSampleReplay},
+    {"box_exit", "replay", tapTool(5), useSampleReplay},
+    {"box_replay_result", "replay", tapTool(3, 4), useSampleReplay},
     {"box_pass", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        Game& game = stage.game();
        game.gui.Log(nullptr, 1);
        stage.Run(0.1);
@@ -324,39 +348,40 @@ const Exhibit exhibits[] = {
                   50 * game.screenScaleFactor});
        stage.Run(1.5);
      }},
-    {"result_victory", "practice", result("victory")},
+    {"result_victory", "practice", endBattle("victory")},
     {"result_full_board", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
-       for (int cell = 0; cell < 9; ++cell) stage.Put("c_red_knight", cell, cell % 2);
+       stage.RunUntilFirstTurn();
+       for (int cell = 0; cell < 9; ++cell)
+         stage.PlaceUnit("c_red_knight", cell, cell % 2 ? Stage::ENEMY : Stage::PLAYER);
        stage.game().mode->Endgame("victory");
        stage.Run(1.5);
      }},
     {"result_fireworks", "practice",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        stage.game().enemy.ChangeHealth(-99);
        stage.game().mode->Endgame("victory");
        stage.Run(4);
      }},
-    {"result_defeat", "pvp", result("defeat")},
-    {"result_defeat_practice", "practice", result("defeat")},
-    {"result_enemy_retreat", "pvp", result("enemy_retreat")},
-    {"result_not_started", "pvp", result("not_started")},
-    {"result_draw", "practice", result("draw")},
-    {"result_connection", "pvp", result("lost_connection")},
-    {"result_afk", "pvp", result("afk")},
-    {"result_enemy_afk", "pvp", result("enemy_afk")},
+    {"result_defeat", "pvp", endBattle("defeat")},
+    {"result_defeat_practice", "practice", endBattle("defeat")},
+    {"result_enemy_retreat", "pvp", endBattle("enemy_retreat")},
+    {"result_not_started", "pvp", endBattle("not_started")},
+    {"result_draw", "practice", endBattle("draw")},
+    {"result_connection", "pvp", endBattle("lost_connection")},
+    {"result_afk", "pvp", endBattle("afk")},
+    {"result_enemy_afk", "pvp", endBattle("enemy_afk")},
     {"emote_window", "bossduel",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        stage.game().gui.OpenWindow<WindowEmotes>();
        stage.Run(1.5);
      },
      useBotOpponent},
     {"emote_bubbles", "bossduel",
      [](Stage& stage) {
-       stage.UntilTurn();
+       stage.RunUntilFirstTurn();
        stage.game().gui.messages[0]->Show(3);
        stage.game().gui.messages[1]->Show(5);
        stage.Run(1);
@@ -369,17 +394,17 @@ const Exhibit exhibits[] = {
     {"mortal", "mortal", showFirstTurn},
     {"tutorial", "tutorial",
      [](Stage& stage) {
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(3);
      }},
     {"hero_choice", "dungeon",
      [](Stage& stage) {
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(2);
      }},
     {"hero_to_hire", "dungeon",
      [](Stage& stage) {
-       stage.UntilBuilt();
+       stage.RunUntilBuilt();
        stage.Run(2);
        stage.game().gui.GetWindow<WindowDungeonCardSelect>()->Turn(1);
        stage.Run(2);
@@ -389,16 +414,16 @@ const Exhibit exhibits[] = {
      }},
     {"skill_armed", "dungeon",
      [](Stage& stage) {
-       stage.Until([&] { return stage.game().mode && stage.game().mode->isStarted; });
+       stage.RunUntilStarted();
        auto& mode = dynamic_cast<ModeDungeon&>(*stage.game().mode);
        mode.ChooseHero(0);
        stage.game().gui.CloseWindowsForMessageBox();
-       stage.Until([&] { return mode.isAtRest(); });
+       stage.RunUntil([&] { return mode.isAtRest(); });
        mode.skills.skillsCharges = {3, 1, 0, 0};
        mode.skills.PlayerActivateSkill(0);
        stage.Run(1);
      }},
-    roomExhibit("dung_boss_air", "boss_card"),
+    bossCardExhibit("dung_boss_air"),
     roomExhibit("dung_0"),
     roomExhibit("dung_1"),
     roomExhibit("dung_2"),
@@ -431,17 +456,18 @@ class Gallery {
     stage_.reset();
     application_.random.seed(1);
     session_ = sessions_.make(exhibit.mode);
+    const bool isRussian = language == "ru";
     session_.language = language;
-    session_.my_name = language == "ru" ? "Следопыт" : "Pathfinder";
-    session_.enemy_name = language == "ru" ? "Хранитель леса" : "Keeper of the Grove";
+    session_.my_name = isRussian ? "Следопыт" : "Pathfinder";
+    session_.enemy_name = isRussian ? "Хранитель леса" : "Keeper of the Grove";
     session_.my_rating = 1204;
     session_.enemy_rating = 987;
     session_.safeAreaInsets = insets;
-    if (exhibit.prepare) exhibit.prepare(session_);
+    if (exhibit.prepareSession) exhibit.prepareSession(session_);
     sessions_.drawPlayers(session_);
     stage_ = std::make_unique<Stage>(application_, *clock_, session_, assets_);
-    exhibit.lead(*stage_);
-    stage_->game().alpha = 1;
+    exhibit.reachScene(*stage_);
+    stage_->game().alpha = 1;  // draws the battle from now on
     return *stage_;
   }
 
@@ -461,7 +487,8 @@ struct Screen {
 constexpr Screen screens[] = {
     {1280, 720, {}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}, {2400, 1080, {120, 0, 120, 60}}};
 
-void paint(const std::filesystem::path& folder, const std::string& wanted) {
+// Saves the scenes whose names begin with `prefix`, in both languages and for all screens.
+void savePictures(const std::filesystem::path& folder, const std::string& prefix) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
   Gallery gallery(application, clock);
@@ -469,53 +496,59 @@ void paint(const std::filesystem::path& folder, const std::string& wanted) {
   for (const Screen& screen : screens) {
     application.stage.resize(screen.width, screen.height);
     for (const Exhibit& exhibit : exhibits) {
-      if (!exhibit.name.starts_with(wanted)) continue;
+      if (!exhibit.name.starts_with(prefix)) continue;
       for (const char* language : {"en", "ru"}) {
         gallery.Show(exhibit, language, screen.insets);
-        application.snapshot()->save(folder /
-                                     (exhibit.name + "_" + language + "_" + std::to_string(screen.width) +
-                                      "x" + std::to_string(screen.height) + ".png"));
+        const std::string size = std::to_string(screen.width) + "x" + std::to_string(screen.height);
+        application.snapshot()->save(folder / (exhibit.name + "_" + language + "_" + size + ".png"));
       }
     }
   }
 }
 
-void paintSheet(const std::filesystem::path& file, const std::string& wanted) {
-  constexpr int width = 640, height = 360, perRow = 4;
+// Saves one picture with the scenes whose names begin with `prefix`.
+void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
+  constexpr int width = 640, height = 360, columns = 4;
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen, .clock = clock});
   application.stage.resize(2 * width, 2 * height);
   Gallery gallery(application, clock);
   std::vector<runtime::PicturePtr> pictures;
   for (const Exhibit& exhibit : exhibits) {
-    if (!exhibit.name.starts_with(wanted)) continue;
+    if (!exhibit.name.starts_with(prefix)) continue;
     gallery.Show(exhibit, "en");
     pictures.push_back(application.snapshot()->scaled(width, height));
   }
-  const int count = static_cast<int>(pictures.size());
-  runtime::Picture sheet(perRow * width, (count + perRow - 1) / perRow * height, 0xFF000000);
-  for (int i = 0; i < count; ++i) sheet.copy(*pictures[i], i % perRow * width, i / perRow * height);
+  const int count = static_cast<int>(pictures.size()), rows = (count + columns - 1) / columns;
+  runtime::Picture sheet(columns * width, rows * height, 0xFF000000);
+  for (int i = 0; i < count; ++i) {
+    const int column = i % columns, row = i / columns;
+    sheet.copy(*pictures[i], column * width, row * height);
+  }
   sheet.save(file);
 }
 
-void show() {
+// Shows the scenes in a window. Keys end the application's loop, which begins again with another scene or
+// language.
+void showInWindow() {
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.title = "Interface",
                                     .display = runtime::Application::Display::window,
                                     .sound = true,
                                     .clock = clock});
   Gallery gallery(application, clock);
-  std::size_t place = 0;
-  bool isRussian = false, goesOn = true;
+  std::size_t scene = 0;
+  bool isRussian = false, isClosed = false;
   const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
     if (event.code != 'N' && event.code != 'L') return;
-    if (event.code == 'N') place = (place + 1) % std::size(exhibits);
+    if (event.code == 'N') scene = (scene + 1) % std::size(exhibits);
     if (event.code == 'L') isRussian = !isRussian;
-    goesOn = true;
+    isClosed = false;
     application.quit();
   });
-  while (std::exchange(goesOn, false)) {
-    gallery.Show(exhibits[place], isRussian ? "ru" : "en");
+  while (!isClosed) {
+    isClosed = true;  // unless a key is pressed
+    gallery.Show(exhibits[scene], isRussian ? "ru" : "en");
     const auto time = application.poll.add([&] { clock->advance(frame); });
     application.run();
   }
@@ -527,11 +560,11 @@ int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
   try {
     if (arguments.empty()) {
-      show();
+      showInWindow();
     } else if (arguments[0] == "--pictures" && arguments.size() > 1) {
-      paint(arguments[1], arguments.size() > 2 ? arguments[2] : "");
+      savePictures(arguments[1], arguments.size() > 2 ? arguments[2] : "");
     } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
-      paintSheet(arguments[1], arguments[2]);
+      saveSheet(arguments[1], arguments[2]);
     } else {
       std::fprintf(
           stderr,
