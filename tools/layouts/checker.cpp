@@ -13,85 +13,98 @@ namespace {
 
 struct Checker {
   const gui::Symbol& view;
-  const runtime::Rectangle all;
+  const runtime::Rectangle area;  // in which all buttons must be
   std::vector<std::string> faults;
-  struct Found {
+  struct Element {
     std::string path;
-    runtime::Rectangle bounds;
+    runtime::Rectangle bounds;  // in the view's coordinates
   };
-  std::vector<Found> buttons, texts;
+  std::vector<Element> buttons, texts;  // that were already visited
 
-  // `shown` is the visible part of the list that contains `parent`; not set outside of lists.
+  // `visiblePart` is that of the list that contains `parent`; not set outside of lists.
   void visit(const runtime::Container& parent, const std::string& path,
-             std::optional<runtime::Rectangle> shown = {}) {
-    if (parent.scrollRectangle) shown = parent.getBounds(&view);
+             std::optional<runtime::Rectangle> visiblePart = {}) {
+    if (parent.scrollRectangle) visiblePart = parent.getBounds(&view);
     for (const auto& child : parent.children()) {
       if (!child->visible) continue;
-      const std::string name = path + "." + child->name;
-      if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) {
-        if (isTooSmall(*text)) faults.push_back(name + ": '" + text->text() + "' is too small");
-        if (!text->fits()) faults.push_back(name + ": '" + text->text() + "' doesn't fit");
-        texts.push_back({name, boundsOf(*text)});
-      }
-      if (dynamic_cast<const gui::Button*>(child.get())) check(name, child->getBounds(&view), shown);
+      const std::string childPath = path + "." + child->name;
+      if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get()))
+        checkText(childPath, *text);
+      if (dynamic_cast<const gui::Button*>(child.get()))
+        checkButton(childPath, child->getBounds(&view), visiblePart);
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
-        visit(*container, name, shown);
+        visit(*container, childPath, visiblePart);
     }
+  }
+
+  void checkText(const std::string& path, const runtime::TextField& text) {
+    if (isTooSmall(text)) faults.push_back(path + ": '" + text.text() + "' is too small");
+    if (!text.fits()) faults.push_back(path + ": '" + text.text() + "' doesn't fit");
+    texts.push_back({path, letterBoundsOf(text)});
   }
 
   // The font size must be at least 19 on a display of 1280x720, after all scaling. Only text that shrinks to
   // stay on one line may be smaller.
   bool isTooSmall(const runtime::TextField& text) const {
-    constexpr double smallest = 18.99;
+    constexpr double smallest = 18.99;  // 19 with rounding errors
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
-    const double scale = std::hypot(toView.c, toView.d);
+    const double scale = std::hypot(toView.c, toView.d);  // vertically
     runtime::TextField::Style style = text.style();
     if (text.text().empty() || style.size * scale >= smallest) return false;
+    if (style.wrap) return true;
     style.size = smallest / scale;
-    return style.wrap || runtime::TextField(view.gui.font, text.text(), style).fits();
+    return runtime::TextField(view.gui.font, text.text(), style).fits();  // it needn't have shrunk
   }
 
   // Returns the bounds of the drawn letters, in the view's coordinates.
-  runtime::Rectangle boundsOf(const runtime::TextField& text) const {
+  runtime::Rectangle letterBoundsOf(const runtime::TextField& text) const {
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
     const runtime::Rectangle drawn = text.drawnBounds();
-    const runtime::Point corner = toView * runtime::Point{drawn.x, drawn.y},
-                         other = toView * runtime::Point{drawn.right(), drawn.bottom()};
-    return {corner.x, corner.y, other.x - corner.x, other.y - corner.y};
+    const runtime::Point topLeft = toView * runtime::Point{drawn.x, drawn.y},
+                         bottomRight = toView * runtime::Point{drawn.right(), drawn.bottom()};
+    return {topLeft.x, topLeft.y, bottomRight.x - topLeft.x, bottomRight.y - topLeft.y};
   }
 
-  void check(const std::string& name, runtime::Rectangle bounds,
-             const std::optional<runtime::Rectangle>& shown) {
+  void checkButton(const std::string& path, runtime::Rectangle bounds,
+                   const std::optional<runtime::Rectangle>& visiblePart) {
     constexpr double tolerance = 3;
-    if (shown) {
-      if (!bounds.intersects(*shown)) return;
-      const double top = std::max(bounds.y, shown->y), bottom = std::min(bounds.bottom(), shown->bottom());
+    if (visiblePart) {
+      if (!bounds.intersects(*visiblePart)) return;
+      const double top = std::max(bounds.y, visiblePart->y),
+                   bottom = std::min(bounds.bottom(), visiblePart->bottom());
       bounds = {bounds.x, top, bounds.width, bottom - top};
-    } else if (bounds.x < all.x - tolerance || bounds.y < all.y - tolerance ||
-               bounds.right() > all.right() + tolerance || bounds.bottom() > all.bottom() + tolerance) {
-      faults.push_back(name + " sticks out");
+    } else if (!contains(enlarged(area, tolerance), bounds)) {
+      faults.push_back(path + " sticks out");
     }
-    const runtime::Rectangle core{bounds.x + tolerance, bounds.y + tolerance, bounds.width - 2 * tolerance,
-                                  bounds.height - 2 * tolerance};
-    for (const Found& other : buttons) {
+
+    const runtime::Rectangle core = enlarged(bounds, -tolerance);
+    for (const Element& button : buttons) {
       // A small button may lie on a large one, for example on a card that is a button itself.
-      const bool within = other.bounds.contains({bounds.x, bounds.y}) &&
-                          other.bounds.contains({bounds.right(), bounds.bottom()});
-      if (!within && core.intersects(other.bounds)) faults.push_back(name + " lies over " + other.path);
+      const bool isOnButton = button.bounds.contains({bounds.x, bounds.y}) &&
+                              button.bounds.contains({bounds.right(), bounds.bottom()});
+      if (!isOnButton && core.intersects(button.bounds)) faults.push_back(path + " lies over " + button.path);
     }
-    for (const Found& text : texts) {
-      if (core.intersects(text.bounds)) faults.push_back(name + " lies over " + text.path);
-    }
-    buttons.push_back({name, bounds});
+    for (const Element& text : texts)
+      if (core.intersects(text.bounds)) faults.push_back(path + " lies over " + text.path);
+    buttons.push_back({path, bounds});
+  }
+
+  static runtime::Rectangle enlarged(const runtime::Rectangle& bounds, double margin) {
+    return {bounds.x - margin, bounds.y - margin, bounds.width + 2 * margin, bounds.height + 2 * margin};
+  }
+  static bool contains(const runtime::Rectangle& outer, const runtime::Rectangle& inner) {
+    return inner.x >= outer.x && inner.y >= outer.y && inner.right() <= outer.right() &&
+           inner.bottom() <= outer.bottom();
   }
 };
 
 }  // namespace
 
 std::vector<std::string> faultsOf(const gui::Symbol& view, double height) {
-  runtime::Rectangle all = view.bounds();
-  if (dynamic_cast<const lobby::Screen*>(&view)) all.height = height;
-  Checker checker{view, all, {}, {}, {}};
+  runtime::Rectangle area = view.bounds();
+  const bool isScreen = dynamic_cast<const lobby::Screen*>(&view);
+  if (isScreen) area.height = height;
+  Checker checker{.view = view, .area = area, .faults = {}, .buttons = {}, .texts = {}};
   checker.visit(view, view.name);
   return checker.faults;
 }

@@ -40,41 +40,44 @@
 
 // Combines the longest question and the longest answers of the language.
 static lobby::Riddle longestRiddle(SampleLobby& lobby) {
-  const auto file = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
-  std::array<std::string, 5> longest;
-  for (const auto& texts : file[std::string(lobby.language.code())]) {
+  const auto riddles = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
+  std::array<std::string, 5> longest;  // the question and four answers
+  for (const auto& texts : riddles[std::string(lobby.language.code())]) {
     for (std::size_t i = 0; i < longest.size(); ++i) {
-      if (const std::string text = texts[i]; runtime::length(text) > runtime::length(longest[i]))
-        longest[i] = text;
+      const std::string text = texts[i];
+      if (runtime::length(text) > runtime::length(longest[i])) longest[i] = text;
     }
   }
   return {longest[0], {longest[1], longest[2], longest[3], longest[4]}};
 }
 
-static void showRiddle(SampleLobby& lobby, double seconds, std::optional<bool> verdict = {}) {
+// Shows a riddle that was asked some seconds ago, two seconds after the player's answer if `isRight` is set.
+static void showRiddle(SampleLobby& lobby, double secondsToThink, std::optional<bool> isRight = {}) {
   lobby::Dialog_Riddle& dialog = lobby.dialogs.get<lobby::Dialog_Riddle>();
-  const auto pass = [&](double time) {
-    lobby.loop.clock.advance(time);
+  const auto passTime = [&](double seconds) {
+    lobby.loop.clock.advance(seconds);
     dialog.update();
   };
-  dialog.fillup(longestRiddle(lobby), {2, 0, 3, 1}, verdict ? *verdict : 3);
-  pass(seconds);
-  if (verdict) dialog.onAnswer(*verdict, [] {});
-  pass(2);
+  const std::uint32_t element = isRight ? *isRight : 3;  // so that all pictures show different goblins
+  dialog.fillup(longestRiddle(lobby), /*permutations=*/{2, 0, 3, 1}, element);
+  passTime(secondsToThink);
+  if (isRight) dialog.onAnswer(*isRight, [] {});
+  passTime(2);
 }
 
 using runtime::Record;
 
 // People
 
-static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& lines) {
+static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& messages) {
   lobby::Dialog_Chat& dialog = lobby.dialogs.get<lobby::Dialog_Chat>();
   std::vector<lobby::ChatMessage> history;
-  for (const Record& line : lines) history.emplace_back(line, *lobby.gui.application.clock);
+  for (const Record& message : messages) history.emplace_back(message, *lobby.gui.application.clock);
   dialog.fillup("se@rich", lobby.session.items, {});
   dialog.fillupHistory(tab, history);
   dialog.setActiveTab(tab);
-  dialog.enableInput(tab < 2);
+  const bool isForPlayers = tab < 2;  // all players or the clan
+  dialog.enableInput(isForPlayers);
 }
 
 static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {

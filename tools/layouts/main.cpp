@@ -48,45 +48,37 @@ class Painter {
   std::vector<std::string> names() const { return lobby_.names(); }
   runtime::PicturePtr styles() { return drawStyles(lobby_); }
 
+  // Draws a view by itself. Names that begin with "asset_" are those of layouts without their class.
   runtime::PicturePtr draw(const std::string& name) {
-    const auto layout =
-        name.starts_with("asset_") ? std::make_shared<gui::Symbol>(lobby_.gui, name) : nullptr;
-    const gui::Symbol& view = layout ? *layout : lobby_.show(name);
-    printNewFaults(view);
-    const runtime::Rectangle bounds = view.bounds();
-    const int width = static_cast<int>(bounds.width) + 2 * margin;
-    const int height = static_cast<int>(bounds.height) + 2 * margin;
-    const auto picture = std::make_shared<runtime::Picture>(width, height, ground);
-    const runtime::Matrix place{1, 0, 0, 1, margin - bounds.x, margin - bounds.y};
-    picture->draw(*application_.draw(view, width, height, place), 0, 0);
-    return picture;
+    if (!name.starts_with("asset_")) return draw(lobby_.show(name));
+    const gui::Symbol layout(lobby_.gui, name);
+    return draw(layout);
   }
 
   // Draws a view as players see it: on the lobby's background, with a screen below the top panel, or a dialog
   // in the middle.
-  runtime::PicturePtr draw(const std::string& name, const Display& display) {
+  runtime::PicturePtr drawOnDisplay(const std::string& name, const Display& display) {
     const auto picture = std::make_shared<runtime::Picture>(display.width, display.height, ground);
-    const auto add = [&](const runtime::DisplayObject& object, const runtime::Matrix& place) {
-      picture->draw(*application_.draw(object, display.width, display.height, place), 0, 0);
-    };
-    const runtime::Image table(lobby_.gui.picture("asset_morvane_background_jpg"));
-    add(table, {display.width / table.width(), 0, 0, display.height / table.height(), 0, 0});
+    addBackground(*picture);
 
-    const double width = std::min<double>(display.width, display.height * 16 / 9.0), scale = width / 1280;
-    gui::Symbol& view = lobby_.show(name, display.height / scale);
-    printNewFaults(view, display.height / scale);
-    const auto* screen = dynamic_cast<lobby::Screen*>(&view);
-    if (screen) add(view, {scale, 0, 0, scale, (display.width - width) / 2, 0});
-    if (screen || name.starts_with("panel_")) {
-      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(screen ? lobby_.show("panel_lobby_top") : view);
-      const auto title = screen ? screen->title() : std::nullopt;
-      if (title == "") return picture;  // the world map has no top panel
-      if (screen) panel.setScreenName(title);
-      panel.stretch(display.width / scale, 0, display.width / scale);
-      add(panel, {scale, 0, 0, scale, 0, 0});
+    // Screens are 1280 wide and are scaled to the display. On a wide one they don't fill its whole width.
+    const double widthOnDisplay = std::min<double>(display.width, display.height * 16 / 9.0);
+    const double scale = widthOnDisplay / 1280, height = display.height / scale;
+    gui::Symbol& view = lobby_.show(name, height);
+    printNewFaults(view, height);
+    if (const auto* screen = dynamic_cast<lobby::Screen*>(&view)) {
+      add(*picture, view, {scale, 0, 0, scale, (display.width - widthOnDisplay) / 2, 0});
+      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
+      const bool hasPanel = screen->title() != "";  // all but the world map
+      if (hasPanel) {
+        panel.setScreenName(screen->title());
+        addTopPanel(*picture, panel, scale);
+      }
+    } else if (name.starts_with("panel_")) {
+      addTopPanel(*picture, dynamic_cast<lobby::Panel_LobbyTop&>(view), scale);
     } else {
       place(view, display);
-      add(view, {view.scaleX, 0, 0, view.scaleY, view.x, view.y});
+      add(*picture, view, {view.scaleX, 0, 0, view.scaleY, view.x, view.y});
     }
     return picture;
   }
@@ -97,6 +89,33 @@ class Painter {
   long pixels() const { return lobby_.gui.loadedPixels(); }
 
  private:
+  runtime::PicturePtr draw(const gui::Symbol& view) {
+    printNewFaults(view);
+    const runtime::Rectangle bounds = view.bounds();
+    const int width = static_cast<int>(bounds.width) + 2 * margin;
+    const int height = static_cast<int>(bounds.height) + 2 * margin;
+    const auto picture = std::make_shared<runtime::Picture>(width, height, ground);
+    const runtime::Matrix place{1, 0, 0, 1, margin - bounds.x, margin - bounds.y};
+    picture->draw(*application_.draw(view, width, height, place), 0, 0);
+    return picture;
+  }
+
+  void add(runtime::Picture& picture, const runtime::DisplayObject& object, const runtime::Matrix& place) {
+    picture.draw(*application_.draw(object, picture.width(), picture.height(), place), 0, 0);
+  }
+
+  void addBackground(runtime::Picture& picture) {
+    const runtime::Image background(lobby_.gui.picture("asset_morvane_background_jpg"));
+    add(picture, background,
+        {picture.width() / background.width(), 0, 0, picture.height() / background.height(), 0, 0});
+  }
+
+  void addTopPanel(runtime::Picture& picture, lobby::Panel_LobbyTop& panel, double scale) {
+    const double width = picture.width() / scale;
+    panel.stretch(width, /*left=*/0, /*display=*/width);
+    add(picture, panel, {scale, 0, 0, scale, 0, 0});
+  }
+
   // Places and scales a dialog as the lobby does, so that it fits into the display.
   void place(gui::Symbol& dialog, const Display& display) {
     application_.stage.resize(display.width, display.height);
@@ -109,8 +128,8 @@ class Painter {
 
   void printNewFaults(const gui::Symbol& view, double height = 720) {
     for (const std::string& fault : faultsOf(view, height)) {
-      if (printed_.insert(fault).second)
-        std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
+      const bool isNew = printed_.insert(fault).second;
+      if (isNew) std::printf("%s: %s\n", std::string(lobby_.language.code()).c_str(), fault.c_str());
     }
   }
 
@@ -134,43 +153,73 @@ runtime::PicturePtr inRow(const std::vector<runtime::PicturePtr>& pictures) {
   return row;
 }
 
-void drawSheets() {
-  constexpr int rowHeight = 360, rows = 8;
-  Painter russian(core::Language::russian), english(core::Language::english);
-  std::vector<runtime::PicturePtr> sheet;
+// A picture with many views, each in a row with one picture for each display
+class Sheet {
+ public:
+  void add(Painter& painter, const std::string& view) {
+    std::vector<runtime::PicturePtr> pictures;
+    for (const Display& display : displays) {
+      const int width = display.width * rowHeight / display.height;
+      pictures.push_back(painter.drawOnDisplay(view, display)->scaled(width, rowHeight));
+    }
+    rows_.push_back(inRow(pictures));
+  }
+
+  // Saves the rows, and begins a new sheet.
+  void save(const std::string& file) {
+    runtime::Picture sheet(rows_[0]->width(), int(rows_.size()) * rowHeight);
+    for (int y = 0; const auto& row : rows_) {
+      sheet.copy(*row, 0, y);
+      y += rowHeight;
+    }
+    sheet.save(file);
+    rows_.clear();
+  }
+
+  std::size_t rows() const { return rows_.size(); }
+
+ private:
+  static constexpr int rowHeight = 360;
+  std::vector<runtime::PicturePtr> rows_;
+};
+
+void drawAllViews(Painter& russian, Painter& english) {
+  constexpr std::size_t mostRows = 8;
+  Sheet sheet;
   int sheets = 0;
-  const auto save = [&](const std::string& name) {
-    const auto whole = std::make_shared<runtime::Picture>(sheet[0]->width(), int(sheet.size()) * rowHeight);
-    for (int y = 0; const auto& row : sheet) whole->copy(*row, 0, rowHeight * y++);
-    whole->save(name);
-    sheet.clear();
-  };
-  const auto add = [&](Painter& painter, const std::string& view) {
-    std::vector<runtime::PicturePtr> row;
-    for (const Display& display : displays)
-      row.push_back(
-          painter.draw(view, display)->scaled(display.width * rowHeight / display.height, rowHeight));
-    sheet.push_back(inRow(row));
+  const auto save = [&] {
+    ++sheets;
+    sheet.save("layouts_" + std::to_string(sheets) + ".png");
   };
   for (const std::string& name : russian.names()) {
-    const long before = russian.pixels();
-    add(russian, name);
-    std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), (russian.pixels() - before) / 1e6);
-    add(english, name);
-    if (sheet.size() == rows) save("layouts_" + std::to_string(++sheets) + ".png");
+    const long pixelsBefore = russian.pixels();
+    sheet.add(russian, name);
+    std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), (russian.pixels() - pixelsBefore) / 1e6);
+    sheet.add(english, name);
+    if (sheet.rows() == mostRows) save();
   }
-  if (!sheet.empty()) save("layouts_" + std::to_string(++sheets) + ".png");
-  long pages = 0;
-  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;
-  std::printf("All views in both languages take %ld MB of memory.\n", pages * sysconf(_SC_PAGESIZE) >> 20);
+  if (sheet.rows() > 0) save();
+}
 
+void printMemory() {
+  long pages = 0;
+  std::ifstream("/proc/self/statm").ignore(20, ' ') >> pages;  // the second number: pages in memory
+  std::printf("All views in both languages take %ld MB of memory.\n", pages * sysconf(_SC_PAGESIZE) >> 20);
+}
+
+void drawSheets() {
+  Painter russian(core::Language::russian), english(core::Language::english);
+  drawAllViews(russian, english);
+  printMemory();
   english.styles()->save("styles.png");
+
+  Sheet kingdoms;
   Painter poor(core::Language::english, "new"), rich(core::Language::english);
-  add(poor, "screen_lobby");
-  add(rich, "screen_lobby");
+  kingdoms.add(poor, "screen_lobby");
+  kingdoms.add(rich, "screen_lobby");
   rich.setTimeSinceLogin(3600);  // the upgrade is finished by then
-  add(rich, "screen_lobby");
-  save("kingdoms.png");
+  kingdoms.add(rich, "screen_lobby");
+  kingdoms.save("kingdoms.png");
 }
 
 // Opens views as the lobby does.
@@ -186,26 +235,33 @@ class Window {
                  gui::LAYER::GUI_MODAL_DIALOG_TINT),
         screens_(lobby_.gui, gui::InterstitialEffect::instantSwap, 0, gui::LAYER::GUI),
         keys_(application.stage.keyDown.add([this](runtime::KeyEvent& event) {
-          if (event.code == ' ') open();
+          if (event.code == ' ') openNext();
         })) {
     application.stage.clearColor = 0x6A5040;
     dialogs_.setGlobalScale(
         core::EvalGlobalScaleFactor(application.stage.stageHeight(), application.device.dotsPerInch));
     lobby_.loop.tick = [this] { dialogs_.update(); };
-    open();
+    openNext();
   }
 
  private:
-  void open() {
-    if (next_ == names_.size()) return;
-    gui::Symbol& view = lobby_.show(names_[next_++]);
-    auto* screen = dynamic_cast<lobby::Screen*>(&view);
-    gui::DisplayObjectStackController& stack = screen ? screens_ : dialogs_;
-    if (screen) {
+  void openNext() {
+    if (numOpened_ == names_.size()) return;
+    const std::string& name = names_[numOpened_];
+    ++numOpened_;
+    gui::Symbol& view = lobby_.show(name);
+    if (auto* screen = dynamic_cast<lobby::Screen*>(&view)) {
       const runtime::Stage& stage = lobby_.gui.application.stage;
       gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
       screen->layoutControls(stage.stageHeight() / screen->scaleY);
+      open(view, screens_);
+    } else {
+      open(view, dialogs_);
     }
+  }
+
+  // Puts a view on top of a stack. All its buttons close it.
+  static void open(gui::Symbol& view, gui::DisplayObjectStackController& stack) {
     gui::DisplayObjectStackController::Clicks clicks;
     for (const auto& child : view.children()) {
       if (auto* button = dynamic_cast<gui::Button*>(child.get())) clicks[button] = [&stack] { stack.hide(); };
@@ -215,42 +271,53 @@ class Window {
 
   SampleLobby lobby_;
   const std::vector<std::string> names_;
-  std::size_t next_ = 0;
+  std::size_t numOpened_ = 0;
   gui::DisplayObjectStackController dialogs_, screens_;
   runtime::Listener keys_;
 };
+
+// Draws a view in both languages. Without a display, draws it by itself.
+void drawView(const std::string& name, const std::string& file, const std::optional<Display>& display) {
+  std::vector<runtime::PicturePtr> pictures;
+  for (const core::Language::Index language : {core::Language::russian, core::Language::english}) {
+    Painter painter(language);
+    pictures.push_back(display ? painter.drawOnDisplay(name, *display) : painter.draw(name));
+  }
+  inRow(pictures)->save(file);
+}
+
+// Reads a size such as "1280x720".
+std::optional<Display> displayOf(const std::string& text) {
+  Display display{};
+  const int numbers = std::sscanf(text.c_str(), "%dx%d", &display.width, &display.height);
+  return numbers == 2 ? std::optional(display) : std::nullopt;
+}
+
+constexpr char help[] =
+    "layouts                          draws all views of the lobby on sheets: layouts_1.png and so on\n"
+    "layouts NAME FILE.png            draws one view in both languages\n"
+    "layouts NAME FILE.png 1280x720   the same as on a display of this size\n"
+    "layouts --open NAME...           opens views in a window\n";
 
 }  // namespace
 
 int main(int count, char** arguments) {
   const std::vector<std::string> words(arguments + 1, arguments + count);
   if (words.size() > 1 && words[0] == "--open") {
-    return runtime::runProgram(count, arguments, "layouts",
-                               [](runtime::Application& application, const std::vector<std::string>& names) {
-                                 return std::make_shared<Window>(application,
-                                                                 std::vector(names.begin() + 1, names.end()));
-                               });
+    const auto openWindow = [](runtime::Application& application, const std::vector<std::string>& names) {
+      return std::make_shared<Window>(application, std::vector(names.begin() + 1, names.end()));
+    };
+    return runtime::runProgram(count, arguments, "layouts", openWindow);
   }
-  Display display{};
-  const bool isPlaced =
-      words.size() == 3 && std::sscanf(words[2].c_str(), "%dx%d", &display.width, &display.height) == 2;
-  if (!words.empty() && words.size() != 2 && !isPlaced)
-    return std::fputs(
-               "layouts                          draws all views of the lobby on sheets: layouts_1.png and so on\n"
-               "layouts NAME FILE.png            draws one view in both languages\n"
-               "layouts NAME FILE.png 1280x720   the same as on a display of this size\n"
-               "layouts --open NAME...           opens views in a window\n",
-               stderr),
-           2;
+  const std::optional<Display> display = words.size() == 3 ? displayOf(words[2]) : std::nullopt;
   try {
     if (words.empty()) {
       drawSheets();
+    } else if (words.size() == 2 || display) {
+      drawView(words[0], words[1], display);
     } else {
-      const auto draw = [&](core::Language::Index language) {
-        Painter painter(language);
-        return isPlaced ? painter.draw(words[0], display) : painter.draw(words[0]);
-      };
-      inRow({draw(core::Language::russian), draw(core::Language::english)})->save(words[1]);
+      std::fputs(help, stderr);
+      return 2;
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

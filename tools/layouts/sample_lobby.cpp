@@ -37,20 +37,24 @@ std::vector<std::string> SampleLobby::names() const {
   std::ranges::copy(screens.names(), std::back_inserter(names));
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     for (const auto& [name, fill] : *samples) {
-      if (name.find('.') != std::string::npos) names.push_back(name);
+      const bool isOtherState = name.find('.') != std::string::npos;
+      if (isOtherState) names.push_back(name);
     }
   }
   return names;
 }
 
 gui::Symbol& SampleLobby::show(const std::string& name, double height) {
-  const std::string view = name.substr(0, name.find('.'));
-  gui::Symbol* symbol = dialogs.find(view);
-  if (!symbol) symbol = screens.find(view);
-  if (!symbol) throw std::runtime_error("there is no view '" + name + "'");
+  const std::string nameWithoutState = name.substr(0, name.find('.'));
+  gui::Symbol* view = dialogs.find(nameWithoutState);
+  if (!view) view = screens.find(nameWithoutState);
+  if (!view) throw std::runtime_error("there is no view '" + name + "'");
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
-    if (const auto sample = samples->find(name); sample != samples->end()) sample->second(*this);
+    const auto sample = samples->find(name);
+    if (sample == samples->end()) continue;
+    const auto& fillView = sample->second;
+    fillView(*this);
   }
-  if (auto* screen = dynamic_cast<lobby::Screen*>(symbol)) screen->layoutControls(height);
-  return *symbol;
+  if (auto* screen = dynamic_cast<lobby::Screen*>(view)) screen->layoutControls(height);
+  return *view;
 }

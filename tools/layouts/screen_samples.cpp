@@ -39,32 +39,37 @@
 
 using namespace lobby;
 
-static void playCups(SampleLobby& lobby, std::optional<bool> outcome = {}) {
+// Shows the warlock's cups after they were mixed. If `isWon` is set, the player has chosen one.
+static void playCups(SampleLobby& lobby, std::optional<bool> isWon = {}) {
   Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-  const auto pass = [&](double seconds) {
+  const auto passTime = [&](double seconds) {
     lobby.loop.clock.advance(seconds);
-    screen.update(1234);
+    screen.update(/*catalysts=*/1234);
   };
   const auto& items = lobby.session.items;
-  screen.fillup({}, items.find<InventoryUnitCardSKU>(items.warlock_cards[0]), 3);
+  const auto* card = items.find<InventoryUnitCardSKU>(items.warlock_cards[0]);
+  screen.fillup(/*next_trial_time=*/{}, card, /*price=*/3);
   screen.btn_gamble.visible = false;
   screen.animateGamble();
-  pass(10);
-  if (outcome) screen.reveal(0, *outcome, [] {});
-  pass(1);
+  passTime(10);
+  if (isWon) screen.reveal(/*cup=*/0, *isWon, [] {});
+  passTime(1);
 }
 
 // Fills a view and shows its buttons for reward videos, which are hidden without advertisements.
 static void showVideos(SampleLobby& lobby, const char* view, std::initializer_list<gui::Button*> buttons) {
-  screenSamples.at(view)(lobby);
+  const auto& fillView = screenSamples.at(view);
+  fillView(lobby);
   for (gui::Button* button : buttons) button->visible = true;
 }
 
+// The id of a war contains both clans, see ClanWarId.
 static const char* const sampleWar =
     "WWWWWWWWWWWWWWW@41000@20744@DRAGON WARRIORS@39500@4291@grass@12@1700000000";
 
-// Returns a clan war with five fighters on each side, in the middle of the war or at its end.
-static ClanWar clanWar(bool finished) {
+// Returns a clan war with five fighters on each side.
+enum class WarStage { running, finished };
+static ClanWar clanWar(WarStage stage) {
   using runtime::Record;
   static constexpr const char* names[] = {"Wolfgangus Montgomery", SampleLobby::longName, "Finn", "Vera",
                                           "李雷"};
@@ -81,14 +86,16 @@ static ClanWar clanWar(bool finished) {
                      {"turn_duration_ms", 1800000},
                      {"players_info", infos},
                      {"players_state", states}};
-  if (finished) snapshot["results"] = R"({"winner": 1, "turns": 12, "team_damage": [12500, 43750]})";
+  if (stage == WarStage::finished)
+    snapshot["results"] = R"({"winner": 1, "turns": 12, "team_damage": [12500, 43750]})";
   return ClanWar({{"id", sampleWar}, {"snapshot", snapshot}});
 }
 
+// Shows the battlefield of a clan war.
 static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar::Actions> actions,
                       ClanWar::State state) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
-  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(false), 5, actions);
+  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(WarStage::running), 5, actions);
   screen.btn_latest.setText(lobby.language.tr("ВАШ ХОД", "YOUR TURN"));
   screen.showTurn(11, 12);
   screen.setState(state);
@@ -287,11 +294,13 @@ const Samples screenSamples = {
      }},
     {"screen_clanwarinfo",
      [](SampleLobby& lobby) {
-       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(false), true, false);
+       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(WarStage::running), true, false);
        lobby.screens.get<Screen_ClanWarInfo>().update(3725000);
      }},
     {"screen_clanwarinfo.finished",
-     [](SampleLobby& lobby) { lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(true), true, true); }},
+     [](SampleLobby& lobby) {
+       lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(WarStage::finished), true, true);
+     }},
     {"screen_worldmap_clanwar",
      [](SampleLobby& lobby) {
        showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_NONE);

@@ -13,11 +13,14 @@ constexpr int width = 1800, rowHeight = 96;
 // The colours behind texts. The wood is a medium shade: that of dialogs goes from 0x241612 to 0x54382A.
 constexpr std::uint32_t wood = 0x4A3224, parchment = 0xE9DCB8;
 
+// Returns the relative luminance of a colour, from 0 to 1.
 double luminance(std::uint32_t color) {
-  const auto part = [&](int shift) { return std::pow((color >> shift & 255) / 255.0, 2.2); };
-  return 0.2126 * part(16) + 0.7152 * part(8) + 0.0722 * part(0);
+  const auto linear = [&](int shift) { return std::pow((color >> shift & 255) / 255.0, 2.2); };
+  const double red = linear(16), green = linear(8), blue = linear(0);
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
 }
 
+// Returns the contrast ratio: 1 for equal colours, 21 for black and white.
 double contrast(std::uint32_t a, std::uint32_t b) {
   const double light = std::max(luminance(a), luminance(b)), dark = std::min(luminance(a), luminance(b));
   return (light + 0.05) / (dark + 0.05);
@@ -35,6 +38,7 @@ class Sheet {
  public:
   explicit Sheet(const pugi::xml_node& theme) : theme_(theme) {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
+    if (column_ > 0) endRow(panelHeight);
     y_ += rowHeight;
     for (const pugi::xml_node& button : theme.children("button")) {
       const bool isOneButton = button.attribute("en");  // a style with a fixed text, for a single button
@@ -52,65 +56,80 @@ class Sheet {
   }
 
  private:
+  static constexpr int panelHeight = 2 * rowHeight;
+
   void add(const std::string& kind, const std::string& style, int x, int y, int wide, int high,
-           const std::string& more) {
+           const std::string& otherAttributes) {
     elements_ += "<" + kind + " style=\"" + style + "\" at=\"" + std::to_string(x) + " " + std::to_string(y) +
-                 "\" size=\"" + std::to_string(wide) + " " + std::to_string(high) + "\" " + more + "/>";
+                 "\" size=\"" + std::to_string(wide) + " " + std::to_string(high) + "\" " + otherAttributes +
+                 "/>";
   }
 
-  // Moves to the next column, or to the next row after the last column.
-  void advance(int columns) {
-    if (++column_ % columns) return;
+  void endRow(int height) {
     column_ = 0;
-    y_ += rowHeight;
+    y_ += height;
   }
 
   void addPanel(const std::string& style) {
-    const int x = 20 + column_ % 2 * 890, y = y_ + column_ / 2 * rowHeight;
-    add("text", "small", x, y, 140, 30, "text=\"" + style + "\"");
-    add("panel", style, x + 140, y, 90, 70, "");
-    add("panel", style, x + 250, y, 190, 130, "");
-    add("panel", style, x + 460, y, 390, 170, "");
-    if (column_ % 2) y_ += 2 * rowHeight;
-    column_ = (column_ + 1) % 2;
+    const int x = column_ == 0 ? 20 : 910;
+    add("text", "small", x, y_, 140, 30, "text=\"" + style + "\"");
+    add("panel", style, x + 140, y_, 90, 70, "");
+    add("panel", style, x + 250, y_, 190, 130, "");
+    add("panel", style, x + 460, y_, 390, 170, "");
+    ++column_;
+    if (column_ == 2) endRow(panelHeight);
   }
 
   void addButton(const std::string& style) {
-    if (column_) y_ += 2 * rowHeight, column_ = 0;
     add("text", "small", 20, y_, 200, 70, "text=\"" + style + "\"");
     int x = 220;
-    for (const char* look : {"normal", "hovered", "selected", "disabled"}) {
-      const bool isRound = style == "round";
+    const bool isRound = style == "round";  // without a text
+    for (const std::string state : {"normal", "hovered", "selected", "disabled"}) {
+      const std::string text = isRound ? "" : state;
       add("button", style, x, y_, isRound ? 72 : 320, 72,
-          "name=\"" + std::string(look) + "_" + style + "\" text=\"" + (isRound ? "" : look) + "\"");
+          "name=\"" + state + "_" + style + "\" text=\"" + text + "\"");
       x += 380;
     }
     y_ += rowHeight;
   }
 
+  // Adds a sample of a text style on the background that fits its colour, with its size and contrast.
   void addText(const pugi::xml_node& style) {
     const std::string name = style.attribute("name").value();
     const auto color = static_cast<std::uint32_t>(std::stoul(inherited(theme_, style, "color"), nullptr, 16));
     const bool isDark = luminance(color) < 0.1;
-    char label[80];
+    const std::uint32_t background = isDark ? parchment : wood;
+    char label[80], backgroundText[8];
     std::snprintf(label, sizeof label, "%s %s, %.1f : 1", name.c_str(),
-                  inherited(theme_, style, "height").c_str(), contrast(color, isDark ? parchment : wood));
+                  inherited(theme_, style, "height").c_str(), contrast(color, background));
+    std::snprintf(backgroundText, sizeof backgroundText, "%06X", background);
+
     const int x = 20 + column_ * 590;
-    char ground[8];
-    std::snprintf(ground, sizeof ground, "%06X", isDark ? parchment : wood);
     elements_ += "<shape at=\"" + std::to_string(x) + " " + std::to_string(y_) +
-                 "\" size=\"570 86\" color=\"" + ground + "\"/>";
-    add("text", style.name() == std::string("text") ? name : "hint", x + 10, y_ + 2, 550, 54,
-        "text=\"Битва Morvane 0123\"");
+                 "\" size=\"570 86\" color=\"" + backgroundText + "\"/>";
+    const bool isInput = style.name() == std::string("input");
+    add("text", isInput ? "hint" : name, x + 10, y_ + 2, 550, 54, "text=\"Битва Morvane 0123\"");
     add("text", isDark ? "hint" : "label", x + 10, y_ + 54, 550, 30,
         "height=\"18\" align=\"center\" text=\"" + std::string(label) + "\"");
-    advance(3);
+    ++column_;
+    if (column_ == 3) endRow(rowHeight);
   }
 
   const pugi::xml_node theme_;
   std::string elements_;
   int y_ = 20, column_ = 0;
 };
+
+// Buttons are named by the state that they show, such as "hovered_round".
+void showState(runtime::DisplayObject& element, runtime::Errors& errors) {
+  if (element.name.starts_with("selected_")) gui::SetDisplayObjectSelectionState(element, true);
+  auto* button = dynamic_cast<gui::Button*>(&element);
+  if (button && element.name.starts_with("disabled_")) button->setEnabled(false);
+  if (element.name.starts_with("hovered_")) {
+    runtime::PointerEvent event{.kind = runtime::PointerEvent::over, .position = {}, .target = &element};
+    element.pointer().dispatch(errors, event);
+  }
+}
 
 }  // namespace
 
@@ -120,22 +139,13 @@ runtime::PicturePtr drawStyles(SampleLobby& lobby) {
   theme.load_file(application.file("assets/layouts/theme.xml").c_str());
   const Sheet sheet(theme.document_element());
 
+  // Views can only be made from the files of this folder.
   const std::string name = "styles_" + std::to_string(std::hash<std::string>()(sheet.text()));
   const std::filesystem::path file = application.file("assets/layouts/" + name + ".xml");
   std::ofstream(file) << sheet.text();
   const gui::Symbol styles(lobby.gui, name);
   std::filesystem::remove(file);
-  for (const auto& child : styles.children()) {
-    if (child->name.starts_with("selected_")) gui::SetDisplayObjectSelectionState(*child, true);
-    if (auto* button = dynamic_cast<gui::Button*>(child.get());
-        button && child->name.starts_with("disabled_")) {
-      button->setEnabled(false);
-    }
-    if (child->name.starts_with("hovered_")) {
-      runtime::PointerEvent event{.kind = runtime::PointerEvent::over, .position = {}, .target = child.get()};
-      child->pointer().dispatch(application.errors, event);
-    }
-  }
+  for (const auto& child : styles.children()) showState(*child, application.errors);
   const auto picture = std::make_shared<runtime::Picture>(width, sheet.height(), 0xFF503C30);
   picture->draw(*application.draw(styles, width, sheet.height()), 0, 0);
   return picture;
