@@ -13,21 +13,21 @@ class Figure {
   const models::Matrix4 place;
   models::AABB3D bounds() const;  // in the default pose
 
-  // `play` replaces the current animation by one that repeats. `add` plays an animation once, on top of the
-  // current one.
+  // Replaces the current animation by one that repeats. `start` is a time of the clock, in seconds.
   void play(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
-  void add(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
-  void look(double yaw, double pitch);  // turns the head, if there is one, relative to the animation
+  // Plays an animation once, on top of the current one.
+  void playInAddition(const models::AnimationSet& animation, models::AnimationQuality quality, double start);
+  void turnHead(double yaw, double pitch);  // if there is one; in degrees, relative to the animation
   void update();
 
  private:
-  void bindGazeAndFollowers();
+  void bindHeadAndFollowers();
 
   const core::GameClock& clock_;
-  models::Quaternion3D gaze_;
+  models::Quaternion3D headRotation_;
   struct Follower {  // a mesh that moves along a spline again and again
     models::TriMesh3D& mesh;
-    const models::SplineCurve3D& way;
+    const models::SplineCurve3D& spline;
     models::Vector3 position = {};
   };
   std::vector<Follower> followers_;

@@ -42,37 +42,39 @@ struct Options {
   AnimationQuality quality = AnimationQuality::MAX;
 };
 
+// Returns false if the option or its value is unknown.
+bool setOption(Options& options, const std::string& name, const std::string& value) {
+  const auto scan = [&value](const char* format, auto*... targets) {
+    return std::sscanf(value.c_str(), format, targets...) == sizeof...(targets);
+  };
+  if (name == "--at") return scan("%lf", &options.at.emplace());
+  if (name == "--figures") return scan("%3d", &options.figures) && options.figures > 0;
+  if (name == "--view") return scan("%lf,%lf", &options.yaw, &options.pitch);
+  if (name == "--animation") {
+    options.animation = value;
+  } else if (name == "--add") {
+    options.added = value;
+  } else if (name == "--textures") {
+    options.textures = value;
+  } else if (name == "--marks") {
+    options.marks = value == "on";
+  } else if (name == "--quality") {
+    constexpr std::array<std::string_view, 4> qualities{"max", "high", "normal", "low"};  // as in the enum
+    const auto quality = std::ranges::find(qualities, value);
+    if (quality == qualities.end()) return false;
+    options.quality = static_cast<AnimationQuality>(quality - qualities.begin());
+  } else {
+    return false;
+  }
+  return true;
+}
+
 Options parse(const std::vector<std::string>& arguments) {
   if (arguments.empty()) throw runtime::WrongOption("no model named; --help lists them");
   Options options{arguments[0]};
   for (std::size_t i = 1; i < arguments.size(); i += 2) {
     const std::string &name = arguments[i], value = i + 1 < arguments.size() ? arguments[i + 1] : "";
-    const auto scan = [&value](const char* format, auto*... targets) {
-      return std::sscanf(value.c_str(), format, targets...) == sizeof...(targets);
-    };
-    constexpr std::array<std::string_view, 4> qualities{"max", "high", "normal", "low"};
-    const auto quality = std::ranges::find(qualities, value);
-    bool understood = !value.empty();
-    if (name == "--animation") {
-      options.animation = value;
-    } else if (name == "--add") {
-      options.added = value;
-    } else if (name == "--textures") {
-      options.textures = value;
-    } else if (name == "--at") {
-      understood = scan("%lf", &options.at.emplace());
-    } else if (name == "--figures") {
-      understood = scan("%3d", &options.figures) && options.figures > 0;
-    } else if (name == "--view") {
-      understood = scan("%lf,%lf", &options.yaw, &options.pitch);
-    } else if (name == "--marks") {
-      options.marks = value == "on";
-    } else if (name == "--quality" && quality != qualities.end()) {
-      options.quality = static_cast<AnimationQuality>(quality - qualities.begin());
-    } else {
-      understood = false;
-    }
-    if (!understood)
+    if (value.empty() || !setOption(options, name, value))
       throw runtime::WrongOption("unknown option or value: " + name + " " + value +
                                  "; --help lists the options");
   }
@@ -87,8 +89,8 @@ PackageManager::Registry packagesFor(const std::string& model, const std::string
                                     {"knight", {sample("knight"), {"armoury"}}},
                                     {"chest", {sample("chest")}},
                                     {"banner", {sample("banner")}}};
-  static const std::string empty = "PK\5\6" + std::string(18, '\0');
-  registry.try_emplace(model, PackageManager::Package{PackageManager::Bytes{empty}});
+  static const std::string emptyZip = "PK\5\6" + std::string(18, '\0');  // for models without textures
+  registry.try_emplace(model, PackageManager::Package{PackageManager::Bytes{emptyZip}});
   if (!textures.empty()) registry[model] = {PackageManager::File{fs::absolute(textures)}};
   return registry;
 }
@@ -103,104 +105,134 @@ class Viewer {
         packages_(application, packagesFor(files_.name, options.textures)) {
     clock_.setGametime(options.at.value_or(0));
     renderer_.registerAt(cache_.techniques);
-    textures_ = {files_.name};
-    if (files_.name == "knight" && options.textures.empty()) textures_.push_back("armoury");
-    bool loaded = false;
-    packages_.Require({files_.name}, [&](bool success) { loaded = success; });
-    if (!loaded) throw std::runtime_error("the textures can't be loaded");
-
+    loadTextures();
     for (int i = 0; i < options.figures; ++i) addFigure();
-    if (options.animation.ends_with(".animation"))
-      files_.animations[options.animation] = ModelFiles::read(options.animation);
-    if (!options.animation.empty()) {
-      play(options.animation);
-    } else if (!files_.animations.empty()) {
-      play(files_.animations.contains("stand") ? "stand" : files_.animations.begin()->first);
-    }
-    if (!options.added.empty()) add(options.added);
+    playFirstAnimation();
+    if (!options.added.empty()) playInAddition(options.added);
 
-    key_ = application.stage.keyDown.add([this](runtime::KeyEvent& event) { press(event.code); });
+    key_ = application.stage.keyDown.add([this](runtime::KeyEvent& event) { handleKey(event.code); });
     pointer_ =
         application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { handlePointer(event); });
     frame_ = application.stage.frame.add([this](double seconds) {
-      if (!paused_ && !options_.at) clock_.advance(seconds * speed_);
-      show();
+      const bool isStill = isPaused_ || options_.at;
+      if (!isStill) clock_.advance(seconds * speed_);
+      draw();
     });
   }
 
  private:
+  void loadTextures() {
+    textures_ = {files_.name};
+    if (files_.name == "knight" && options_.textures.empty()) textures_.push_back("armoury");
+    bool isLoaded = false;
+    packages_.Require({files_.name}, [&](bool success) { isLoaded = success; });
+    if (!isLoaded) throw std::runtime_error("the textures can't be loaded");
+  }
+
+  // Plays the animation that was chosen on the command line. By default the figures stand.
+  void playFirstAnimation() {
+    const std::string& chosen = options_.animation;
+    if (chosen.ends_with(".animation")) files_.animations[chosen] = ModelFiles::read(chosen);
+    if (!chosen.empty()) {
+      play(chosen);
+    } else if (files_.animations.contains("stand")) {
+      play("stand");
+    } else if (!files_.animations.empty()) {
+      play(files_.animations.begin()->first);
+    }
+  }
+
   // Adds a figure. Together they form a wedge, with the first one at its tip.
   void addFigure() {
-    const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2;
-    const double x = (number % 2 ? -1 : 1) * row * spacing_, z = -0.6 * row * spacing_;
+    const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2, side = number % 2 ? -1 : 1;
+    const double x = side * row * spacing_, z = -0.6 * row * spacing_;
     figures_.push_back(std::make_unique<Figure>(clock_, cache_.ModelInstance(files_.model, textures_),
                                                 Matrix4().setIdentity().setTranslation(x, 0, z)));
-    if (playing_) play(*figures_.back(), number);
-    if (number > 0) return;
-    figures_[0]->update();
-    const auto [mins, maxs] = figures_[0]->bounds();
+    if (animation_) play(*figures_.back(), number);
+    if (number == 0) aimAt(*figures_[0]);
+  }
+
+  // Places the camera and the other figures according to the size of the first one.
+  void aimAt(Figure& figure) {
+    figure.update();
+    const auto [mins, maxs] = figure.bounds();
     target_ = (mins + maxs) * 0.5;
     size_ = Distance(mins, maxs);
     spacing_ = 0.5 * size_;
   }
 
-  // Starts the animation of a figure. Each figure begins a little later than the one before.
-  void play(Figure& figure, std::size_t number) {
-    figure.play(*playing_, options_.quality, options_.at ? -0.3 * number : clock_.now() + 0.3 * number);
-  }
   void play(const std::string& name) {
-    const auto animation = files_.animations.find(name);
-    if (animation == files_.animations.end()) throw std::runtime_error("there is no animation " + name);
-    playing_ = cache_.AnimlInstance(animation->second);
+    const auto file = files_.animations.find(name);
+    if (file == files_.animations.end()) throw std::runtime_error("there is no animation " + name);
+    animation_ = cache_.AnimlInstance(file->second);
+    restartAnimation();
+  }
+  void restartAnimation() {
     for (std::size_t i = 0; i < figures_.size(); ++i) play(*figures_[i], i);
   }
-  void add(const std::string& name) {
-    const auto addition = files_.additions.find(name);
-    if (addition == files_.additions.end()) throw std::runtime_error("there is no addition " + name);
-    added_ = cache_.AnimlInstance(addition->second);
+  // Starts the animation of a figure. Each figure begins a little later than the one before.
+  void play(Figure& figure, std::size_t number) {
+    const double delay = 0.3 * number;
+    // A still picture shows later figures further in their animation.
+    figure.play(*animation_, options_.quality, options_.at ? -delay : clock_.now() + delay);
+  }
+  void playInAddition(const std::string& name) {
+    const auto file = files_.additions.find(name);
+    if (file == files_.additions.end()) throw std::runtime_error("there is no addition " + name);
+    addition_ = cache_.AnimlInstance(file->second);
     for (const auto& figure : figures_)
-      figure->add(*added_, options_.quality, options_.at ? 0 : clock_.now());
+      figure->playInAddition(*addition_, options_.quality, options_.at ? 0 : clock_.now());
   }
 
-  void press(int code) {
-    if (code >= '1' && code < '1' + static_cast<int>(files_.animations.size()))
-      play(std::next(files_.animations.begin(), code - '1')->first);
-    if (code == 'G' && !files_.additions.empty()) add(files_.additions.begin()->first);
+  void handleKey(int code) {
+    const int animation = code - '1';
+    if (animation >= 0 && animation < static_cast<int>(files_.animations.size()))
+      play(std::next(files_.animations.begin(), animation)->first);
+    if (code == 'G' && !files_.additions.empty()) playInAddition(files_.additions.begin()->first);
     if (code == 'N') addFigure();
     if (code == 'M') options_.marks = !options_.marks;
     if (code == '+' || code == '=') speed_ *= 1.25;
     if (code == '-') speed_ /= 1.25;
     if (code == 'Q') {
       options_.quality = static_cast<AnimationQuality>((static_cast<int>(options_.quality) + 1) % 4);
-      for (std::size_t i = 0; playing_ && i < figures_.size(); ++i) play(*figures_[i], i);
+      if (animation_) restartAnimation();
     }
-    if (code == ' ') paused_ = !paused_;
+    if (code == ' ') isPaused_ = !isPaused_;
     if (code == 'L' && application_.window()) application_.window()->loseDevice();
   }
 
   void handlePointer(const runtime::PointerEvent& event) {
-    if (event.kind == runtime::PointerEvent::wheel)
-      closeness_ = std::clamp(closeness_ * (event.delta > 0 ? 1.1 : 1 / 1.1), 0.3, 4.);
-    if (event.kind == runtime::PointerEvent::move && event.isDown) {
-      options_.yaw -= (event.position.x - last_->x) * 0.4;
-      options_.pitch = std::clamp(options_.pitch + (event.position.y - last_->y) * 0.3, -5., 85.);
+    if (event.kind == runtime::PointerEvent::wheel) {
+      const double factor = event.delta > 0 ? 1.1 : 1 / 1.1;
+      zoom_ = std::clamp(zoom_ * factor, 0.3, 4.);
     }
-    last_ = event.position;
+    const bool isDragging = event.kind == runtime::PointerEvent::move && event.isDown;
+    if (isDragging) {
+      options_.yaw -= (event.position.x - pointerPosition_->x) * 0.4;
+      options_.pitch = std::clamp(options_.pitch + (event.position.y - pointerPosition_->y) * 0.3, -5., 85.);
+    }
+    pointerPosition_ = event.position;
   }
 
   // Draws all figures, with their heads turned towards the pointer.
-  void show() {
+  void draw() {
     const double width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
     std::vector<Placed> placed;
     for (const auto& figure : figures_) {
-      if (last_) figure->look(options_.yaw + (last_->x / width - 0.5) * 120, (last_->y / height - 0.4) * 60);
+      if (pointerPosition_) {
+        const double sideways = pointerPosition_->x / width - 0.5, down = pointerPosition_->y / height - 0.4;
+        figure->turnHead(options_.yaw + sideways * 120, down * 60);
+      }
       figure->update();
       placed.push_back({*figure->model, figure->place});
     }
+
     const double yaw = core::radians(options_.yaw), pitch = core::radians(options_.pitch);
-    const Vector3 back{std::sin(yaw) * std::cos(pitch), std::sin(pitch), std::cos(yaw) * std::cos(pitch)};
-    const double all = size_ + static_cast<double>(figures_.size() - 1) * 0.2 * size_;
-    renderer_.draw({target_ + back * (1.4 * all / closeness_), target_, size_, width / height}, placed,
+    const Vector3 towardsCamera{std::sin(yaw) * std::cos(pitch), std::sin(pitch),
+                                std::cos(yaw) * std::cos(pitch)};
+    const double sizeOfAll = size_ + static_cast<double>(figures_.size() - 1) * 0.2 * size_;
+    const Vector3 eye = target_ + towardsCamera * (1.4 * sizeOfAll / zoom_);
+    renderer_.draw({.eye = eye, .target = target_, .size = size_, .aspect = width / height}, placed,
                    options_.marks);
   }
 
@@ -215,12 +247,12 @@ class Viewer {
   std::vector<std::string> textures_;
 
   std::vector<std::unique_ptr<Figure>> figures_;
-  models::AnimationSetPtr playing_, added_;
+  models::AnimationSetPtr animation_, addition_;
   double speed_ = 1;
-  bool paused_ = false;
-  Vector3 target_;
-  double size_ = 1, spacing_ = 0, closeness_ = 1;
-  std::optional<runtime::Point> last_;  // the pointer's last position; not set before it moves
+  bool isPaused_ = false;
+  Vector3 target_;                                 // the middle of the first figure
+  double size_ = 1, spacing_ = 0, zoom_ = 1;       // the size is that of one figure
+  std::optional<runtime::Point> pointerPosition_;  // not set before the pointer moves
   runtime::Listener key_, pointer_, frame_;
 };
 

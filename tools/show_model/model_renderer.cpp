@@ -17,17 +17,33 @@ using gpu::Register;
 // The direction from which the light comes, in world space
 const Vector3 sun = Vector3{0.45, 0.8, 0.55}.normalized();
 constexpr Vector3 groundColor{0.47, 0.54, 0.42}, distance{0.2, 0.27, 0.36}, shadowColor{0.28, 0.35, 0.33};
-constexpr int firstBone = 14;
+
+// The first constant of each value in model.vert
+enum VertexConstant : std::size_t {
+  TO_SCREEN = 0,
+  TO_WORLD = 4,
+  NORMALS = 7,
+  TEXTURE = 10,
+  FRAME_WEIGHTS = 12,
+  BONES = 14
+};
+constexpr std::size_t numVertexConstants = 128;
 
 Register registerOf(Vector3 v, double w = 0) {
   return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z), static_cast<float>(w)};
 }
 
-void send(gpu::ManagedContext3D& context, gpu::ShaderStage shader, std::size_t first,
-          std::initializer_list<Register> registers) {
-  context.SetShaderConstants(shader, first, {registers.begin(), registers.size()});
+void sendToVertexShader(gpu::ManagedContext3D& context, VertexConstant first,
+                        std::initializer_list<Register> registers) {
+  context.SetShaderConstants(gpu::vertex_shader, first, {registers.begin(), registers.size()});
 }
 
+// Sets the first constants of the pixel shader.
+void sendToPixelShader(gpu::ManagedContext3D& context, std::initializer_list<Register> registers) {
+  context.SetShaderConstants(gpu::pixel_shader, 0, {registers.begin(), registers.size()});
+}
+
+// Returns a colour as 0xRRGGBB.
 std::uint32_t packed(Vector3 color) {
   const auto byte = [](double value) { return static_cast<std::uint32_t>(std::lround(value * 255)); };
   return byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z);
@@ -48,11 +64,13 @@ Shaders::Shaders(const std::filesystem::path& folder)
     : vertex_(runtime::readFile(folder / "model.vs")), pixel_(runtime::readFile(folder / "model.ps")) {}
 
 gpu::ShaderSourcePtr Shaders::vertex(bool skinned, bool morphed) {
-  return vertex_.queryShaderSource(1, gpu::PreShader3D::PROFILE_VP, skinned | morphed << 1, {});
+  const std::uint32_t variant = skinned | morphed << 1;  // a bit for each switch of model.vert
+  return vertex_.queryShaderSource(1, gpu::PreShader3D::PROFILE_VP, variant, {});
 }
 
 gpu::ShaderSourcePtr Shaders::pixel(bool textured, bool ground) {
-  return pixel_.queryShaderSource(1, gpu::PreShader3D::PROFILE_FP, textured | ground << 1, {});
+  const std::uint32_t variant = textured | ground << 1;  // a bit for each switch of model.frag
+  return pixel_.queryShaderSource(1, gpu::PreShader3D::PROFILE_FP, variant, {});
 }
 
 const StandartMaterial& LitEffect::material() const {
@@ -60,50 +78,56 @@ const StandartMaterial& LitEffect::material() const {
 }
 
 void LitEffect::updateSelector(const RenderContext& context) {
-  const bool shadow = context.shader_query;
+  const bool isFlat = context.shader_query;  // the ground or a shadow on it
+  const bool showsBothSides = isFlat || material().twosided;
   context_.state = gpu::GeomStateShader;
-  context_.state.cullMode = shadow || material().twosided ? gpu::CullMode3D::NONE : gpu::CullMode3D::CW;
-  if (shadow) context_.state.depth = {false, gpu::CompFunc::ALWAYS};
+  context_.state.cullMode = showsBothSides ? gpu::CullMode3D::NONE : gpu::CullMode3D::CW;
+  if (isFlat) context_.state.depth = {false, gpu::CompFunc::ALWAYS};
   const Sampler& albedo = material().albedo;
-  context_.state.samplers[0].wrap =
-      albedo.u_wrap || albedo.v_wrap ? gpu::SamplerWrapMode::REPEAT : gpu::SamplerWrapMode::CLAMP;
+  const bool isRepeated = albedo.u_wrap || albedo.v_wrap;
+  context_.state.samplers[0].wrap = isRepeated ? gpu::SamplerWrapMode::REPEAT : gpu::SamplerWrapMode::CLAMP;
 }
 
 int LitEffect::setupVertexShader(const RenderContext& context) {
   vertexShader_ = shaders_.vertex(context.skinned, context.vertexAnimMode());
   context_.SetVertexShader(vertexShader_);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, 0, context.mworldviewproj.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_SCREEN, context.mworldviewproj.column_major,
                                    gpu::ManagedContext3D::all_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, 4, context.mworld.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_WORLD, context.mworld.column_major,
                                    gpu::ManagedContext3D::only_3_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, 7, context.w4normal.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, NORMALS, context.w4normal.column_major,
                                    gpu::ManagedContext3D::only_3_columns);
   const Sampler& albedo = material().albedo;
-  send(context_, gpu::vertex_shader, 10, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
+  sendToVertexShader(context_, TEXTURE, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
   if (context.vertexAnimMode()) {
-    const VertexAnimation3D& shown = *context.mesh->applied_vanim;
-    send(context_, gpu::vertex_shader, 12, {registerOf({shown.src_factor, shown.dest_factor, 0})});
+    const VertexAnimation3D& animation = *context.mesh->applied_vanim;
+    sendToVertexShader(context_, FRAME_WEIGHTS,
+                       {registerOf({animation.src_factor, animation.dest_factor, 0})});
   }
-  context_.SetShaderConstants(gpu::vertex_shader, firstBone, context.local_bone_group);
+  context_.SetShaderConstants(gpu::vertex_shader, BONES, context.local_bone_group);
   return 0;
 }
 
 int LitEffect::setupPixelShader(const RenderContext& context) {
   const auto& [power, diffuse, ambient, specular, emissive] = material().params;
   const Sampler& albedo = material().albedo;
-  pixelShader_ = shaders_.pixel(albedo.valid(), context.shader_query);
+  const bool isFlat = context.shader_query;  // the ground or a shadow on it
+  pixelShader_ = shaders_.pixel(albedo.valid(), isFlat);
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
-  if (context.shader_query) return 0;  // for ground and shadows, drawGround has already set the colours
-  Vector3 glow{0.06, 0.08, 0.12};
-  if (glows_) glow = {1, 0.8, 0.3};
+  if (isFlat) return 0;  // drawGround has already set the colours
+
+  Vector3 edgeColor{0.06, 0.08, 0.12};
+  if (glows_) edgeColor = {1, 0.8, 0.3};
   if (glows_ && context.render_params)
-    std::istringstream(context.render_params->raw) >> glow.x >> glow.y >> glow.z;
-  send(
-      context_, gpu::pixel_shader, 0,
-      {registerOf(sun), registerOf({0.78, 0.72, 0.62}), registerOf({0.5, 0.56, 0.68}),
-       registerOf({0.26, 0.25, 0.26}), registerOf(diffuse), registerOf(specular, power), registerOf(emissive),
-       registerOf(context.inv_mview.extractTranslation(), material().twosided), registerOf(glow)});
+    std::istringstream(context.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
+  constexpr Vector3 sunlight{0.78, 0.72, 0.62}, lightFromAbove{0.5, 0.56, 0.68},
+      lightFromBelow{0.26, 0.25, 0.26};
+  const Vector3 eye = context.inv_mview.extractTranslation();
+  sendToPixelShader(context_,
+                    {registerOf(sun), registerOf(sunlight), registerOf(lightFromAbove),
+                     registerOf(lightFromBelow), registerOf(diffuse), registerOf(specular, power),
+                     registerOf(emissive), registerOf(eye, material().twosided), registerOf(edgeColor)});
   return 0;
 }
 
@@ -120,6 +144,7 @@ ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesyst
   constexpr float corners[10][3]{{-1, 0, -1}, {1, 0, -1}, {1, 0, 1},  {-1, 0, 1}, {1, 0, 0},
                                  {-1, 0, 0},  {0, 1, 0},  {0, -1, 0}, {0, 0, 1},  {0, 0, -1}};
   std::vector<float> vertices;
+  // Each has a position, a normal and texture coordinates.
   for (const auto& [x, y, z] : corners) vertices.insert(vertices.end(), {x, y, z, x, y, z, 0, 0});
   shape_.fillup(0, std::as_bytes(std::span(vertices)));
   constexpr std::uint16_t indices[30]{0, 2, 1, 0, 3, 2, 4, 6, 8, 4, 8, 7, 4, 7, 9,
@@ -127,84 +152,79 @@ ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesyst
   triangles_.fillup(0, std::as_bytes(std::span(indices)));
 }
 
-void ModelRenderer::draw(const Camera& camera, std::span<const Placed> placed, bool marks) {
+void ModelRenderer::draw(const Camera& camera, std::span<const Placed> models, bool showsMarks) {
   context_.Clear(gpu::ManagedContext3D::ALL, packed(distance));
-  const double away = Distance(camera.eye, camera.target), tangent = 0.36;
+  constexpr double tangent = 0.36;  // of half the vertical angle of view
+  const double away = Distance(camera.eye, camera.target);
   frame_.setViewProj(Matrix4::MakeLookAtMatrix(camera.eye, camera.target, {0, 1, 0}),
                      Matrix4::MakePerspectiveProjection(away / 50, away * 20, 2 * std::atan(tangent),
                                                         2 * std::atan(tangent * camera.aspect)));
   drawGround(camera.size);
-  for (const bool shadow : {true, false}) {
-    for (const Placed& model : placed) draw(model, shadow);
-  }
-  for (const Placed& model : placed) {
-    if (marks) drawMarks(model, camera.size / 60);
-  }
+  for (const Placed& model : models) drawModel(model, Pass::shadows);
+  for (const Placed& model : models) drawModel(model, Pass::models);
+  if (showsMarks)
+    for (const Placed& model : models) drawMarks(model, camera.size / 60);
   context_.Present();
 }
 
+void ModelRenderer::setUpEffect(IRenderEffect& effect) {
+  effect.updateSelector(frame_);
+  effect.setupVertexShader(frame_);
+  effect.setupPixelShader(frame_);
+}
+
+// Also sets the colour of the shadows, which are drawn next.
 void ModelRenderer::drawGround(double size) {
-  send(context_, gpu::pixel_shader, 0, {registerOf(groundColor), registerOf(distance, 3 * size)});
+  sendToPixelShader(context_, {registerOf(groundColor), registerOf(distance, 3 * size)});
   frame_.mesh = nullptr;
   frame_.skinned = false;
   frame_.shader_query = true;
   frame_.local_bone_group.clear();
   frame_.setWorld(Matrix4().setIdentity().appendScale(20 * size, 1, 20 * size));
-  IRenderEffect& effect = plain_->select(white_);
-  effect.updateSelector(frame_);
-  effect.setupVertexShader(frame_);
-  effect.setupPixelShader(frame_);
-  context_.DrawTriangles(shape_, triangles_, 0, 2);
-  send(context_, gpu::pixel_shader, 0, {registerOf(shadowColor)});
+  setUpEffect(plain_->select(white_));
+  context_.DrawTriangles(shape_, triangles_, /*first_index=*/0, /*num_tris=*/2);
+  sendToPixelShader(context_, {registerOf(shadowColor)});
 }
 
-void ModelRenderer::draw(const Placed& placed, bool shadow) {
+void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
   if (placed.model.is_hidden) return;
   frame_.model = &placed.model;
-  const Matrix4 world = shadow ? Matrix4::Multiply(placed.world, shadowMatrix()) : placed.world;
+  const Matrix4 world =
+      pass == Pass::shadows ? Matrix4::Multiply(placed.world, shadowMatrix()) : placed.world;
   if (const auto* skinned = dynamic_cast<const SkinnedModel3D*>(&placed.model)) {
     std::vector<Register> bones(3 * skinned->bones.size());
     skinned->extractBoneTransforms({bones.data()->data(), 4 * bones.size()});
-    frame_.user_data = std::move(bones);
+    frame_.user_data = std::move(bones);  // for selectBones
     frame_.skinned = true;
-    draw(*skinned->mesh, world, shadow);
+    drawMesh(*skinned->mesh, world, pass);
   }
   frame_.skinned = false;
-  for (const auto& mesh : placed.model.meshes) {
-    if (!mesh->is_hidden) draw(*mesh, Matrix4::Multiply(mesh->tm, world), shadow);
-  }
+  for (const auto& mesh : placed.model.meshes)
+    if (!mesh->is_hidden) drawMesh(*mesh, Matrix4::Multiply(mesh->tm, world), pass);
 }
 
-void ModelRenderer::draw(const TriMesh3D& mesh, const Matrix4& world, bool shadow) {
+void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass pass) {
   const auto& materials = *frame_.model->materials;
+  const VertexAnimation3D* animation = mesh.applied_vanim ? &*mesh.applied_vanim : nullptr;
   frame_.mesh = &mesh;
   frame_.vdecl = &mesh.vertexDeclaration();
   frame_.render_type = mesh.custom_shader ? mesh.custom_shader.get() : plain_.get();
   frame_.render_params = mesh.custom_shader_params ? &*mesh.custom_shader_params : nullptr;
-  frame_.shader_query = shadow;
+  frame_.shader_query = pass == Pass::shadows;
   frame_.setWorld(world);
-  std::size_t inFrame = mesh.applied_vanim ? mesh.applied_vanim->frame_offset_index : 0;
+  std::size_t animatedIndex = animation ? animation->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
     // Vertex animations only include the mesh's own triangles, not those that it shares with another mesh.
-    const bool missing = mesh.applied_vanim && chunk->cache;
-    if (chunk->num_tris == 0 || missing) continue;
+    const bool isMissing = animation && chunk->cache;
+    if (chunk->num_tris == 0 || isMissing) continue;
     frame_.chunk = chunk.get();
-    frame_.local_bone_group.clear();
-    if (frame_.skinned) {
-      const auto& bones = std::any_cast<const std::vector<Register>&>(frame_.user_data);
-      for (const std::uint32_t bone : chunk->bonegroup)
-        frame_.local_bone_group.insert(frame_.local_bone_group.end(), &bones[3 * bone], &bones[3 * bone] + 3);
-      if (frame_.local_bone_group.size() > 128 - firstBone) frame_.local_bone_group.resize(128 - firstBone);
-    }
-    const auto index = static_cast<std::size_t>(chunk->mtl_idx);
-    IRenderEffect& effect = frame_.render_type->select(index < materials.size() ? *materials[index] : white_);
-    effect.updateSelector(frame_);
-    effect.setupVertexShader(frame_);
-    effect.setupPixelShader(frame_);
-    if (mesh.applied_vanim) {
-      auto& indices = dynamic_cast<gpu::ManagedIndexBuffer&>(mesh.applied_vanim->iblock->buffer());
-      context_.DrawTriangles(*mesh.applied_vanim->vbuff, indices, inFrame, chunk->num_tris);
-      inFrame += chunk->num_indices;
+    selectBones(*chunk);
+    const auto material = static_cast<std::size_t>(chunk->mtl_idx);
+    setUpEffect(frame_.render_type->select(material < materials.size() ? *materials[material] : white_));
+    if (animation) {
+      auto& indices = dynamic_cast<gpu::ManagedIndexBuffer&>(animation->iblock->buffer());
+      context_.DrawTriangles(*animation->vbuff, indices, animatedIndex, chunk->num_tris);
+      animatedIndex += chunk->num_indices;
     } else {
       auto& indices = dynamic_cast<gpu::ManagedIndexBuffer&>(chunk->indices()->buffer());
       context_.DrawTriangles(*mesh.vbuff, indices, chunk->indices()->first(), chunk->num_tris);
@@ -212,18 +232,32 @@ void ModelRenderer::draw(const TriMesh3D& mesh, const Matrix4& world, bool shado
   }
 }
 
+// Selects those bones of a skinned model that the chunk follows, as far as the shader has constants for them.
+void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
+  std::vector<Register>& selected = frame_.local_bone_group;
+  selected.clear();
+  if (!frame_.skinned) return;
+  const auto& bones = std::any_cast<const std::vector<Register>&>(frame_.user_data);
+  for (const std::uint32_t bone : chunk.bonegroup)
+    selected.insert(selected.end(), &bones[3 * bone], &bones[3 * bone] + 3);
+  constexpr std::size_t most = numVertexConstants - BONES;
+  if (selected.size() > most) selected.resize(most);
+}
+
 void ModelRenderer::drawMarks(const Placed& placed, double size) {
   frame_.mesh = nullptr;
   frame_.shader_query = false;
   frame_.render_params = nullptr;
   frame_.local_bone_group.clear();
-  const auto mark = [&](Vector3 place, double share, Vector3 color) {
-    drawMark(Matrix4::TransformPoint(placed.world, place), size * share, color);
-  };
-  for (const auto& dummy : placed.model.dummies) mark(dummy->tm.extractTranslation(), 1, {0.2, 0.9, 1});
+  constexpr Vector3 blue{0.2, 0.9, 1}, yellow{1, 0.75, 0.2};
+  for (const auto& dummy : placed.model.dummies)
+    drawMark(Matrix4::TransformPoint(placed.world, dummy->tm.extractTranslation()), size, blue);
+  constexpr int steps = 40;
   for (const auto& spline : placed.model.splines) {
-    for (int i = 0; i <= 40; ++i)
-      mark(spline->evalPosition(i / 40., SplineCurve3D::world_space), 0.4, {1, 0.75, 0.2});
+    for (int i = 0; i <= steps; ++i) {
+      const Vector3 point = spline->evalPosition(double(i) / steps, SplineCurve3D::world_space);
+      drawMark(Matrix4::TransformPoint(placed.world, point), 0.4 * size, yellow);
+    }
   }
 }
 
@@ -233,10 +267,10 @@ void ModelRenderer::drawMark(Vector3 place, double size, Vector3 color) {
       Matrix4().setIdentity().appendScale(size, size, size).appendTranslation(place.x, place.y, place.z));
   IRenderEffect& effect = plain_->select(marked_);
   effect.updateSelector(frame_);
-  context_.state.depth.func = gpu::CompFunc::ALWAYS;
+  context_.state.depth.func = gpu::CompFunc::ALWAYS;  // so that models don't hide marks
   effect.setupVertexShader(frame_);
   effect.setupPixelShader(frame_);
-  context_.DrawTriangles(shape_, triangles_, 6, 8);
+  context_.DrawTriangles(shape_, triangles_, /*first_index=*/6, /*num_tris=*/8);
 }
 
 }  // namespace viewer

@@ -79,13 +79,15 @@ class ModelRenderer {
     double size;    // diagonal of the model's bounds
     double aspect;  // the picture's width by its height
   };
-  // `marks` shows dummies and splines.
-  void draw(const Camera& camera, std::span<const Placed> models, bool marks);
+  void draw(const Camera& camera, std::span<const Placed> models, bool showsMarks);  // of dummies and splines
 
  private:
+  enum class Pass { shadows, models };
   void drawGround(double size);
-  void draw(const Placed& placed, bool shadow);
-  void draw(const models::TriMesh3D& mesh, const Matrix4& world, bool shadow);
+  void drawModel(const Placed& placed, Pass pass);
+  void drawMesh(const models::TriMesh3D& mesh, const Matrix4& world, Pass pass);
+  void selectBones(const models::TrianglesChunk& chunk);
+  void setUpEffect(models::IRenderEffect& effect);
   void drawMarks(const Placed& placed, double size);
   void drawMark(Vector3 place, double size, Vector3 color);
 
