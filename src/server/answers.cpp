@@ -12,92 +12,113 @@ namespace server {
 // up, it contains only the numbers, so that these requests never run again. The numbers are joined into one
 // string, since a long list would slow down every access to the record.
 static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
-static constexpr char between = ';';
+static constexpr char separator = ';';
 
-static std::string numberIn(const Record& number) {
-  const std::string text = toText(number);
-  demand(number.is_string() && text.size() <= longestNumber && text.find(between) == text.npos,
+// Positions in the record of an answer
+static constexpr std::size_t cachedNumber = 0, cachedOperation = 1, cachedAnswer = 2;
+
+static std::string requireRequestNumber(const Record& value) {
+  const std::string number = toText(value);
+  demand(value.is_string() && number.size() <= longestNumber && number.find(separator) == number.npos,
          "invalid request number");
-  return text;
+  return number;
 }
 
-static bool isOver(const Player& player, const std::string& number) {
-  const std::string over = between + toText(member(player.record, "over")) + between;
-  return over.find(between + number + between) != over.npos;
+// Whether the request with this number must not run any more
+static bool hasExpired(const Player& player, const std::string& number) {
+  const std::string expired = separator + toText(member(player.record, "over")) + separator;
+  return expired.find(separator + number + separator) != expired.npos;
 }
 
-static void end(Player& player, const std::string& number) {
-  if (isOver(player, number)) return;
-  std::string over = toText(member(player.record, "over"));
-  if (!over.empty()) over += between;
-  over += number;
-  if (static_cast<std::size_t>(std::ranges::count(over, between)) >= mostNumbers)
-    over.erase(0, over.find(between) + 1);
-  player.record["over"] = std::move(over);
+static void expire(Player& player, const std::string& number) {
+  if (hasExpired(player, number)) return;
+  std::string expired = toText(member(player.record, "over"));
+  if (!expired.empty()) expired += separator;
+  expired += number;
+
+  const auto count = static_cast<std::size_t>(std::ranges::count(expired, separator)) + 1;
+  if (count > mostNumbers) expired.erase(0, expired.find(separator) + 1);  // the oldest number
+  player.record["over"] = std::move(expired);
 }
 
-static Record& answersTo(Player& player) {
+static Record& cachedAnswersOf(Player& player) {
   Record& answers = player.record["answers"];
   if (!answers.is_array()) answers = Record::array();
   return answers;
 }
 
-static Record::iterator find(Record& answers, const std::string& number) {
-  return std::ranges::find_if(answers, [&](const Record& answer) { return answer.at(0) == number; });
+static Record::iterator findAnswer(Record& answers, const std::string& number) {
+  return std::ranges::find_if(answers,
+                              [&](const Record& answer) { return answer.at(cachedNumber) == number; });
 }
 
-static void keep(Player& player, Record answer) {
-  Record& answers = answersTo(player);
+static void cacheAnswer(Player& player, Record answer) {
+  Record& answers = cachedAnswersOf(player);
   answers.push_back(std::move(answer));
   if (answers.size() <= mostAnswers) return;
-  const std::string oldest = toText(answers[0][0]);
+  const std::string oldestNumber = toText(answers[0][cachedNumber]);
   answers.erase(answers.begin());
-  end(player, oldest);
+  expire(player, oldestNumber);
 }
 
-static void giveUp(Player& player, const Record& numbers) {
+// Called with the numbers of requests that the client has given up. If one has run nevertheless, the player
+// may be compensated.
+static void giveUpRequests(Player& player, const Record& numbers) {
   demand(numbers.is_array() && numbers.size() <= mostAnswers, "invalid list of request numbers");
-  for (const Record& given : numbers) {
-    const std::string number = numberIn(given);
-    Record& answers = answersTo(player);
-    const auto known = find(answers, number);
-    const OperationRow* done = known == answers.end() ? nullptr : findOperation(toText(known->at(1)));
-    if (known != answers.end()) answers.erase(known);
-    end(player, number);
-    if (done && done->compensate) done->compensate(player, number);
+  for (const Record& value : numbers) {
+    const std::string number = requireRequestNumber(value);
+    Record& answers = cachedAnswersOf(player);
+    const OperationRow* completedOperation = nullptr;
+    if (const auto answer = findAnswer(answers, number); answer != answers.end()) {
+      completedOperation = findOperation(toText(answer->at(cachedOperation)));
+      answers.erase(answer);
+    }
+    expire(player, number);
+    if (completedOperation && completedOperation->compensate) completedOperation->compensate(player, number);
   }
 }
 
-static Record answerTo(const OperationRow& operation, const Request& request) {
+static Record runWithQuestProgress(const OperationRow& operation, const Request& request) {
   Record answer = operation.run(request);
   request.player().addQuestProgress(answer);
   return answer;
 }
 
+// Rejects the request if the player has paid another price than the client expected.
+static void expectShownPrice(const Request& request) {
+  const Record& shownPrice = request["__price"];
+  if (!shownPrice.is_object()) return;
+  for (const auto& [resource, paid] : request.player().paid) {
+    expect(paid == toUnsigned(member(shownPrice, resource)), "other_price");
+  }
+}
+
 Record answerOnce(const OperationRow& operation, const Request& request) {
-  if (const Record& numbers = request["given_up"]; !numbers.is_null()) giveUp(request.player(), numbers);
-  if (request["__once"].is_null()) return answerTo(operation, request);
-  const std::string number = numberIn(request["__once"]);
-  demand(!isOver(request.player(), number), "the request has expired");
+  if (const Record& numbers = request["given_up"]; !numbers.is_null()) {
+    giveUpRequests(request.player(), numbers);
+  }
+  if (request["__once"].is_null()) return runWithQuestProgress(operation, request);
+
+  const std::string number = requireRequestNumber(request["__once"]);
+  demand(!hasExpired(request.player(), number), "the request has expired");
   if (operation.onRepeat == OnRepeat::runAgain) {
     Record answer = operation.run(request);
     ASSERT(request.player().paid.empty(), operation.name);
     return answer;
   }
-  Record& answers = answersTo(request.player());
-  if (const auto known = find(answers, number); known != answers.end()) {
-    Record answer = known->at(2);
+
+  Record& answers = cachedAnswersOf(request.player());
+  if (const auto cached = findAnswer(answers, number); cached != answers.end()) {
+    Record answer = cached->at(cachedAnswer);
     // In older records, the answer is null if the client has given up the request.
     demand(!answer.is_null(), "the client has given up this request");
     request.player().updateTotals(answer);
     return answer;
   }
-  Record answer = answerTo(operation, request);
-  if (const Record& price = request["__price"]; price.is_object()) {
-    for (const auto& [resource, paid] : request.player().paid)
-      expect(paid == toUnsigned(member(price, resource)), "other_price");
-  }
-  keep(request.player(), {number, operation.name, answer});
+
+  Record answer = runWithQuestProgress(operation, request);
+  expectShownPrice(request);
+  cacheAnswer(request.player(), {number, operation.name, answer});
   return answer;
 }
 

@@ -15,8 +15,8 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::ptrdiff_t shownPlaces = 6;
-static constexpr double showing = 30e3;  // milliseconds until a hidden offer replaces a visible one
+static constexpr std::ptrdiff_t visiblePlaces = 6;
+static constexpr double rotationInterval = 30e3;  // milliseconds until a hidden offer replaces a visible one
 
 // Rejects bets that nobody could accept, because lobbies show only a few offers, and such offers would hide
 // the others. Players below the top league are rejected because their lobbies have no arena.
@@ -53,21 +53,23 @@ Record Arena::create(const std::string& player, const Record& request) {
 }
 
 Record Arena::accept(const std::string& player, const Record& request) {
-  Seeker rival = game_.duels.seekerOf(player, request);
+  Seeker accepting = game_.duels.seekerOf(player, request);
   const std::uint32_t key = toUnsigned(member(request, "key_lock"));
   const auto place =
       std::ranges::find_if(places_, [&](const Place& place) { return place && place->key == key; });
   if (place == places_.end()) return {{"result", "gone"}};
-  const Seeker seeker = (*place)->seeker;
-  rival.bet = seeker.bet;
-  if (const std::string fault = faultOf(rival); !fault.empty()) return refuse(player, fault);
-  demand(seeker.player != player, "the player's own bet");
-  demandCoins(player, seeker.bet);
-  leave(seeker.player);
-  // The player who made the offer may have changed the deck since.
-  if (!game_.player(seeker.player).deck().complete()) return {{"result", "gone"}};
+
+  const Seeker opponent = (*place)->seeker;
+  accepting.bet = opponent.bet;
+  if (const std::string fault = faultOf(accepting); !fault.empty()) return refuse(player, fault);
+  demand(opponent.player != player, "the player's own bet");
+  demandCoins(player, opponent.bet);
+
+  leave(opponent.player);
+  // The opponent may have changed the deck since making the offer.
+  if (!game_.player(opponent.player).deck().complete()) return {{"result", "gone"}};
   game_.duels.leave(player);
-  game_.duels.begin({seeker, rival}, seeker.maps);
+  game_.duels.begin({opponent, accepting}, opponent.maps);
   return {{"result", "success"}};
 }
 
@@ -75,47 +77,56 @@ void Arena::offer(Seeker seeker) {
   const Player& player = game_.player(seeker.player);
   const Record& name = member(member(player.session(), UserKey::PERSONAL_DATA), "name");
   const std::uint32_t key = game_.pick(1u << 31);
-  Record shown = {seeker.player,
-                  name,
-                  toUnsigned(member(player.user(), UserKey::RATING)),
-                  toUnsigned(member(player.user(), UserKey::RATING_ELO)),
-                  seeker.bet,
-                  key};
-  game_.publish("/arena/newoffers", {{"offer", shown.dump()}});
+  Record publicData = {seeker.player,
+                       name,
+                       toUnsigned(member(player.user(), UserKey::RATING)),
+                       toUnsigned(member(player.user(), UserKey::RATING_ELO)),
+                       seeker.bet,
+                       key};
+  game_.publish("/arena/newoffers", {{"offer", publicData.dump()}});
+
   auto place = std::ranges::find_if(places_, [](const Place& place) { return !place; });
   if (place == places_.end()) place = places_.emplace(place);
-  *place = {std::move(seeker), runtime::share(std::move(shown)), key, game_.clock.milliseconds()};
-  publishRoom();
+  *place = {std::move(seeker), runtime::share(std::move(publicData)), key, game_.clock.milliseconds()};
+  handleChangedOffers();
 }
+
+std::vector<Arena::Place>::iterator Arena::findOfferOf(const std::string& player) {
+  return std::ranges::find_if(places_,
+                              [&](const Place& place) { return place && place->seeker.player == player; });
+}
+
+bool Arena::hasHiddenOffers() const { return std::ssize(places_) > visiblePlaces; }
 
 void Arena::leave(const std::string& player) {
-  const auto place = std::ranges::find_if(
-      places_, [&](const Place& place) { return place && place->seeker.player == player; });
+  const auto place = findOfferOf(player);
   if (place == places_.end()) return;
   place->reset();
-  if (place - places_.begin() >= shownPlaces) {
+  const bool wasHidden = place - places_.begin() >= visiblePlaces;
+  if (wasHidden) {
     places_.erase(place);
-  } else if (std::ssize(places_) > shownPlaces) {
-    showNextAt(*place);
-    places_.erase(places_.begin() + shownPlaces);
+  } else if (hasHiddenOffers()) {
+    swapWithFirstHidden(*place);
+    places_.erase(places_.begin() + visiblePlaces);  // the empty place, which is hidden now
   }
-  publishRoom();
+  handleChangedOffers();
 }
 
-void Arena::showNextAt(Place& place) {
-  std::swap(place, places_[shownPlaces]);
-  place->seenSince = game_.clock.milliseconds();
+void Arena::swapWithFirstHidden(Place& place) {
+  std::swap(place, places_[visiblePlaces]);
+  place->visibleSince = game_.clock.milliseconds();
 }
 
 // Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly
 // hidden offer becomes the last of the hidden ones.
-void Arena::takeTurns() {
-  const auto hidden = places_.begin() + shownPlaces;
-  showNextAt(*std::min_element(places_.begin(), hidden, [](const Place& one, const Place& other) {
-    return one->seenSince < other->seenSince;
-  }));
-  std::rotate(hidden, hidden + 1, places_.end());
-  publishRoom();
+void Arena::rotateOffers() {
+  const auto firstHidden = places_.begin() + visiblePlaces;
+  const auto visibleLongest = std::min_element(
+      places_.begin(), firstHidden,
+      [](const Place& one, const Place& other) { return one->visibleSince < other->visibleSince; });
+  swapWithFirstHidden(*visibleLongest);
+  std::rotate(firstHidden, firstHidden + 1, places_.end());
+  handleChangedOffers();
 }
 
 std::uint32_t Arena::betOf(const std::string& player) const {
@@ -127,17 +138,18 @@ std::uint32_t Arena::betOf(const std::string& player) const {
 
 std::string Arena::room() const {
   Record room = Record::array();
-  for (const Place& place : places_) room.push_back(place ? *place->shown : Record());
+  for (const Place& place : places_) room.push_back(place ? *place->publicData : Record());
   return room.dump();
 }
 
-void Arena::publishRoom() {
+// Sends the offers to all clients in the arena, and lets hidden offers take turns as long as there are some.
+void Arena::handleChangedOffers() {
   game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}});
-  if (std::ssize(places_) <= shownPlaces) {
-    turn_.cancel();
-  } else if (!turn_.pending()) {
-    turn_ = game_.after(showing, [this] {
-      if (std::ssize(places_) > shownPlaces) takeTurns();
+  if (!hasHiddenOffers()) {
+    nextRotation_.cancel();
+  } else if (!nextRotation_.pending()) {
+    nextRotation_ = game_.after(rotationInterval, [this] {
+      if (hasHiddenOffers()) rotateOffers();
     });
   }
 }

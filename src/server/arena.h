@@ -27,24 +27,26 @@ class Arena {
  private:
   struct Offer {
     Seeker seeker;
-    runtime::RecordPtr shown;
-    std::uint32_t key;
-    double seenSince = 0;
+    runtime::RecordPtr publicData;  // as clients read it
+    std::uint32_t key;              // clients accept the offer by this number
+    double visibleSince = 0;        // milliseconds
   };
   using Place = std::optional<Offer>;
   // Returns why the player can't bet in the arena, as a code for the client; "" if the player can.
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
-  void showNextAt(Place& place);  // swaps the offer with the first hidden one
-  void takeTurns();
-  void publishRoom();
+  std::vector<Place>::iterator findOfferOf(const std::string& player);
+  bool hasHiddenOffers() const;
+  void swapWithFirstHidden(Place& place);
+  void rotateOffers();
+  void handleChangedOffers();
 
   Game& game_;
   // The first few places are visible to players, and their offers stay in place while others come and go.
   // Hidden offers wait behind them.
   std::vector<Place> places_;
-  runtime::DelayedCall turn_;
+  runtime::DelayedCall nextRotation_;
 };
 
 }  // namespace server

@@ -17,69 +17,82 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {
 
-static constexpr double week = 7 * 24 * 3600e3;
-static constexpr double monday = 4 * 24 * 3600e3;  // Unix time of the first Monday, in milliseconds
+static constexpr double week = 7 * core::MS_IN_DAY;
+static constexpr double firstMonday = 4 * core::MS_IN_DAY;  // in Unix time
 
-static void require(bool condition, const std::string& path, const char* what) {
-  if (!condition) throw std::runtime_error("server.json: rules.events." + path + " " + what);
+static void requireEventRule(bool isValid, const std::string& path, const char* fault) {
+  if (!isValid) throw std::runtime_error("server.json: rules.events." + path + " " + fault);
 }
 
 Calendar::Calendar(const Rules& rules) : rules_(rules) {
   const Record& order = rules.value("rules.events.order");
-  require(order.is_array() && !order.empty(), "order", "names no event");
+  requireEventRule(order.is_array() && !order.empty(), "order", "names no event");
   for (const Record& type : order) {
-    const bool known =
-        type == "PAUSE" || type == lobby::WeeklyEventType::GOBLINS || type == lobby::WeeklyEventType::WARLOCK;
-    require(known, "order." + std::to_string(order_.size()), "is no event");
-    order_.push_back(type == "PAUSE" ? "" : toText(type));
+    const bool isPause = type == "PAUSE",
+               isEvent = type == lobby::WeeklyEventType::GOBLINS || type == lobby::WeeklyEventType::WARLOCK;
+    requireEventRule(isPause || isEvent, "order." + std::to_string(order_.size()), "is no event");
+    order_.push_back(isPause ? "" : toText(type));
   }
+
   const auto number = [&](const char* path) {
     return toNumber(rules.value(std::string("rules.events.") + path));
   };
-  length_ = number("days") * 24 * 3600e3;
-  require(length_ > attemptTime, "days", "must be more than a minute");
-  require(number("wait") * 1000 > attemptTime, "wait", "must be more than 60 seconds");
-  require(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
+  eventLength_ = number("days") * 24 * core::MS_IN_HOUR;
+  requireEventRule(eventLength_ > attemptTime, "days", "must be more than a minute");
+  requireEventRule(number("wait") * 1000 > attemptTime, "wait", "must be more than 60 seconds");
+  requireEventRule(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
 Calendar::Event Calendar::at(double unixTime) const {
-  const double number = std::floor((unixTime - monday) / length_), count = static_cast<double>(order_.size());
-  const double place = number - std::floor(number / count) * count;
-  return {order_[static_cast<std::size_t>(place)], monday + (number + 1) * length_};
+  // Events are counted from the first Monday in Unix time.
+  const double eventNumber = std::floor((unixTime - firstMonday) / eventLength_);
+  const double eventCount = static_cast<double>(order_.size());
+  const double finishedRounds = std::floor(eventNumber / eventCount);
+  const auto place = static_cast<std::size_t>(eventNumber - finishedRounds * eventCount);
+  return {.type = order_[place], .end = firstMonday + (eventNumber + 1) * eventLength_};
 }
 
 void Calendar::updateEvents(Player& player) const {
   // The player's clock counts from the registration.
-  const double registered = toNumber(member(player.user(), UserKey::REG_DATE)), now = registered + player.now;
-  const Event event = at(now);
+  const double unixTime = toNumber(member(player.user(), UserKey::REG_DATE)) + player.now;
+  updateWeeklyEvent(player, unixTime);
+  updateLottery(player, unixTime);
+  updateSecretChest(player, unixTime);
+}
+
+void Calendar::updateWeeklyEvent(Player& player, double unixTime) const {
+  const Event event = at(unixTime);
   player.session().erase(LoginKey::WEEKLYEVENT);
-  if (!event.type.empty()) {
-    player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type},
-                                               {"finish_time_ms", event.end - attemptTime - registered}};
-  }
+  if (event.type.empty()) return;
+  const double registered = toNumber(member(player.user(), UserKey::REG_DATE));
+  player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type},
+                                             {"finish_time_ms", event.end - attemptTime - registered}};
+}
 
-  openLottery(player, now);
-
-  const double number = std::floor((now - monday) / week);
-  if (member(player.record, "chest_week") == number) return;
-  if (player.user().contains(LoginKey::SECRET_END_TIME_MS)) return;
-  player.record["chest_week"] = number;
+void Calendar::updateSecretChest(Player& player, double unixTime) const {
+  const double weekNumber = std::floor((unixTime - firstMonday) / week);
+  const bool hadChestThisWeek = member(player.record, "chest_week") == weekNumber;
+  const bool hasUnopenedChest = player.user().contains(LoginKey::SECRET_END_TIME_MS);
+  if (hadChestThisWeek || hasUnopenedChest) return;
+  player.record["chest_week"] = weekNumber;
   player.user()[LoginKey::SECRET_END_TIME_MS] =
       player.now + toNumber(rules_.value("rules.events.secret_chest.wait")) * 1000;
 }
 
-void Calendar::openLottery(Player& player, double now) const {
-  static constexpr int lastDay = 3;
-  const double hour = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
+void Calendar::updateLottery(Player& player, double unixTime) const {
+  static constexpr int lastOpenDate = 3;
+  const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;  // after midnight
   const std::chrono::sys_days today{
-      std::chrono::days(static_cast<int>(std::floor((now - hour) / core::MS_IN_DAY)))};
+      std::chrono::days(static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY)))};
   const int date = static_cast<int>(static_cast<unsigned>(std::chrono::year_month_day(today).day()));
-  if (date > lastDay) return;
-  const int after = (today + std::chrono::days(lastDay + 1 - date)).time_since_epoch().count();
-  const double end = after * core::MS_IN_DAY + hour - toNumber(member(player.user(), UserKey::REG_DATE));
+  if (date > lastOpenDate) return;
+
+  const std::chrono::sys_days firstClosedDay = today + std::chrono::days(lastOpenDate + 1 - date);
+  const double closes = firstClosedDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;
+  const double registered = toNumber(member(player.user(), UserKey::REG_DATE));
   // The lottery may already be open for longer, because the player is new.
-  Record& known = player.user()[LoginKey::LOTTERY_END_TIME_MS];
-  known = std::max(end, toNumber(known));
+  Record& end = player.user()[LoginKey::LOTTERY_END_TIME_MS];
+  end = std::max(closes - registered, toNumber(end));
 }
 
 }  // namespace server

@@ -32,10 +32,12 @@ class Calendar {
   void updateEvents(Player& player) const;
 
  private:
-  void openLottery(Player& player, double now) const;
+  void updateWeeklyEvent(Player& player, double unixTime) const;
+  void updateLottery(Player& player, double unixTime) const;
+  void updateSecretChest(Player& player, double unixTime) const;
   const Rules& rules_;
-  std::vector<std::string> order_;
-  double length_;
+  std::vector<std::string> order_;  // types of the events, which repeat in this order; "" is a pause
+  double eventLength_;              // milliseconds
 };
 
 }  // namespace server

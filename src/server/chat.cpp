@@ -27,11 +27,13 @@ static Record lineOf(const Player& player, ChatMessage::Type type, double unixTi
 // News
 
 void Chat::publishNews(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
+  if (type == ChatMessage::TYPE_CARDUPGRADE) {
+    const Record& level = facts.begin()[1];  // after the card
+    if (runtime::toUnsigned(level) < game_.rules.number("rules.chat.upgrade_news_from")) return;
+  }
   Record line = lineOf(player, type, game_.clock.unixTime());
   for (const Record& fact : facts) line.push_back(fact);
-  const bool isNews = type != ChatMessage::TYPE_CARDUPGRADE ||
-                      runtime::toUnsigned(line[6]) >= game_.rules.number("rules.chat.upgrade_news_from");
-  if (isNews) add(events, std::move(line));
+  add(events, std::move(line));
 }
 
 bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount) {
@@ -50,13 +52,13 @@ bool Chat::mayRead(const Player& player, std::string_view channel) const {
 }
 
 Record Chat::handleMessage(Player& player, std::string_view channel, const Record& data) {
-  const std::size_t end = channel.rfind('/');
-  const std::string_view verb = channel.substr(end);
-  channel = channel.substr(0, end);
+  const std::size_t lastSlash = channel.rfind('/');
+  const std::string_view action = channel.substr(lastSlash);
+  channel = channel.substr(0, lastSlash);
   demand(mayRead(player, channel), "the player isn't in this channel");
   const std::string name(channel.substr(channels.size()));
-  if (verb == "/say") return say(player, name, data);
-  demand(verb == "/fetch", "unknown channel");
+  if (action == "/say") return say(player, name, data);
+  demand(action == "/fetch", "unknown channel");
   return game_.database.find(Database::Table::chats, name).value_or(Record::array()).dump();
 }
 
@@ -64,35 +66,40 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   demand(name != events, "only the server writes to this channel");
   const std::string text = cleaned(toText(member(data, "text")), longestText);
   demand(runtime::length(text) >= shortestText, "too short");
-  const std::string number = cleaned(toText(member(data, "number")), longestLineNumber);
-  if (!number.empty() && isSaid(name, player.id, number)) return Record::object();
+
+  const std::string lineNumber = cleaned(toText(member(data, "number")), longestLineNumber);
+  if (!lineNumber.empty() && hasSaid(name, player.id, lineNumber)) return Record::object();
   demand(spendAllowance(player.id), "too many messages at once");
   if (isMuted(player)) return Record::object();
-  const std::string reply = cleaned(toText(member(data, "reply")), longestName);
+
+  const std::string repliesTo = cleaned(toText(member(data, "reply")), longestName);  // name of a player
   Record line = lineOf(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
   line.push_back(text);
-  line.push_back(reply.empty() ? Record() : Record(reply));
-  if (!number.empty()) line.push_back(number);
+  line.push_back(repliesTo.empty() ? Record() : Record(repliesTo));
+  if (!lineNumber.empty()) line.push_back(lineNumber);
   add(name, std::move(line));
   return Record::object();
 }
 
 // Whether the player has already said the line with this number, which is its last field. Clients repeat a
 // line with the same number if they get no answer.
-bool Chat::isSaid(const std::string& name, const std::string& player, const std::string& number) const {
+bool Chat::hasSaid(const std::string& name, const std::string& player, const std::string& lineNumber) const {
   const Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
-  return std::ranges::any_of(lines,
-                             [&](const Record& line) { return line[1] == player && line.back() == number; });
+  return std::ranges::any_of(lines, [&](const Record& line) {
+    const Record& sender = line[1];
+    return sender == player && line.back() == lineNumber;
+  });
 }
 
 // Limits each player to one line per second. Three lines may arrive at once, since the network may delay
 // lines that were sent a second apart.
 bool Chat::spendAllowance(const std::string& player) {
-  static constexpr double reserve = 3;
+  static constexpr double mostAtOnce = 3;
   const double now = game_.clock.unixTime();
-  Allowance& allowance = speakers_.try_emplace(player, reserve, now).first->second;
-  allowance.lines = std::min(allowance.lines + (now - allowance.at) * 0.001, reserve);
-  allowance.at = now;
+  Allowance& allowance = allowances_.try_emplace(player, mostAtOnce, now).first->second;
+  const double secondsPassed = (now - allowance.countedAt) * 0.001;
+  allowance.lines = std::min(allowance.lines + secondsPassed, mostAtOnce);
+  allowance.countedAt = now;
   if (allowance.lines < 1) return false;
   --allowance.lines;
   return true;

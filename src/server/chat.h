@@ -36,15 +36,15 @@ class Chat {
 
  private:
   struct Allowance {
-    double lines, at;  // lines that the player may still send, and when they were counted
+    double lines, countedAt;  // lines that the player may still send, and when they were counted
   };
   runtime::Record say(Player& player, const std::string& name, const runtime::Record& data);
-  bool isSaid(const std::string& name, const std::string& player, const std::string& number) const;
+  bool hasSaid(const std::string& name, const std::string& player, const std::string& number) const;
   bool spendAllowance(const std::string& player);
   void add(const std::string& name, runtime::Record line);
 
   Game& game_;
-  std::map<std::string, Allowance> speakers_;
+  std::map<std::string, Allowance> allowances_;  // by player
 };
 
 // Gives a player shards of a card. Returns true if the card is complete now, which is also published as news.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/formats.h"
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
@@ -51,10 +52,13 @@ Record Clan::newRecord(const std::string& tag, const std::string& leader, double
 const char* Clan::faultOf(std::string_view tag) {
   static constexpr std::size_t shortest = 5, longest = 15;
   if (runtime::length(tag) < shortest || runtime::length(tag) > longest) return "invalid_tag_length";
-  const auto isLetter = [](unsigned char letter) { return letter < 128 && std::isalnum(letter); };
+  const auto isLetterOrDigit = [](unsigned char character) {
+    return character < 128 && std::isalnum(character);
+  };
   for (std::size_t i = 0; i < tag.size(); ++i) {
-    const bool separates = tag[i] == ' ' && i > 0 && i + 1 < tag.size() && tag[i - 1] != ' ';
-    if (!isLetter(static_cast<unsigned char>(tag[i])) && !separates) return "invalid_tag_chars";
+    const bool isFirst = i == 0, isLast = i + 1 == tag.size();
+    const bool isSingleSpace = tag[i] == ' ' && !isFirst && !isLast && tag[i - 1] != ' ';
+    if (!isLetterOrDigit(static_cast<unsigned char>(tag[i])) && !isSingleSpace) return "invalid_tag_chars";
   }
   // A clan with this tag would share its chat channel with the news.
   return keyOf(tag) == "EVENTS" ? "tag_exists" : "";
@@ -115,7 +119,8 @@ std::uint32_t Clan::valueOf(std::string_view id) const {
 }
 
 std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) const {
-  return price * (100 - std::min(valueOf(building), 100u)) / 100;
+  const std::uint32_t discountPercent = std::min(valueOf(building), 100u);
+  return price * (100 - discountPercent) / 100;
 }
 
 void Clan::build(const std::string& id, std::uint32_t level) {
@@ -144,18 +149,22 @@ void Clan::pay(std::uint32_t coins) {
 
 // Wars
 
-static constexpr char activeWars[] = "active_wars";  // the newest first
+static constexpr char activeWars[] = "active_wars";  // ids joined by semicolons, the newest first
 
 void Clan::beginWar(const std::string& id) {
   Record& wars = change()["realtime"][activeWars];
-  wars = wars.is_null() ? id : id + ";" + toText(wars);
+  if (wars.is_null()) {
+    wars = id;
+  } else {
+    wars = id + ";" + toText(wars);
+  }
 }
 
 void Clan::endWar(const std::string& id) {
   Record& wars = change()["realtime"][activeWars];
-  std::vector<std::string> left = runtime::split(toText(wars), ";");
-  std::erase(left, id);
-  wars = left.empty() ? Record() : Record(runtime::join(left, ";"));
+  std::vector<std::string> remaining = runtime::split(toText(wars), ";");
+  std::erase(remaining, id);
+  wars = remaining.empty() ? Record() : Record(runtime::join(remaining, ";"));
 }
 
 void Clan::gainPoints(std::uint32_t points) { increase(change()["snapshot"]["points"], points); }
@@ -181,11 +190,11 @@ void Clan::addToLog(const char* type, double unixTime, const Record& more) {
 
 // Records for clients
 
-PublicProfile::PublicProfile(const Record& values)
+PublicProfile::PublicProfile(const Record& values)  // in the order of `paths`
     : name(cleaned(toText(values[0]), longestField)),
       avatar(cleaned(toText(values[1]), longestField)),
       rank(toUnsigned(values[2])),
-      visit(toNumber(values[3]) + toNumber(values[4])) {}
+      visit(toNumber(values[3]) + toNumber(values[4])) {}  // the login's time counts from the registration
 
 PublicProfile profileOf(Game& game, const std::string& player) {
   PublicProfile profile(game.database.values(Database::Table::players, player, PublicProfile::paths));
@@ -193,35 +202,40 @@ PublicProfile profileOf(Game& game, const std::string& player) {
   return profile;
 }
 
-Record describeClan(const Record& clan, const std::function<PublicProfile(const std::string&)>& findProfile,
-                    ClanDetail detail) {
-  Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
+using ProfileFinder = std::function<PublicProfile(const std::string& player)>;
+
+// Adds the members to the clan's snapshot, the leader first. Each field lists one value of all members.
+static void addMembers(Record& snapshot, const Record& clan, const PublicProfile& leaderProfile,
+                       const ProfileFinder& findProfile) {
   const Record& members = member(clan, "members");
+  std::vector<std::string> ids, names, avatars;
+  Record flags = Record::array(), deposits = Record::array();
+  const auto add = [&](const std::string& id, const PublicProfile& profile) {
+    ids.push_back(id);
+    names.push_back(profile.name);
+    avatars.push_back(profile.avatar);
+    flags.push_back(lobby::ClanMember::EmbedMemberRank(/*flags=*/0, profile.rank));
+    deposits.push_back(toUnsigned(member(member(members, id), "deposit")));
+  };
   const std::string leader = toText(snapshot["leader_qvuid"]);
-  const PublicProfile leaderProfile = findProfile(leader);
-  snapshot["leader_name"] = leaderProfile.name;
-  snapshot["members_count"] = members.size();
-  realtime["last_leader_visit"] = leaderProfile.visit;
-  if (detail == ClanDetail::withMembers) {
-    std::vector<std::string> ids, names, avatars;
-    Record flags = Record::array(), deposits = Record::array();
-    const auto list = [&](const std::string& id, const PublicProfile& profile) {
-      ids.push_back(id);
-      names.push_back(profile.name);
-      avatars.push_back(profile.avatar);
-      flags.push_back(lobby::ClanMember::EmbedMemberRank(0, profile.rank));
-      deposits.push_back(toUnsigned(member(member(members, id), "deposit")));
-    };
-    if (members.contains(leader)) list(leader, leaderProfile);
-    for (const auto& [id, entry] : members.items()) {
-      if (id != leader) list(id, findProfile(id));
-    }
-    snapshot["member_qvuids"] = runtime::join(ids, "\n");
-    snapshot["member_names"] = runtime::join(names, "\n");
-    snapshot["member_avatars"] = runtime::join(avatars, "\n");
-    snapshot["member_flags"] = std::move(flags);
-    snapshot["member_deposits"] = std::move(deposits);
+  if (members.contains(leader)) add(leader, leaderProfile);
+  for (const auto& [id, entry] : members.items()) {
+    if (id != leader) add(id, findProfile(id));
   }
+  snapshot["member_qvuids"] = runtime::join(ids, "\n");
+  snapshot["member_names"] = runtime::join(names, "\n");
+  snapshot["member_avatars"] = runtime::join(avatars, "\n");
+  snapshot["member_flags"] = std::move(flags);
+  snapshot["member_deposits"] = std::move(deposits);
+}
+
+Record describeClan(const Record& clan, const ProfileFinder& findProfile, ClanDetail detail) {
+  Record snapshot = snapshotOf(clan), realtime = member(clan, "realtime");
+  const PublicProfile leaderProfile = findProfile(toText(snapshot["leader_qvuid"]));
+  snapshot["leader_name"] = leaderProfile.name;
+  snapshot["members_count"] = member(clan, "members").size();
+  realtime["last_leader_visit"] = leaderProfile.visit;
+  if (detail == ClanDetail::withMembers) addMembers(snapshot, clan, leaderProfile, findProfile);
   return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
 }
 
@@ -232,44 +246,50 @@ Record Clan::describe(Game& game, ClanDetail detail) const {
 
 // Membership
 
-static void expectRoom(const Player& player, const Clan& clan) {
+static void expectCanJoin(const Player& player, const Clan& clan) {
   expect(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
   expect(!player.clan(), "has_clan");
   expect(clan.freePlaces() > 0, "no_room");
 }
 
-void askToJoin(Game& game, Player& player, Clan& clan) {
-  static constexpr double hour = 3600 * 1000;
-  const double now = game.clock.unixTime();
-  expectRoom(player, clan);
-  expect(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
+static void addRequestToJoin(Clan& clan, const std::string& player, double unixTime, double expires) {
   Record requests = Record::object();
-  for (const auto& [id, expires] : member(clan.record(), "requests").items()) {
-    if (clan.hasPendingRequest(id, now)) requests[id] = expires;
+  for (const auto& [id, otherExpires] : member(clan.record(), "requests").items()) {
+    if (clan.hasPendingRequest(id, unixTime)) requests[id] = otherExpires;
   }
-  requests[player.id] = now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * hour;
+  requests[player] = expires;
   clan.change()["requests"] = std::move(requests);
+}
+
+void askToJoin(Game& game, Player& player, Clan& clan) {
+  const double now = game.clock.unixTime();
+  expectCanJoin(player, clan);
+  expect(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
+  addRequestToJoin(clan, player.id, now,
+                   now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * core::MS_IN_HOUR);
+
   if (isBot(clan.leader())) {  // bots accept every request
-    return writeMail(
+    writeMail(
         game, player.id,
         {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});
+  } else {
+    writeMail(game, clan.leader(),
+              {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
   }
-  writeMail(game, clan.leader(),
-            {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
 }
 
 void joinClan(Game& game, Player& player, Clan& clan) {
-  expectRoom(player, clan);
+  expectCanJoin(player, clan);
   clan.add(player.id);
   clan.addToLog("MEMBER_JOIN", player, game.clock.unixTime());
   player.user()[UserKey::CLAN_TAG] = clan.tag();
 }
 
-void leaveClan(Game& game, Player& player, const char* how) {
+void leaveClan(Game& game, Player& player, const char* logType) {
   Clan& clan = *player.clan();
   game.wars.cancelRegistration(player, clan);
   clan.remove(player.id);
-  clan.addToLog(how, player, game.clock.unixTime());
+  clan.addToLog(logType, player, game.clock.unixTime());
   player.user().erase(UserKey::CLAN_TAG);
 }
 

@@ -108,7 +108,7 @@ void askToJoin(Game& game, Player& player, Clan& clan);
 // Adds the player to an open clan, or to one whose leader has accepted the request. Throws a CodedRefusal if
 // the player can't join.
 void joinClan(Game& game, Player& player, Clan& clan);
-// Removes the player from the clan. `how` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
-void leaveClan(Game& game, Player& player, const char* how);
+// Removes the player from the clan. `logType` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
+void leaveClan(Game& game, Player& player, const char* logType);
 
 }  // namespace server

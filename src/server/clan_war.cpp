@@ -26,8 +26,8 @@ constexpr FighterField fighterFields[] = {
     {"debuff", &ClanWar::Fighter::debuff}, {"dmg", &ClanWar::Fighter::dmg},
     {"act", &ClanWar::Fighter::act},       {"mrk", &ClanWar::Fighter::mrk},
     {"victim", &ClanWar::Fighter::victim}, {"actions", &ClanWar::Fighter::actions}};
-constexpr std::span<const FighterField> ofHistory = std::span(fighterFields).first<8>(),
-                                        ofClients = std::span(fighterFields).first<10>();
+constexpr std::span<const FighterField> fieldsInHistory = std::span(fighterFields).first<8>(),
+                                        fieldsForClients = std::span(fighterFields).first<10>();
 
 Record statesOf(const std::vector<ClanWar::Fighter>& fighters, std::span<const FighterField> fields) {
   Record states = Record::array();
@@ -43,7 +43,7 @@ std::string historyOf(const std::vector<ClanWar::Fighter>& fighters) {
   Record step = Record::array();
   for (const ClanWar::Fighter& fighter : fighters) {
     Record state = Record::array();
-    for (const auto& [name, value] : ofHistory) state.push_back(fighter.*value);
+    for (const auto& [name, value] : fieldsInHistory) state.push_back(fighter.*value);
     step.push_back(std::move(state));
   }
   return step.dump();
@@ -73,18 +73,20 @@ Record ClanWar::record() const {
 }
 
 Record ClanWar::describe(std::optional<std::uint32_t> team) const {
-  std::vector<Fighter> seen = fighters_;
-  for (Fighter& fighter : seen) {
+  const bool isForSpectators = !team;
+  std::vector<Fighter> visibleFighters = fighters_;
+  for (Fighter& fighter : visibleFighters) {
     const bool isFriend = fighter.team == team;
     if (!isFriend) {
       fighter.nx = fighter.x;
       fighter.ny = fighter.y;
       fighter.buff = fighter.act = fighter.mrk = 0;
     }
-    if (isFriend || !team) fighter.debuff = 0;
+    // The debuff of a friend is an enemy's plan.
+    if (isFriend || isForSpectators) fighter.debuff = 0;
   }
   Record snapshot = this->snapshot();
-  snapshot["players_state"] = statesOf(seen, ofClients);
+  snapshot["players_state"] = statesOf(visibleFighters, fieldsForClients);
   return {{"id", id()}, {"snapshot", std::move(snapshot)}};
 }
 
@@ -96,14 +98,16 @@ const Record& ClanWar::snapshot() const { return member(record_, "snapshot"); }
 std::uint32_t ClanWar::turn() const { return toUnsigned(member(snapshot(), "turn")); }
 
 double ClanWar::turnBegan() const {
-  return toNumber(member(snapshot(), "reg_date")) +
-         (turn() - 1) * toNumber(member(snapshot(), "turn_duration_ms"));
+  const double warBegan = toNumber(member(snapshot(), "reg_date"));
+  const std::uint32_t finishedTurns = turn() - 1;
+  return warBegan + finishedTurns * toNumber(member(snapshot(), "turn_duration_ms"));
 }
 
 void ClanWar::restartTurn(double unixTime) {
-  const double began = turnBegan();
-  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - began;
-  record_["formerly_began"] = began;
+  const double formerlyBegan = turnBegan();
+  // The turn's start is computed from the start of the war, so that is moved.
+  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - formerlyBegan;
+  record_["formerly_began"] = formerlyBegan;
 }
 
 double ClanWar::beganBeforeRestart() const { return toNumber(member(record_, "formerly_began")); }
@@ -123,21 +127,23 @@ std::optional<std::size_t> ClanWar::livingAt(WarField::Cell cell) const {
 
 // Plans
 
+// Returns the fighter if it can still do this in the current turn.
 ClanWar::Fighter& ClanWar::requireAble(std::size_t who, Action action) {
   Fighter& fighter = fighters_.at(who);
+  const bool hasDoneThis = fighter.act & 1u << action;
   expect(fighter.lives(), "dead");
-  expect(!(fighter.act & 1u << action), "repeat_action");
+  expect(!hasDoneThis, "repeat_action");
   return fighter;
 }
 
-ClanWar::Fighter& ClanWar::target(std::size_t who, std::size_t whom, bool enemy) {
-  expect(whom < fighters_.size() && whom != who && fighters_[whom].lives() &&
-             (fighters_[whom].team != fighters_[who].team) == enemy,
-         "no_target");
+ClanWar::Fighter& ClanWar::requireTarget(std::size_t who, std::size_t whom, Target kind) {
+  expect(whom < fighters_.size() && whom != who && fighters_[whom].lives(), "no_target");
+  const Target actualKind = fighters_[whom].team == fighters_[who].team ? Target::ally : Target::enemy;
+  expect(actualKind == kind, "no_target");
   return fighters_[whom];
 }
 
-void ClanWar::note(Fighter& fighter, Action action) {
+void ClanWar::recordAction(Fighter& fighter, Action action) {
   fighter.act |= 1u << action;
   fighter.mrk = turn() - 1;
   ++fighter.actions;
@@ -146,70 +152,88 @@ void ClanWar::note(Fighter& fighter, Action action) {
 void ClanWar::move(std::size_t who, WarField::Cell to) {
   Fighter& fighter = requireAble(who, MOVE);
   expect(runtime::holds(field_.around(fighter.cell()), to), "no_way");
-  const std::optional<std::size_t> other = livingAt(to);
-  expect(!other || fighters_[*other].team != fighter.team, "no_room");
+  const std::optional<std::size_t> occupant = livingAt(to);
+  const bool isTakenByAlly = occupant && fighters_[*occupant].team == fighter.team;
+  expect(!isTakenByAlly, "no_room");
   fighter.nx = static_cast<std::uint32_t>(to.col);
   fighter.ny = static_cast<std::uint32_t>(to.row);
-  note(fighter, MOVE);
+  recordAction(fighter, MOVE);
 }
 
 void ClanWar::weaken(std::size_t who, std::size_t whom) {
   Fighter& fighter = requireAble(who, WEAKEN);
-  target(who, whom, true).debuff += fighter.spells;
+  requireTarget(who, whom, Target::enemy).debuff += fighter.spells;
   fighter.victim = static_cast<std::uint32_t>(whom);
-  note(fighter, WEAKEN);
+  recordAction(fighter, WEAKEN);
 }
 
 void ClanWar::strengthen(std::size_t who, std::size_t whom) {
   Fighter& fighter = requireAble(who, STRENGTHEN);
-  target(who, whom, false).buff += fighter.weapons;
-  note(fighter, STRENGTHEN);
+  requireTarget(who, whom, Target::ally).buff += fighter.weapons;
+  recordAction(fighter, STRENGTHEN);
 }
 
 void ClanWar::playFor(std::size_t who) {
   Fighter& fighter = fighters_[who];
   if (!fighter.lives()) return;
-  const std::uint32_t actions = fighter.actions, mark = fighter.mrk;
-  plan(who);
-  fighter.actions = actions;
-  // `mrk` stays at the last action of the player, because the client plays back all turns since then.
-  fighter.mrk = mark;
+  const std::uint32_t ownActions = fighter.actions, turnOfLastOwnAction = fighter.mrk;
+  planTurn(who);
+  fighter.actions = ownActions;
+  // The client plays back all turns since the player's last own action.
+  fighter.mrk = turnOfLastOwnAction;
 }
 
-void ClanWar::plan(std::size_t who) {
-  const std::vector<int> ways = field_.stepsFrom(fighters_[who].cell());
-  std::optional<std::size_t> enemy, weakest;  // the nearest enemy, and the weakest friend
-  const auto way = [&](std::size_t to) {
-    return std::pair(ways[field_.indexOf(fighters_[to].cell())], fighters_[to].hp);
-  };
-  for (std::size_t i = 0; i < fighters_.size(); ++i) {
-    if (i == who || !fighters_[i].lives()) continue;
-    if (fighters_[i].team != fighters_[who].team) {
-      if (!enemy || way(i) < way(*enemy)) enemy = i;
-    } else if (!weakest || fighters_[i].hp < fighters_[*weakest].hp) {
-      weakest = i;
-    }
-  }
-  if (weakest) strengthen(who, *weakest);
+void ClanWar::planTurn(std::size_t who) {
+  const std::optional<std::size_t> ally = weakestAllyOf(who), enemy = nearestEnemyOf(who);
+  if (ally) strengthen(who, *ally);
   if (!enemy) return;
   weaken(who, *enemy);
   approach(who, fighters_[*enemy]);
+}
+
+std::optional<std::size_t> ClanWar::weakestAllyOf(std::size_t who) const {
+  std::optional<std::size_t> weakest;
+  for (std::size_t i = 0; i < fighters_.size(); ++i) {
+    const bool isAlly = i != who && fighters_[i].lives() && fighters_[i].team == fighters_[who].team;
+    if (!isAlly) continue;
+    if (!weakest || fighters_[i].hp < fighters_[*weakest].hp) weakest = i;
+  }
+  return weakest;
+}
+
+// Of equally near enemies, the weakest is chosen.
+std::optional<std::size_t> ClanWar::nearestEnemyOf(std::size_t who) const {
+  const std::vector<int> steps = field_.stepsFrom(fighters_[who].cell());
+  const auto stepsAndHealth = [&](std::size_t enemy) {
+    return std::pair(steps[field_.indexOf(fighters_[enemy].cell())], fighters_[enemy].hp);
+  };
+  std::optional<std::size_t> nearest;
+  for (std::size_t i = 0; i < fighters_.size(); ++i) {
+    const bool isEnemy = fighters_[i].lives() && fighters_[i].team != fighters_[who].team;
+    if (!isEnemy) continue;
+    if (!nearest || stepsAndHealth(i) < stepsAndHealth(*nearest)) nearest = i;
+  }
+  return nearest;
 }
 
 // Moves the fighter towards the enemy, but not to a cell that a friend is on or moves to. Only the enemy's
 // own cell can be the goal of several friends, who then all strike.
 void ClanWar::approach(std::size_t who, const Fighter& enemy) {
   const Fighter& fighter = fighters_[who];
-  const std::vector<int> ways = field_.stepsFrom(enemy.cell());
-  const auto way = [&](WarField::Cell cell) { return ways[field_.indexOf(cell)]; };
-  std::vector<WarField::Cell> cells = field_.around(fighter.cell());
-  std::erase_if(cells, [&](WarField::Cell cell) {
-    const bool isTaken = std::ranges::any_of(fighters_, [&](const Fighter& other) {
+  const std::vector<int> steps = field_.stepsFrom(enemy.cell());
+  const auto stepsToEnemy = [&](WarField::Cell cell) { return steps[field_.indexOf(cell)]; };
+  const auto isTakenByFriend = [&](WarField::Cell cell) {
+    return std::ranges::any_of(fighters_, [&](const Fighter& other) {
       return other.lives() && other.team == fighter.team && (other.cell() == cell || other.goal() == cell);
     });
-    return way(cell) > way(fighter.cell()) || (isTaken && cell != enemy.cell());
+  };
+
+  std::vector<WarField::Cell> cells = field_.around(fighter.cell());
+  std::erase_if(cells, [&](WarField::Cell cell) {
+    const bool leadsAway = stepsToEnemy(cell) > stepsToEnemy(fighter.cell());
+    return leadsAway || (cell != enemy.cell() && isTakenByFriend(cell));
   });
-  if (!cells.empty()) move(who, *std::ranges::min_element(cells, {}, way));
+  if (!cells.empty()) move(who, *std::ranges::min_element(cells, {}, stepsToEnemy));
 }
 
 // The end of a turn
@@ -220,88 +244,96 @@ std::vector<ClanWar::Fall> ClanWar::endTurn() {
   snapshot["history"] = history + (history.empty() ? "" : ";") + historyOf(fighters_);
 
   for (Fighter& fighter : fighters_) fighter.hp += fighter.buff;
-  std::vector<Fall> fallen = deal(weakenings());
-  for (Fall& fall : fallen) fall.by.reset();
-  std::ranges::copy(deal(strikes()), std::back_inserter(fallen));
-  advance();
+  std::vector<Fall> fallen = dealDamage(weakenings());
+  for (Fall& fall : fallen) fall.killer.reset();
+  std::ranges::copy(dealDamage(strikes()), std::back_inserter(fallen));
+  moveFighters();
 
   for (Fighter& fighter : fighters_) {
     fighter.nx = fighter.x;
     fighter.ny = fighter.y;
     fighter.buff = fighter.debuff = fighter.act = 0;
   }
-  const auto lives = [&](std::uint32_t team) {
-    return std::ranges::any_of(
-        fighters_, [&](const Fighter& fighter) { return fighter.lives() && fighter.team == team; });
-  };
-  if (turn() == toUnsigned(snapshot["total_turns"]) || !lives(0) || !lives(1)) {
-    finish();
+  const bool isLastTurn = turn() == toUnsigned(snapshot["total_turns"]);
+  if (isLastTurn || !hasSurvivors(0) || !hasSurvivors(1)) {
+    saveResults();
   } else {
     snapshot["turn"] = turn() + 1;
   }
   return fallen;
 }
 
+bool ClanWar::hasSurvivors(std::uint32_t team) const {
+  return std::ranges::any_of(fighters_,
+                             [&](const Fighter& fighter) { return fighter.lives() && fighter.team == team; });
+}
+
 std::vector<ClanWar::Blow> ClanWar::weakenings() const {
   std::vector<Blow> blows;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
-    if (fighters_[i].act & 1u << WEAKEN) blows.push_back({i, fighters_[i].victim, fighters_[i].spells});
+    const Fighter& fighter = fighters_[i];
+    const bool weakens = fighter.act & 1u << WEAKEN;
+    if (weakens) blows.push_back({.attacker = i, .victim = fighter.victim, .strength = fighter.spells});
   }
   return blows;
 }
 
 // A fighter who moves to an enemy's cell strikes the enemy, who strikes back more weakly.
 std::vector<ClanWar::Blow> ClanWar::strikes() const {
-  const auto part = [&](const Fighter& fighter, const char* percent) {  // a share of the health; never 0
-    return (fighter.hp * rules_.number(percent) + 99) / 100;
+  const auto percentOfHealth = [&](const Fighter& fighter, const char* rule) {
+    return (fighter.hp * rules_.number(rule) + 99) / 100;  // rounded up, so never 0
   };
   std::vector<Blow> blows;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
     const Fighter& fighter = fighters_[i];
-    const std::optional<std::size_t> struck = livingAt(fighter.goal());
-    if (!fighter.lives() || !struck || fighters_[*struck].team == fighter.team) continue;
-    blows.push_back({i, *struck, part(fighter, "rules.clanwar.blow")});
-    blows.push_back({*struck, i, part(fighters_[*struck], "rules.clanwar.return_blow")});
+    const std::optional<std::size_t> occupant = livingAt(fighter.goal());
+    if (!fighter.lives() || !occupant || fighters_[*occupant].team == fighter.team) continue;
+    const std::size_t enemy = *occupant;
+    blows.push_back({i, enemy, percentOfHealth(fighter, "rules.clanwar.blow")});
+    blows.push_back({enemy, i, percentOfHealth(fighters_[enemy], "rules.clanwar.return_blow")});
   }
   return blows;
 }
 
-// Fighters lose at most the health that they have. Each attacker is credited with a share of the loss.
-std::vector<ClanWar::Fall> ClanWar::deal(const std::vector<Blow>& blows) {
+// Fighters lose at most the health that they have. Each attacker is credited with a share of the loss, and
+// the one with the hardest blow counts as the killer.
+std::vector<ClanWar::Fall> ClanWar::dealDamage(const std::vector<Blow>& blows) {
   std::vector<Fall> fallen;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
-    std::uint64_t total = 0;
+    Fighter& victim = fighters_[i];
+    std::uint64_t totalStrength = 0;
     const Blow* hardest = nullptr;
     for (const Blow& blow : blows) {
-      if (blow.at != i) continue;
-      total += blow.strength;
+      if (blow.victim != i) continue;
+      totalStrength += blow.strength;
       if (!hardest || blow.strength > hardest->strength) hardest = &blow;
     }
-    if (total == 0) continue;
-    const std::uint64_t taken = std::min<std::uint64_t>(total, fighters_[i].hp);
+    if (totalStrength == 0) continue;
+
+    const std::uint64_t lostHealth = std::min<std::uint64_t>(totalStrength, victim.hp);
     for (const Blow& blow : blows) {
-      if (blow.at == i) fighters_[blow.by].dmg += static_cast<std::uint32_t>(taken * blow.strength / total);
+      if (blow.victim != i) continue;
+      fighters_[blow.attacker].dmg += static_cast<std::uint32_t>(lostHealth * blow.strength / totalStrength);
     }
-    fighters_[i].hp -= static_cast<std::uint32_t>(taken);
-    if (!fighters_[i].lives()) fallen.push_back({i, hardest->by});
+    victim.hp -= static_cast<std::uint32_t>(lostHealth);
+    if (!victim.lives()) fallen.push_back({.victim = i, .killer = hardest->attacker});
   }
   return fallen;
 }
 
 // Moves fighters to free cells. If several want the same one, the strongest gets there; nobody does if the
 // strongest are equal.
-void ClanWar::advance() {
+void ClanWar::moveFighters() {
   std::vector<Fighter*> moving;
   for (Fighter& fighter : fighters_) {
     if (fighter.lives() && !livingAt(fighter.goal())) moving.push_back(&fighter);
   }
-  std::vector<Fighter*> arriving;
-  std::ranges::copy_if(moving, std::back_inserter(arriving), [&](const Fighter* fighter) {
-    return std::ranges::none_of(moving, [&](const Fighter* other) {
+
+  for (Fighter* fighter : moving) {
+    const bool hasEqualRival = std::ranges::any_of(moving, [&](const Fighter* other) {
       return other != fighter && other->goal() == fighter->goal() && other->hp >= fighter->hp;
     });
-  });
-  for (Fighter* fighter : arriving) {
+    if (hasEqualRival) continue;
     fighter->x = fighter->nx;
     fighter->y = fighter->ny;
   }
@@ -309,22 +341,22 @@ void ClanWar::advance() {
 
 // The team that has done more damage wins. If both have done the same, the one with more health left wins; if
 // that is the same, too, the blue team wins.
-void ClanWar::finish() {
-  struct Standing {
+void ClanWar::saveResults() {
+  struct Standing {  // compared in this order
     std::uint64_t damage = 0, health = 0;
     auto operator<=>(const Standing&) const = default;
   };
   std::array<Standing, 2> teams;
-  std::array<std::uint32_t, 2> alive{};
+  std::array<std::uint32_t, 2> survivors{};
   for (const Fighter& fighter : fighters_) {
     teams[fighter.team].damage += fighter.dmg;
     teams[fighter.team].health += fighter.hp;
-    alive[fighter.team] += fighter.lives();
+    survivors[fighter.team] += fighter.lives();
   }
   const Record results = {{"winner", teams[1] > teams[0] ? 1 : 0},
                           {"turns", turn()},
                           {"team_damage", {teams[0].damage, teams[1].damage}},
-                          {"alive_players", alive}};
+                          {"alive_players", survivors}};
   record_["snapshot"]["results"] = results.dump();
 }
 

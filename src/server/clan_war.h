@@ -68,8 +68,8 @@ class ClanWar {
   // Ending a turn. Each step, such as weakening or moving, is computed for all fighters at once, so that
   // their order gives no advantage.
   struct Fall {
-    std::size_t who;
-    std::optional<std::size_t> by;  // the killer; not set if weakening killed the fighter
+    std::size_t victim;
+    std::optional<std::size_t> killer;  // not set if weakening killed the fighter
   };
   std::vector<Fall> endTurn();  // returns who died
 
@@ -78,20 +78,24 @@ class ClanWar {
 
  private:
   struct Blow {
-    std::size_t by, at;
+    std::size_t attacker, victim;
     std::uint32_t strength;
   };
+  enum class Target { enemy, ally };
   Fighter& requireAble(std::size_t who, Action action);
-  Fighter& target(std::size_t who, std::size_t whom, bool enemy);
-  void note(Fighter& fighter, Action action);
-  void plan(std::size_t who);
+  Fighter& requireTarget(std::size_t who, std::size_t whom, Target kind);
+  void recordAction(Fighter& fighter, Action action);
+  void planTurn(std::size_t who);
+  std::optional<std::size_t> weakestAllyOf(std::size_t who) const;
+  std::optional<std::size_t> nearestEnemyOf(std::size_t who) const;
   void approach(std::size_t who, const Fighter& enemy);
   std::optional<std::size_t> livingAt(WarField::Cell cell) const;
   std::vector<Blow> weakenings() const;
   std::vector<Blow> strikes() const;
-  std::vector<Fall> deal(const std::vector<Blow>& blows);
-  void advance();
-  void finish();
+  std::vector<Fall> dealDamage(const std::vector<Blow>& blows);
+  void moveFighters();
+  bool hasSurvivors(std::uint32_t team) const;
+  void saveResults();
 
   const Rules& rules_;
   runtime::Record record_;

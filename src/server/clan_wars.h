@@ -23,7 +23,8 @@ class ClanWars {
   void resume();  // schedules the wars that aren't over
   void turn();    // makes the scheduled changes that are due
 
-  using Powers = std::array<std::uint32_t, 3>;  // units, spells, weapons
+  enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
+  using Powers = std::array<std::uint32_t, 3>;  // by Power
   // Call all functions below within Game::change.
   void enlist(Player& player, Clan& clan);               // registers for the next war, which may then begin
   void cancelRegistration(Player& player, Clan& clan);   // throws a CodedRefusal during a war
@@ -50,23 +51,28 @@ class ClanWars {
   std::vector<Recruit> teamOf(const Clan& clan) const;
   bool isReady(const Clan& clan) const;
   void seekEnemy(Clan& clan);
-  void fightBots();
+  void endWaitingForEnemy();
+  void fightBots(Clan& clan);
 
   // A war
   void begin(Clan& blue, Clan& red);
   void armBots(std::array<Side, 2>& sides);
   ClanWar createWar(const std::array<Side, 2>& sides);
+  void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
+  std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixTime) const;
   void settle(ClanWar& war);
-  void report(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
-  void finish(const ClanWar& war);
+  void restartTurnAfterClockChange(ClanWar& war);
+  void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
+  void rewardClans(const ClanWar& war);
+  void mailResults(const ClanWar& war);
   void release(const ClanWar& war);
 
   void schedule(double unixTime, std::function<void()> changes);
   void scheduleTurn(const ClanWar& war);
 
   Game& game_;
-  std::multimap<double, std::function<void()>> due_;  // scheduled changes, by Unix time
-  double turned_ = 0;                                 // when `turn` was called last
+  std::multimap<double, std::function<void()>> scheduled_;  // changes, by Unix time
+  double lastTurn_ = 0;                                     // when `turn` was called last
 };
 
 }  // namespace server

@@ -41,26 +41,31 @@ bool isAmong(const auto& ranges, char32_t character) {
 }  // namespace
 
 std::string cleaned(std::string_view text, std::size_t longest) {
-  static constexpr int mostAccents = 2;
+  static constexpr int mostAccents = 2;  // on each letter
   std::u32string clean;
-  int piled = 0;
-  bool isSeen = false;
+  int accentsInARow = 0;
+  bool isAnythingVisible = false;
   for (const char32_t character : runtime::decode(text)) {
     if (character == '\n' || character == '\t') {
       clean += U' ';  // otherwise two words would become one
+    } else if (isAmong(accents, character)) {
+      ++accentsInARow;
+      if (accentsInARow <= mostAccents) clean += character;
     } else if (!isAmong(unwanted, character)) {
-      piled = isAmong(accents, character) ? piled + 1 : 0;
-      if (piled <= mostAccents) clean += character;
-      isSeen |= piled == 0 && !isAmong(invisible, character);
+      accentsInARow = 0;
+      clean += character;
+      if (!isAmong(invisible, character)) isAnythingVisible = true;
     }
   }
-  return isSeen ? runtime::substring(runtime::trimmed(runtime::encode(clean)), 0, longest) : "";
+  if (!isAnythingVisible) return "";
+  return runtime::substring(runtime::trimmed(runtime::encode(clean)), 0, longest);
 }
 
 std::string quote(const runtime::Record& words, std::size_t longest) {
-  return cleaned(
-      runtime::substring(words.dump(-1, ' ', false, runtime::Record::error_handler_t::replace), 0, longest),
-      longest);
+  // Invalid UTF-8 is replaced, since `dump` would throw otherwise.
+  const std::string json =
+      words.dump(/*indent=*/-1, ' ', /*ensure_ascii=*/false, runtime::Record::error_handler_t::replace);
+  return cleaned(runtime::substring(json, 0, longest), longest);
 }
 
 std::string faultOf(const std::exception& error) {

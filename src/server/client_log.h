@@ -21,17 +21,17 @@ class ClientLog {
   void turn();  // once an hour, logs how many lines were omitted
 
  private:
-  struct Told {
-    std::size_t bytes = 0, missing = 0;
-    std::string last;
+  struct Usage {
+    std::size_t bytes = 0, omittedLines = 0;
+    std::string lastOmittedLine;
   };
   void write(const std::string& line);
 
   runtime::Log& log_;
   const runtime::Clock& clock_;
-  double begun_;  // start of the current hour, in milliseconds
-  std::string client_;
-  std::map<std::string, Told> told_;  // by client, in this hour
+  double hourBegan_;                    // milliseconds
+  std::string servedClient_;            // whose request is being handled; "" if there is none
+  std::map<std::string, Usage> usage_;  // by client, in this hour
 };
 
 }  // namespace server

@@ -59,8 +59,8 @@ TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
   EXPECT_THAT(health(war), ElementsAre(100, 0, 15, 100)) << "20 more and 30 less, 20 more and 20 less";
   EXPECT_THAT(damage(war), ElementsAre(10, 10, 0, 25)) << "no more than the health that was left";
   ASSERT_EQ(fallen.size(), 1u);
-  EXPECT_EQ(fallen[0].who, 1u);
-  EXPECT_FALSE(fallen[0].by.has_value());
+  EXPECT_EQ(fallen[0].victim, 1u);
+  EXPECT_FALSE(fallen[0].killer.has_value());
 }
 
 TEST_F(WarTurnsTest, FightersStrikeBeforeTheyMove) {
@@ -78,7 +78,7 @@ TEST_F(WarTurnsTest, FightersStrikeBeforeTheyMove) {
   const auto fallen = deadly.endTurn();
   EXPECT_THAT(health(deadly), ElementsAre(97, 37, 0, 50));
   EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 6, 0)) << "21 in total, split 20 to 8";
-  EXPECT_EQ(fallen[0].by, 0u);
+  EXPECT_EQ(fallen[0].killer, 0u);
   EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5))
       << "the stronger one gets the free cell";
 
