@@ -46,7 +46,7 @@ std::string CellWord::pack(std::span<const std::uint32_t> words) {
   std::string bytes;
   for (const std::uint32_t word : words) runtime::put(bytes, word);
   // Uses fast compression, since normal compression takes eight times as long if a map has regular patterns.
-  return runtime::toBase64(runtime::deflate(bytes, true));
+  return runtime::toBase64(runtime::deflateQuickly(bytes));
 }
 
 std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {

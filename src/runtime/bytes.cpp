@@ -50,15 +50,20 @@ std::size_t inflate(std::string_view packed, std::span<char> bytes) {
   return length;
 }
 
-std::string deflate(std::string_view bytes, bool quickly) {
-  const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> packer(
-      libdeflate_alloc_compressor(quickly ? 1 : 6), libdeflate_free_compressor);
-  if (!packer) throw std::runtime_error("not enough memory to pack data");
-  std::string packed(libdeflate_zlib_compress_bound(packer.get(), bytes.size()), '\0');
-  packed.resize(
-      libdeflate_zlib_compress(packer.get(), bytes.data(), bytes.size(), packed.data(), packed.size()));
+static std::string compress(std::string_view bytes, int level) {
+  const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> compressor(
+      libdeflate_alloc_compressor(level), libdeflate_free_compressor);
+  if (!compressor) throw std::runtime_error("not enough memory to pack data");
+  const std::size_t longest = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
+  std::string packed(longest, '\0');
+  const std::size_t length =
+      libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), packed.data(), packed.size());
+  packed.resize(length);
   return packed;
 }
+
+std::string deflate(std::string_view bytes) { return compress(bytes, 6); }
+std::string deflateQuickly(std::string_view bytes) { return compress(bytes, 1); }
 
 static std::string hexadecimal(std::span<const unsigned char> values) {
   std::string text;
@@ -92,21 +97,26 @@ std::string signature(std::string_view text, std::string_view secret) {
 static constexpr std::string_view alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-std::string toBase64(std::string_view bytes, bool forAddress) {
+std::string toBase64(std::string_view bytes) {
   std::string text;
   for (std::size_t i = 0; i < bytes.size(); i += 3) {
-    const std::size_t size = std::min<std::size_t>(3, bytes.size() - i);
+    // Three bytes are encoded as four characters of 6 bits each. Missing bytes at the end count as 0.
+    const std::size_t numBytes = std::min<std::size_t>(3, bytes.size() - i);
     std::uint32_t group = 0;
     for (std::size_t k = 0; k < 3; ++k) {
-      group = group << 8 | (k < size ? static_cast<unsigned char>(bytes[i + k]) : 0);
+      group = group << 8 | (k < numBytes ? static_cast<unsigned char>(bytes[i + k]) : 0);
     }
-    for (std::size_t k = 0; k <= size; ++k) text += alphabet[group >> (18 - 6 * k) & 63];
-    if (!forAddress) text.append(3 - size, '=');
+    for (std::size_t k = 0; k <= numBytes; ++k) text += alphabet[group >> (18 - 6 * k) & 63];
+    text.append(3 - numBytes, '=');
   }
-  if (forAddress) {
-    std::replace(text.begin(), text.end(), '+', '-');
-    std::replace(text.begin(), text.end(), '/', '_');
-  }
+  return text;
+}
+
+std::string toBase64Url(std::string_view bytes) {
+  std::string text = toBase64(bytes);
+  std::erase(text, '=');
+  std::replace(text.begin(), text.end(), '+', '-');
+  std::replace(text.begin(), text.end(), '/', '_');
   return text;
 }
 

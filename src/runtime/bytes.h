@@ -18,18 +18,20 @@ std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
 // as fast as the other `inflate`. Returns the length of the packed stream, since `packed` may continue with
 // other data.
 std::size_t inflate(std::string_view packed, std::span<char> bytes);
-// Compresses to a zlib stream. `quickly` takes less time, but the result is a little longer.
-std::string deflate(std::string_view bytes, bool quickly = false);
+// Compress to a zlib stream. `deflateQuickly` takes less time, but its result is a little longer.
+std::string deflate(std::string_view bytes);
+std::string deflateQuickly(std::string_view bytes);
 
 // Digests as hexadecimal digits in lower case
 std::string md5(std::string_view bytes);
 std::string sha256(std::string_view bytes);
 std::string signature(std::string_view text, std::string_view secret);  // HMAC-SHA256 as hexadecimal digits
 
-// With `forAddress`, the result can be used in URLs and file names: it has "-" and "_" instead of "+" and
-// "/", and no padding. `fromBase64` only reads the standard form. It accepts several padded strings in a row,
-// and stops at the first character that isn't Base64.
-std::string toBase64(std::string_view bytes, bool forAddress = false);
+std::string toBase64(std::string_view bytes);
+// For URLs and file names: the result has "-" and "_" instead of "+" and "/", and no padding.
+std::string toBase64Url(std::string_view bytes);
+// Reads the result of `toBase64`. Accepts several padded strings in a row, and stops at the first character
+// that isn't Base64.
 std::string fromBase64(std::string_view text);
 
 // Encodes in basE91, which is shorter than Base64, for tables in the source code. `fromBase91` ignores line

@@ -72,32 +72,36 @@ Canvas::Canvas(TexturePages& pages)
     : pages_(pages), white_(std::make_shared<Texture>(std::make_shared<Picture>(1, 1, ~0u))) {}
 
 bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, int height,
-                     const Ground* ground) {
-  std::swap(now_, last_);
-  now_.clear();
-  now_.clips.push_back({0, 0, width, height});
+                     const Background* background) {
+  std::swap(frame_, previousFrame_);
+  frame_.clear();
+  frame_.clips.push_back({0, 0, width, height});
   state_ = {};
   state_.place = place;
   layer_ = 0;
-  if (ground) fill(*ground, width, height);
+  if (background) fill(*background, width, height);
   drawFiltered(root, root.filters.size());
-  return now_.numQuads != last_.numQuads || now_.batches != last_.batches || now_.clips != last_.clips ||
-         now_.recolorings != last_.recolorings ||
-         !std::equal(now_.quads.begin(), now_.quads.begin() + now_.numQuads, last_.quads.begin(), isSame);
+  return frame_.numQuads != previousFrame_.numQuads || frame_.batches != previousFrame_.batches ||
+         frame_.clips != previousFrame_.clips || frame_.recolorings != previousFrame_.recolorings ||
+         !std::equal(frame_.quads.begin(), frame_.quads.begin() + frame_.numQuads,
+                     previousFrame_.quads.begin(), isSame);
 }
 
-void Canvas::fill(const Ground& ground, int width, int height) {
+void Canvas::fill(const Background& background, int width, int height) {
   const TexturePages::Place& white = pages_.findOrUpload(*white_);
-  const auto part = ground.texture ? std::array<float, 4>{0, 0, 1, 1} : white.part({0.5, 0.5, 0, 0});
-  now_.open({.blend = Batch::opaque, .page = {ground.texture ? ground.texture : white.page, Page::sharp}});
-  for (const int x : {-ground.left, width - ground.left}) {
-    for (const int y : {-ground.top, height - ground.top}) {
+  const auto part = background.texture ? std::array<float, 4>{0, 0, 1, 1} : white.part({0.5, 0.5, 0, 0});
+  frame_.open(
+      {.blend = Batch::opaque, .page = {background.texture ? background.texture : white.page, Page::sharp}});
+  for (const int x : {-background.left, width - background.left}) {
+    for (const int y : {-background.top, height - background.top}) {
       if (x >= width || y >= height) continue;
-      Quad quad = makeQuad({}, {double(x), double(y), double(width), double(height)}, part, ground.version);
+      Quad quad =
+          makeQuad({}, {double(x), double(y), double(width), double(height)}, part, background.version);
       for (Frame::Corner& corner : quad) {
-        corner.red = ground.color.red, corner.green = ground.color.green, corner.blue = ground.color.blue;
+        corner.red = background.color.red, corner.green = background.color.green,
+        corner.blue = background.color.blue;
       }
-      now_.add(quad);
+      frame_.add(quad);
     }
   }
 }
@@ -127,8 +131,8 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
     const Point corner = state_.place * corners[i];
     quad[i] = {float(corner.x), float(corner.y), middle[0], middle[1]};
   }
-  const bool joins = !now_.batches.empty() && now_.batches.back().page.name == page.page;
-  add(quad, color, alpha, {page.page, joins ? now_.batches.back().page.sampling : Page::smooth}, {});
+  const bool joins = !frame_.batches.empty() && frame_.batches.back().page.name == page.page;
+  add(quad, color, alpha, {page.page, joins ? frame_.batches.back().page.sampling : Page::smooth}, {});
 }
 
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
@@ -145,11 +149,11 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const double aside = smoothing ? 0 : 0.01;
   const auto part = page.part({region.x + aside, region.y + aside, region.width, region.height});
   const Quad quad = makeQuad(toStage, box, part, page.upload);
-  const bool hidesAll = page.isOpaque && alpha == 1 && isPlain() && covers(quad, now_.clips[state_.clip]);
+  const bool hidesAll = page.isOpaque && alpha == 1 && isPlain() && covers(quad, frame_.clips[state_.clip]);
   // Drops all earlier quads, since this texture hides them.
-  if (hidesAll) now_.numQuads = 0, now_.batches.clear();
+  if (hidesAll) frame_.numQuads = 0, frame_.batches.clear();
   add(quad, color, alpha, {page.page, smoothing ? Page::smooth : Page::sharp}, {});
-  if (hidesAll) now_.batches.back().blend = Batch::opaque;
+  if (hidesAll) frame_.batches.back().blend = Batch::opaque;
 }
 
 bool Canvas::isPlain() const {
@@ -166,14 +170,14 @@ double Canvas::pixelsPerUnit() const {
 void Canvas::clip(const Rectangle& box) { setClip(state_.place.boundsOf(box), state_.clip); }
 
 void Canvas::setClip(const Rectangle& box, int outer) {
-  const Frame::Box limits = now_.clips[outer];
+  const Frame::Box limits = frame_.clips[outer];
   const auto edge = [](double value, int low, int high) {
     return static_cast<int>(std::lround(std::clamp<double>(value, low, high)));
   };
   Frame::Box clip{edge(box.x, limits.left, limits.right), edge(box.y, limits.top, limits.bottom), 0, 0};
   clip.right = edge(box.right(), clip.left, limits.right);
   clip.bottom = edge(box.bottom(), clip.top, limits.bottom);
-  state_.clip = indexIn(now_.clips, clip);
+  state_.clip = indexIn(frame_.clips, clip);
 }
 
 // Filters
@@ -199,7 +203,7 @@ void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
 // applied before both, all three are combined into one recolouring.
 void Canvas::recolor(const Frame::Recoloring& inner) {
   constexpr Frame::Recoloring unchanged{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
-  const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : now_.recolorings[state_.recoloring];
+  const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : frame_.recolorings[state_.recoloring];
   const float factors[] = {state_.color.red, state_.color.green, state_.color.blue};
   Frame::Recoloring both;
   for (int row = 0; row < 3; ++row) {
@@ -209,7 +213,7 @@ void Canvas::recolor(const Frame::Recoloring& inner) {
     }
   }
   state_.color = {};
-  state_.recoloring = indexIn(now_.recolorings, both);
+  state_.recoloring = indexIn(frame_.recolorings, both);
 }
 
 // Draws into this layer from now on, after clearing it inside the box. The rest of the layer may still
@@ -220,19 +224,19 @@ void Canvas::openLayer(int layer, const Rectangle& box) {
   state_.place = place;
   setClip(box, 0);
   layer_ = layer;
-  now_.open({.layer = layer, .clip = state_.clip});
+  frame_.open({.layer = layer, .clip = state_.clip});
 }
 
 bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box) {
   const State outer = state_;
-  const std::size_t before = now_.batches.size();
+  const std::size_t before = frame_.batches.size();
   openLayer(layer_ + 1, box);
-  const Frame::Box& clip = now_.clips[state_.clip];
+  const Frame::Box& clip = frame_.clips[state_.clip];
   if (clip.left < clip.right && clip.top < clip.bottom) drawFiltered(child, numFilters);
   --layer_;
   state_ = outer;
-  const bool drew = now_.batches.size() > before + 1;
-  if (!drew) now_.batches.resize(before);
+  const bool drew = frame_.batches.size() > before + 1;
+  if (!drew) frame_.batches.resize(before);
   return drew;
 }
 
@@ -293,8 +297,8 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
 // area is too large.
 bool Canvas::joins(const Batch& batch, const Quad& quad) {
   constexpr double much = 200 * 200;
-  if (now_.batches.empty() || !now_.batches.back().takes(batch)) return false;
-  if (now_.batches.back().block == batch.block) {
+  if (frame_.batches.empty() || !frame_.batches.back().acceptsQuadsOf(batch)) return false;
+  if (frame_.batches.back().recoloringBlock == batch.recoloringBlock) {
     plainPixels_ = 0;
     return true;
   }
@@ -306,9 +310,9 @@ bool Canvas::joins(const Batch& batch, const Quad& quad) {
 
 void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& effect) {
   if (!std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y)) return;
-  if (isOutside(quad, now_.clips[state_.clip])) return;
+  if (isOutside(quad, frame_.clips[state_.clip])) return;
   const bool adds = state_.blendMode == BlendMode::add, isRecolored = state_.recoloring >= 0;
-  const int recoloring = isRecolored ? state_.recoloring % Frame::blockSize + 1 : 0;
+  const int recoloring = isRecolored ? state_.recoloring % Frame::recoloringsPerBlock + 1 : 0;
   alpha *= state_.alpha;
   for (Frame::Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;
@@ -325,14 +329,14 @@ void Canvas::add(Quad quad, Color color, float alpha, Page page, const Effect& e
                        : state_.blendMode == BlendMode::multiply ? Batch::multiply
                                                                  : Batch::normal,
               .page = page,
-              .block = isRecolored ? state_.recoloring / Frame::blockSize : -1,
+              .recoloringBlock = isRecolored ? state_.recoloring / Frame::recoloringsPerBlock : -1,
               .clip = state_.clip,
               .effect = effect};
   if (!joins(batch, quad)) {
-    now_.open(batch);
+    frame_.open(batch);
     plainPixels_ = 0;
   }
-  now_.add(quad);
+  frame_.add(quad);
 }
 
 }  // namespace runtime

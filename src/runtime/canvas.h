@@ -32,8 +32,8 @@ class Canvas {
 
   // For the renderer
 
-  // The background, which fills the whole target: a colour, or a texture as large as the target.
-  struct Ground {
+  // Fills the whole target: a colour, or a texture as large as the target.
+  struct Background {
     Color color;
     unsigned texture = 0;  // OpenGL name; 0: only the colour is shown
     int version = 0;       // changes with the texture's content
@@ -44,11 +44,12 @@ class Canvas {
   explicit Canvas(TexturePages& pages);
 
   // Collects the root's content, without the root's own transformation, alpha and colour. `place` maps the
-  // root's space to the target. Returns whether anything differs from the last frame.
+  // root's space to the target. Returns whether anything differs from the
+  // previous frame.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height,
-               const Ground* ground = nullptr);
-  const Frame& now() const { return now_; }
-  const Frame& last() const { return last_; }
+               const Background* background = nullptr);
+  const Frame& frame() const { return frame_; }
+  const Frame& previousFrame() const { return previousFrame_; }
 
  private:
   using Quad = Frame::Quad;
@@ -64,7 +65,7 @@ class Canvas {
     int recoloring = -1, clip = 0;
   };
 
-  void fill(const Ground& ground, int width, int height);
+  void fill(const Background& background, int width, int height);
   bool isPlain() const;  // whether the current object is drawn without alpha, clip or effects
   void setClip(const Rectangle& box, int outer);  // clips to a box of the stage, within the clip `outer`
   // Draws the child with the first `numFilters` of its filters.
@@ -82,7 +83,7 @@ class Canvas {
   State state_;
   int layer_ = 0;
   double plainPixels_ = 0;  // area of plain quads in a recoloured batch, since its last recoloured quad
-  Frame now_, last_;
+  Frame frame_, previousFrame_;
 };
 
 }  // namespace runtime

@@ -24,14 +24,14 @@ Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array
 }
 
 bool Frame::Batch::drawsLike(const Batch& other) const {
-  return page == other.page && layer == other.layer && blend == other.blend && block == other.block &&
-         effect == other.effect;
+  return page == other.page && layer == other.layer && blend == other.blend &&
+         recoloringBlock == other.recoloringBlock && effect == other.effect;
 }
 
-bool Frame::Batch::takes(const Batch& next) const {
+bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
   return page == next.page && layer == next.layer && blend == next.blend && clip == next.clip &&
-         (block == next.block || next.block < 0) && effect.kind == Effect::none &&
-         next.effect.kind == Effect::none;
+         (recoloringBlock == next.recoloringBlock || next.recoloringBlock < 0) &&
+         effect.kind == Effect::none && next.effect.kind == Effect::none;
 }
 
 void Frame::clear() {
@@ -48,14 +48,14 @@ void Frame::begin(const Frame& like) {
 }
 
 void Frame::add(const Quad& quad, const Batch& like) {
-  if (batches.empty() || batches.back().opensLayer() || !batches.back().takes(like)) open(like);
+  if (batches.empty() || batches.back().clearsLayer() || !batches.back().acceptsQuadsOf(like)) open(like);
   add(quad);
 }
 
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     const int from = std::max(first, batch.firstQuad), to = std::min(end, batch.firstQuad + batch.numQuads);
-    const bool opens = batch.opensLayer() && first <= batch.firstQuad && batch.firstQuad < end;
+    const bool opens = batch.clearsLayer() && first <= batch.firstQuad && batch.firstQuad < end;
     if (opens) open(batch);
     for (int i = from; i < to; ++i) add(other.quads[i], batch);
   }
@@ -91,10 +91,10 @@ Frame::Box Frame::boundsOf(int quad) const {
 }
 
 std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) const {
-  if (batch.block < 0) return {};
+  if (batch.recoloringBlock < 0) return {};
   const std::span all(recolorings);
-  const std::size_t first = static_cast<std::size_t>(batch.block) * blockSize;
-  return all.subspan(first, std::min<std::size_t>(blockSize, all.size() - first));
+  const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;
+  return all.subspan(first, std::min<std::size_t>(recoloringsPerBlock, all.size() - first));
 }
 
 }  // namespace runtime

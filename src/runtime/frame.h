@@ -30,7 +30,7 @@ struct Frame {
   using Recoloring = std::array<std::array<float, 4>, 3>;
   // All recolourings of a frame are divided into blocks of this size, and a batch uses only one block. Every
   // driver accepts this many in one batch.
-  static constexpr int blockSize = 64;
+  static constexpr int recoloringsPerBlock = 64;
   // In pixels of the stage
   struct Box {
     int left, top, right, bottom;
@@ -52,14 +52,14 @@ struct Frame {
     // BlendMode::add is drawn as `normal` with alpha 0.
     enum Blend { normal, screen, multiply, opaque } blend = normal;
     Page page = {};
-    int block = -1;  // block of recolourings; -1: none
-    int clip = 0;    // index in `clips` of the frame
+    int recoloringBlock = -1;  // -1: none
+    int clip = 0;              // index in `clips` of the frame
     Effect effect = {};
     bool operator==(const Batch&) const = default;
     // True for a batch without quads, which clears its layer within the clip.
-    bool opensLayer() const { return numQuads == 0; }
-    bool drawsLike(const Batch& other) const;  // whether everything but quads and clip is equal
-    bool takes(const Batch& next) const;       // whether the quads of `next` can be added to this batch
+    bool clearsLayer() const { return numQuads == 0; }
+    bool drawsLike(const Batch& other) const;      // whether everything but quads and clip is equal
+    bool acceptsQuadsOf(const Batch& next) const;  // whether the quads of `next` can be added to this batch
   };
 
   // What is drawn

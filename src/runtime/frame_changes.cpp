@@ -5,44 +5,62 @@
 
 namespace runtime {
 
+// Returns the distance from 1 to `farthest` at which the quads match again, or `farthest` + 1 if there is
+// none.
+template <class Matches>
+static int distanceToMatch(int farthest, Matches matches) {
+  int distance = 1;
+  while (distance <= farthest && !matches(distance)) ++distance;
+  return distance;
+}
+
 // Compares the quads of both frames in their order. Where they differ, it skips the quads that were added or
 // removed.
-void FrameChanges::find(const Frame& last, const Frame& now) {
-  this->last = &last;
-  this->now = &now;
-  constexpr int most = 8;  // how many quads to look ahead for the next match
-  const bool sameColors = now.recolorings == last.recolorings;
-  const auto isSame = [&](int i, int j) {
-    if (i >= now.numQuads || j >= last.numQuads) return false;
-    const Frame::Quad &quad = now.quads[i], &before = last.quads[j];
-    if (quad[0].x != before[0].x || std::memcmp(&quad, &before, sizeof quad) != 0) return false;
-    const Frame::Batch &batch = now.batchOf(i), &batchBefore = last.batchOf(j);
-    return batch.drawsLike(batchBefore) && now.clips[batch.clip] == last.clips[batchBefore.clip] &&
-           (batch.block < 0 || sameColors);
+void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
+  this->oldFrame = &oldFrame;
+  this->newFrame = &newFrame;
+  newIndices.assign(oldFrame.quads.size(), -1);
+  isNew.assign(newFrame.quads.size(), true);
+
+  const bool hasSameRecolorings = newFrame.recolorings == oldFrame.recolorings;
+  const auto isSame = [&](int newIndex, int oldIndex) {
+    if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
+    const Frame::Quad &newQuad = newFrame.quads[newIndex], &oldQuad = oldFrame.quads[oldIndex];
+    // Comparing one number first is faster, because most different quads differ in it.
+    if (newQuad[0].x != oldQuad[0].x || std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
+    const Frame::Batch &newBatch = newFrame.batchOf(newIndex), &oldBatch = oldFrame.batchOf(oldIndex);
+    return newBatch.drawsLike(oldBatch) && newFrame.clips[newBatch.clip] == oldFrame.clips[oldBatch.clip] &&
+           (newBatch.recoloringBlock < 0 || hasSameRecolorings);
   };
-  const auto ahead = [](auto&& fits) {
-    int distance = 1;
-    while (distance <= most && !fits(distance)) ++distance;
-    return distance;
-  };
-  places.assign(last.quads.size(), -1);
-  isNew.assign(now.quads.size(), true);
-  for (int i = 0, j = 0; i < now.numQuads && j < last.numQuads;) {
-    if (isSame(i, j)) {
-      isNew[i] = false;
-      places[j++] = i++;
+
+  constexpr int farthest = 8;  // how many quads to look ahead for the next match
+  int newIndex = 0, oldIndex = 0;
+  while (newIndex < newFrame.numQuads && oldIndex < oldFrame.numQuads) {
+    if (isSame(newIndex, oldIndex)) {
+      isNew[newIndex] = false;
+      newIndices[oldIndex] = newIndex;
+      ++newIndex;
+      ++oldIndex;
       continue;
     }
-    const int come = ahead([&](int distance) { return isSame(i + distance, j); });
-    const int gone = ahead([&](int distance) { return isSame(i, j + distance); });
-    const bool isOther = come > most && gone > most;
-    if (isOther || come <= gone) i += isOther ? 1 : come;
-    if (isOther || gone < come) j += isOther ? 1 : gone;
+    const int numAdded =
+        distanceToMatch(farthest, [&](int distance) { return isSame(newIndex + distance, oldIndex); });
+    const int numRemoved =
+        distanceToMatch(farthest, [&](int distance) { return isSame(newIndex, oldIndex + distance); });
+    if (numAdded > farthest && numRemoved > farthest) {  // the quad was replaced by another one
+      ++newIndex;
+      ++oldIndex;
+    } else if (numAdded <= numRemoved) {
+      newIndex += numAdded;
+    } else {
+      oldIndex += numRemoved;
+    }
   }
 }
 
 bool FrameChanges::isMostlyNew() const {
-  return std::count(isNew.begin(), isNew.begin() + now->numQuads, true) > now->numQuads * 9L / 10;
+  const auto numNew = std::count(isNew.begin(), isNew.begin() + newFrame->numQuads, true);
+  return numNew > newFrame->numQuads * 9L / 10;
 }
 
 }  // namespace runtime

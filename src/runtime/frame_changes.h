@@ -9,14 +9,14 @@ namespace runtime {
 
 struct FrameChanges {
   // Both frames must exist as long as this object is used.
-  void find(const Frame& last, const Frame& now);
+  void find(const Frame& oldFrame, const Frame& newFrame);
   bool isMostlyNew() const;  // whether over 90% of the quads are new
 
-  const Frame *last = nullptr, *now = nullptr;
-  // For each quad of the last frame, its index in the new frame, or -1 if it was removed. The indices are
+  const Frame *oldFrame = nullptr, *newFrame = nullptr;
+  // For each quad of the old frame, its index in the new frame, or -1 if it was removed. The indices are
   // ascending.
-  std::vector<int> places;
-  std::vector<char> isNew;  // for each quad of the new frame, whether it is missing in the last one
+  std::vector<int> newIndices;
+  std::vector<char> isNew;  // for each quad of the new frame, whether it is missing in the old one
 };
 
 }  // namespace runtime

@@ -43,8 +43,8 @@ const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
   columns_ = (whole.right + side - 1) / side;
   rows_ = (whole.bottom + side - 1) / side;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  markQuads(*changes.last, [&](int quad) { return changes.places[quad] < 0; });
-  markQuads(*changes.now, [&](int quad) { return changes.isNew[quad]; });
+  markQuads(*changes.oldFrame, [&](int quad) { return changes.newIndices[quad] < 0; });
+  markQuads(*changes.newFrame, [&](int quad) { return changes.isNew[quad]; });
   makeBoxes();
   if (numMarked_ > static_cast<int>(cells_.size()) * 3 / 4) return shown;
   cut(shown);
@@ -114,7 +114,7 @@ void Patches::cut(const Frame& shown) {
 }
 
 bool Patches::cut(const Frame& shown, const Frame::Batch& batch) {
-  if (batch.opensLayer()) cut_.open(batch);
+  if (batch.clearsLayer()) cut_.open(batch);
   const int before = cut_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
     const Frame::Quad& quad = shown.quads[i];

@@ -49,7 +49,8 @@ void main() { pixel = color * texture(page, onPage); }
 
 // The common part of the shaders for recolouring and filters. Each recolouring has three rows, see
 // Frame::Recoloring.
-const std::string effectHead = "uniform vec4 recolorings[3 * " + std::to_string(Frame::blockSize) + R"(];
+const std::string effectHead =
+    "uniform vec4 recolorings[3 * " + std::to_string(Frame::recoloringsPerBlock) + R"(];
 uniform sampler2D layer;
 uniform vec4 map;
 uniform vec4 amount;
@@ -154,7 +155,7 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
     follows_ = false;
   }
   pages_.beginFrame(pictureMemory);
-  const Canvas::Ground ground = groundOf(stage);
+  const Canvas::Background ground = groundOf(stage);
   // `follows_` stays false if an object throws while it is drawn.
   const bool follows = std::exchange(follows_, false);
   const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);
@@ -164,10 +165,10 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   }
   takeOver();
   if (follows) {
-    paintAfter(canvas_.last(), now);
+    paintAfter(canvas_.previousFrame(), now);
   } else {
     stills_.forget();
-    paint(canvas_.now(), layer(0));
+    paint(canvas_.frame(), layer(0));
   }
   if (target_ == Target::window) show();
   isLost_ = false;
@@ -178,14 +179,14 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   pages_.freeUnused();
   const Stage* stage = object.stage();
-  const Canvas::Ground ground = stage ? groundOf(*stage) : Canvas::Ground{};
+  const Canvas::Background ground = stage ? groundOf(*stage) : Canvas::Background{};
   aside_.collect(object, place, width, height, &object == stage ? &ground : nullptr);
   const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
   auto layers = std::exchange(layers_, {});
   takeOver();
   glBindFramebuffer(GL_FRAMEBUFFER, layer(0).frameBuffer);
   clear({0, 0, width, height});
-  paint(aside_.now(), layer(0));
+  paint(aside_.frame(), layer(0));
   auto picture = read();
   freeLayers();
   layers_ = std::move(layers);
@@ -197,8 +198,8 @@ void Renderer::setBackdrop(unsigned texture, int left, int top) {
   backdrop_ = {{}, texture, backdrop_.version + 1, left, top};
 }
 
-Canvas::Ground Renderer::groundOf(const Stage& stage) const {
-  return backdrop_.texture ? backdrop_ : Canvas::Ground{Color(stage.clearColor)};
+Canvas::Background Renderer::groundOf(const Stage& stage) const {
+  return backdrop_.texture ? backdrop_ : Canvas::Background{Color(stage.clearColor)};
 }
 
 // Painting
@@ -229,7 +230,7 @@ void Renderer::upload(const Frame& frame) {
 }
 
 void Renderer::paintAfter(const Frame& last, double now) {
-  const Frame& frame = canvas_.now();
+  const Frame& frame = canvas_.frame();
   if (now < compareAgainAt_) return paint(frame, layer(0));
   changes_.find(last, frame);
   stills_.follow(changes_);
@@ -250,7 +251,7 @@ void Renderer::paint(StillPictures::Still& still) {
   const Layer aside = layer(1);
   glBindFramebuffer(GL_FRAMEBUFFER, aside.frameBuffer);
   clear(still.box);
-  paint(stills_.quadsOf(still, canvas_.now()), aside);
+  paint(stills_.quadsOf(still, canvas_.frame()), aside);
   still.picture = pages_.copyDrawn(left, top, right - left, bottom - top);
 }
 
@@ -269,7 +270,7 @@ void Renderer::paint(const Frame& frame, Layer target) {
     }
     const Frame::Box& clip = frame.clips[batch.clip];
     glScissor(clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top);
-    batch.opensLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, frame.recoloringsOf(batch));
+    batch.clearsLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, frame.recoloringsOf(batch));
   }
   glBindFramebuffer(GL_FRAMEBUFFER, target.frameBuffer);
 }
@@ -280,7 +281,7 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   const Effect& effect = batch.effect;
   const Program& program = this->program(effect.kind == Effect::blur           ? blur
                                          : effect.kind == Effect::displacement ? displacement
-                                         : batch.block >= 0                    ? recolored
+                                         : batch.recoloringBlock >= 0          ? recolored
                                                                                : quads);
   glUseProgram(program.name);
   glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);

@@ -39,7 +39,7 @@ class Renderer {
     int view, map, amount, recolorings;
   };
 
-  Canvas::Ground groundOf(const Stage& stage) const;
+  Canvas::Background groundOf(const Stage& stage) const;
   void takeOver();
   void upload(const Frame& frame);
   void paint(const Frame& frame, Layer target);
@@ -66,7 +66,7 @@ class Renderer {
   // quads were changing.
   double compareAgainAt_ = 0;
   int width_ = 0, height_ = 0;
-  Canvas::Ground backdrop_;
+  Canvas::Background backdrop_;
 
   // Each program is created when it is first needed, because compiling it takes time.
   enum { quads, recolored, displacement, blur, numPrograms };

@@ -12,12 +12,12 @@ static Frame::Box unionOf(const Frame::Box& one, const Frame::Box& other) {
 }
 
 void StillPictures::follow(const FrameChanges& changes) {
-  const Frame& now = *changes.now;
+  const Frame& now = *changes.newFrame;
   lastAges_.swap(ages_);
-  lastAges_.resize(changes.places.size());
+  lastAges_.resize(changes.newIndices.size());
   ages_.assign(now.quads.size(), 0);
-  for (std::size_t i = 0; i < changes.places.size(); ++i) {
-    if (changes.places[i] >= 0) ages_[changes.places[i]] = lastAges_[i] + 1;
+  for (std::size_t i = 0; i < changes.newIndices.size(); ++i) {
+    if (changes.newIndices[i] >= 0) ages_[changes.newIndices[i]] = lastAges_[i] + 1;
   }
   keep(changes);
   found_.clear();
@@ -39,9 +39,9 @@ void StillPictures::forget() {
 // Keeps the pictures whose quads are unchanged and still adjacent.
 void StillPictures::keep(const FrameChanges& changes) {
   std::erase_if(stills_, [&](Still& still) {
-    const int first = changes.places[still.first];
+    const int first = changes.newIndices[still.first];
     for (int i = still.first; i < still.end; ++i) {
-      if (first < 0 || changes.places[i] != first + i - still.first) return true;
+      if (first < 0 || changes.newIndices[i] != first + i - still.first) return true;
     }
     still.end += first - still.first;
     still.first = first;

@@ -32,7 +32,7 @@ TEST(Bytes, base64IsEncodedAndDecoded) {
     EXPECT_EQ(toBase64(bytes), text);
     EXPECT_EQ(fromBase64(text), bytes);
   }
-  EXPECT_EQ(toBase64("\xFF\xFE\0\xFB"s, true), "__4A-w");
+  EXPECT_EQ(toBase64Url("\xFF\xFE\0\xFB"s), "__4A-w");
   EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
   EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "it stops at the first character that isn't Base64";
   EXPECT_EQ(encodeUriComponent("a/b c=Ж&~"), "a%2Fb%20c%3D%D0%96%26~");

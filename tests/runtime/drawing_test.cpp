@@ -469,7 +469,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   const auto picture = plain(4, 4, red);
   const auto numBatches = [&] {
     canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
-    return canvas.now().batches.size();
+    return canvas.frame().batches.size();
   };
   for (int i = 0; i < 200; ++i) {
     auto& image = stage.make<Image>(picture);
