@@ -20,11 +20,15 @@ namespace server {
 static constexpr std::size_t mostMails = 200;
 static constexpr char broadcasts[] = "broadcasts";
 
-static Record lettersTo(Game& game, const std::string& player) {
+static Record mailboxOf(Game& game, const std::string& player) {
   return game.database.find(Table::mailboxes, player).value_or(Record::array());
 }
 
-static Record letter(const Game& game, const Mail& mail) {
+static Record allBroadcasts(Game& game) {
+  return game.database.find(Table::state, broadcasts).value_or(Record::array());
+}
+
+static Record newMailRecord(const Game& game, const Mail& mail) {
   return {{"id", secretText()},
           {"time", game.clock.unixTime()},
           {"kind", mail.kind},
@@ -32,6 +36,11 @@ static Record letter(const Game& game, const Mail& mail) {
           {"attachment", mail.clan.empty() ? mail.attachment : Record{{"clan", mail.clan}}},
           {"resource", mail.resource},
           {"clan", mail.clan}};
+}
+
+Mail::Sender senderIn(const Record& mail) {
+  const Record& sender = mail["sender"];
+  return {.id = toText(sender[0]), .name = toText(sender[1]), .picture = toText(sender[2])};
 }
 
 Mail::Sender senderOf(const Player& player) {
@@ -43,43 +52,54 @@ Mail::Sender senderOf(const Clan& clan) { return {"", clan.tag(), std::to_string
 
 // Writing
 
+// Mail with gifts is never removed, even if the mailbox then exceeds its limit.
+static void removeOldestWithoutGift(Record& mails) {
+  for (std::size_t i = mails.size(); i-- > 0;) {
+    if (!mails[i]["resource"].is_null()) continue;
+    mails.erase(i);
+    return;
+  }
+}
+
 void writeMail(Game& game, const std::string& to, const Mail& mail) {
   game.player(to).session()[LoginKey::HAS_MAIL_TO_FETCH] = true;
-  Record letters = lettersTo(game, to);
-  letters.insert(letters.begin(), letter(game, mail));
-  if (letters.size() > mostMails) {  // removes the oldest one without a gift
-    const auto useless = std::find_if(letters.rbegin(), letters.rend(),
-                                      [](const Record& old) { return old["resource"].is_null(); });
-    if (useless != letters.rend()) letters.erase(std::next(useless).base());
-  }
-  game.database.save(Table::mailboxes, to, letters);
+  Record mails = mailboxOf(game, to);
+  mails.insert(mails.begin(), newMailRecord(game, mail));
+  if (mails.size() > mostMails) removeOldestWithoutGift(mails);
+  game.database.save(Table::mailboxes, to, mails);
   game.push(to, {{"__cmd", "mail.received"}});
 }
 
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
-  Record all = game.database.find(Table::state, broadcasts).value_or(Record::array()),
-         standing = Record::array();
+  Record newest = newMailRecord(game, mail);
+  newest["language"] = language;
+  newest["until"] = until;
+  Record kept = Record::array();
+  kept.push_back(std::move(newest));
+
   // Broadcasts are deleted a day after they have expired, since clients may still show them until then.
   const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;
-  std::ranges::copy_if(all, std::back_inserter(standing),
-                       [&](const Record& old) { return old["until"] > yesterday; });
-  Record sent = letter(game, mail);
-  sent["language"] = language;
-  sent["until"] = until;
-  standing.insert(standing.begin(), std::move(sent));
-  game.database.save(Table::state, broadcasts, standing);
+  for (const Record& older : allBroadcasts(game)) {
+    if (older["until"] > yesterday) kept.push_back(older);
+  }
+  game.database.save(Table::state, broadcasts, kept);
+}
+
+// If the attachment has a text in both languages, such as {"en": "Hello", "ru": "Привет"}, keeps only the
+// player's.
+static void chooseText(Record& attachment, const std::string& language) {
+  Record& text = attachment["text"];
+  if (text.is_object()) text = text[language == "ru" ? "ru" : "en"];
+  if (text.is_null()) attachment.erase("text");
 }
 
 void fillMailbox(Game& game, const std::string& player, Record letters) {
   const std::string language = toText(member(game.player(player).record, "language"));
   setDates(letters, game.clock.unixTime());
   for (Record& mail : letters) {
-    for (const char* none : {"attachment", "resource"}) mail.emplace(none, nullptr);
+    for (const char* optional : {"attachment", "resource"}) mail.emplace(optional, nullptr);
     mail["id"] = secretText();
-    if (mail["attachment"].is_null()) continue;
-    Record& text = mail["attachment"]["text"];
-    if (text.is_object()) text = text[language == "ru" ? "ru" : "en"];
-    if (text.is_null()) mail["attachment"].erase("text");
+    if (!mail["attachment"].is_null()) chooseText(mail["attachment"], language);
   }
   game.database.save(Table::mailboxes, player, letters);
   game.player(player).session()[LoginKey::HAS_MAIL_TO_FETCH] = !letters.empty();
@@ -87,18 +107,22 @@ void fillMailbox(Game& game, const std::string& player, Record letters) {
 
 // Reading
 
-// Broadcasts that had reached the player at that time, without accepted and deleted ones
+// Whether the broadcast is in the player's mailbox at that time
+static bool reaches(const Player& player, const Record& broadcast, double time) {
+  const bool isCurrent = broadcast["time"] <= time && broadcast["until"] > time;
+  const bool isForPlayer =
+      broadcast["time"] > player.registered() && broadcast["language"] == member(player.record, "language");
+  const bool isDone =  // accepted or deleted
+      member(player.record, "broadcasts_done").contains(toText(broadcast["id"]));
+  return isCurrent && isForPlayer && !isDone;
+}
+
 static Record broadcastsTo(Game& game, const Player& player, double time) {
-  Record reaching = Record::array();
-  const std::optional<Record> all = game.database.find(Table::state, broadcasts);
-  for (const Record& sent : all.value_or(Record::array())) {
-    if (sent["time"] <= time && sent["until"] > time && sent["time"] > player.registered() &&
-        sent["language"] == member(player.record, "language") &&
-        !member(player.record, "broadcasts_done").contains(toText(sent["id"]))) {
-      reaching.push_back(sent);
-    }
+  Record found = Record::array();
+  for (const Record& broadcast : allBroadcasts(game)) {
+    if (reaches(player, broadcast, time)) found.push_back(broadcast);
   }
-  return reaching;
+  return found;
 }
 
 // Broadcasts that the player has seen can be accepted until the mail is fetched again.
@@ -108,18 +132,18 @@ static Record broadcastsSeenBy(Game& game, const Player& player) {
 
 bool hasNewMail(Game& game, const Player& player) {
   if (member(player.session(), LoginKey::HAS_MAIL_TO_FETCH) == true) return true;
-  const double fetched = toNumber(member(player.record, "mail_fetched"));
+  const double lastFetched = toNumber(member(player.record, "mail_fetched"));
   return std::ranges::any_of(broadcastsTo(game, player, game.clock.unixTime()),
-                             [&](const Record& sent) { return sent["time"] > fetched; });
+                             [&](const Record& broadcast) { return broadcast["time"] > lastFetched; });
 }
 
 Record mailOf(Game& game, const Player& player) {
-  Record letters = lettersTo(game, player.id);
-  for (Record& sent : broadcastsSeenBy(game, player)) letters.push_back(std::move(sent));
-  std::stable_sort(letters.begin(), letters.end(), [](const Record& one, const Record& other) {
-    return toNumber(one["time"]) > toNumber(other["time"]);
+  Record mails = mailboxOf(game, player.id);
+  for (Record& broadcast : broadcastsSeenBy(game, player)) mails.push_back(std::move(broadcast));
+  std::stable_sort(mails.begin(), mails.end(), [](const Record& one, const Record& other) {
+    return toNumber(one["time"]) > toNumber(other["time"]);  // newest first
   });
-  return letters;
+  return mails;
 }
 
 void markMailFetched(Game& game, Player& player) {
@@ -127,27 +151,36 @@ void markMailFetched(Game& game, Player& player) {
   player.record["mail_fetched"] = game.clock.unixTime();
 }
 
-Record takeMail(Game& game, Player& player, const Record& id) {
-  const auto isMeant = [&](const Record& mail) { return mail["id"] == id; };
-  Record letters = lettersTo(game, player.id);
-  if (const auto found = std::ranges::find_if(letters, isMeant); found != letters.end()) {
-    Record mail = std::move(*found);
-    letters.erase(found);
-    game.database.save(Table::mailboxes, player.id, letters);
-    return mail;
-  }
-  const Record reaching = broadcastsSeenBy(game, player);
-  const auto found = std::ranges::find_if(reaching, isMeant);
-  if (found == reaching.end()) return nullptr;
-  // Ids of accepted and deleted broadcasts. Those of broadcasts that don't exist any more are dropped.
-  Record done = Record::object();
-  const std::optional<Record> all = game.database.find(Table::state, broadcasts);
-  for (const Record& sent : *all) {
-    const std::string sentId = toText(sent["id"]);
-    if (isMeant(sent) || member(player.record, "broadcasts_done").contains(sentId)) done[sentId] = true;
+static Record takeFromMailbox(Game& game, const Player& player, const Record& id) {
+  Record mails = mailboxOf(game, player.id);
+  const auto found = std::ranges::find_if(mails, [&](const Record& mail) { return mail["id"] == id; });
+  if (found == mails.end()) return nullptr;
+  Record mail = std::move(*found);
+  mails.erase(found);
+  game.database.save(Table::mailboxes, player.id, mails);
+  return mail;
+}
+
+// Broadcasts are saved once for all players, so each player's record lists those that were accepted or
+// deleted.
+static Record takeBroadcast(Game& game, Player& player, const Record& id) {
+  const Record seen = broadcastsSeenBy(game, player);
+  const auto taken = std::ranges::find_if(seen, [&](const Record& mail) { return mail["id"] == id; });
+  if (taken == seen.end()) return nullptr;
+
+  const Record& formerlyDone = member(player.record, "broadcasts_done");
+  Record done = Record::object();  // without broadcasts that don't exist any more
+  for (const Record& broadcast : allBroadcasts(game)) {
+    const std::string broadcastId = toText(broadcast["id"]);
+    if (broadcast["id"] == id || formerlyDone.contains(broadcastId)) done[broadcastId] = true;
   }
   player.record["broadcasts_done"] = std::move(done);
-  return *found;
+  return *taken;
+}
+
+Record takeMail(Game& game, Player& player, const Record& id) {
+  Record mail = takeFromMailbox(game, player, id);
+  return mail.is_null() ? takeBroadcast(game, player, id) : mail;
 }
 
 }  // namespace server

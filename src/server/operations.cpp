@@ -7,7 +7,10 @@ namespace server {
 
 std::string Request::idOf(const runtime::Record& uid) const {
   const std::string id = runtime::toText(uid);
-  return id.find('@') == std::string::npos ? sender.substr(0, sender.find('@') + 1) + id : id;
+  const bool hasPlatform = id.find('@') != std::string::npos;
+  if (hasPlatform) return id;
+  const std::string platform = sender.substr(0, sender.find('@') + 1);  // such as "fb@"
+  return platform + id;
 }
 
 std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
@@ -15,22 +18,26 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
   return value > 0 ? static_cast<std::uint32_t>(std::min<double>(value, most)) : 0;  // 0 for all other values
 }
 
-static std::map<std::string_view, const OperationRow*> joined() {
-  std::map<std::string_view, const OperationRow*> all;
+static std::map<std::string_view, const OperationRow*> operationsByName() {
+  std::map<std::string_view, const OperationRow*> operations;
   for (const auto& area : {peopleOperations, cardOperations, kingdomOperations, eventOperations,
                            lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
                            worldMapOperations, mailOperations, adminOperations}) {
-    for (const OperationRow& row : area) all[row.name] = &row;
+    for (const OperationRow& row : area) operations[row.name] = &row;
   }
-  return all;
+  return operations;
+}
+
+static runtime::Record runDuelCommand(const Request& request) {
+  return request.game.duels.command(request.sender, request.data);
 }
 
 const OperationRow* findOperation(const std::string& name) {
-  static constexpr OperationRow duel{"duel: ", [](const Request& request) {
-                                       return request.game.duels.command(request.sender, request.data);
-                                     }};
-  if (name.starts_with(duel.name)) return &duel;
-  static const std::map<std::string_view, const OperationRow*> operations = joined();
+  // All commands of duels are one operation, since the duels themselves tell them apart.
+  static constexpr OperationRow duelCommands{"duel: ", runDuelCommand};
+  if (name.starts_with(duelCommands.name)) return &duelCommands;
+
+  static const std::map<std::string_view, const OperationRow*> operations = operationsByName();
   const auto found = operations.find(name);
   return found == operations.end() ? nullptr : found->second;
 }

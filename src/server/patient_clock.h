@@ -16,13 +16,15 @@ class PatientClock : public runtime::Clock {
   double utcOffset(double unixTime) const override { return system_.utcOffset(unixTime); }
 
  private:
-  double passed() const;
+  double uptime() const;
+  void follow(double jump) const;
 
   const runtime::Clock& system_;
   runtime::Log& log_;
-  // Unix time minus `passed()`, in milliseconds
-  mutable double ahead_;
-  mutable double leap_ = 0, since_ = 0;  // a jump that isn't followed yet, and since when
+  // All in milliseconds. The game's Unix time is `uptime()` plus this offset.
+  mutable double offset_;
+  mutable double pendingJump_ = 0;  // a jump of the system clock that isn't followed yet; 0 if there is none
+  mutable double jumpedAt_ = 0;     // the `uptime()` at which it was noticed
 };
 
 }  // namespace server

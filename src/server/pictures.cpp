@@ -15,7 +15,7 @@ using runtime::Record, runtime::toText;
 
 namespace server {
 
-static constexpr const char* unknown = lobby::UserPersonalData::EMPTY;
+static constexpr const char* defaultPicture = lobby::UserPersonalData::EMPTY;
 
 // The host in lowercase; "" if there is none. Uses the same parser as clients, since others find a different
 // host in "http://one\\@two".
@@ -28,37 +28,45 @@ static std::string hostOf(const std::string& address) {
   }
   const std::unique_ptr<char, void (*)(void*)> host(found, curl_free);
   const std::string name = runtime::toLower(host.get());
-  return name.substr(0, name.find_last_not_of('.') + 1);
+  const std::size_t length = name.find_last_not_of('.') + 1;  // "example.org." is the same host
+  return name.substr(0, length);
 }
 
-static bool liesBelow(const std::string& address, const std::string& place) {
-  return !place.empty() && address.starts_with(place.ends_with('/') ? place : place + "/");
+static bool isInFolder(const std::string& address, const std::string& folder) {
+  return !folder.empty() && address.starts_with(folder.ends_with('/') ? folder : folder + "/");
 }
 
 // Hosts of networks are listed in the rules, and include their subdomains.
 bool Pictures::isKnown(const std::string& address) const {
-  if (liesBelow(address, server) || liesBelow(address, toText(rules_.value("rules.pictures.server"))))
-    return true;
-  const std::string host = "." + hostOf(address);
+  if (isInFolder(address, server)) return true;
+  if (isInFolder(address, toText(rules_.value("rules.pictures.server")))) return true;
+  const std::string host = "." + hostOf(address);  // the dot lets a known host match itself, too
   return std::ranges::any_of(rules_.value("rules.pictures.hosts"),
                              [&](const Record& known) { return host.ends_with("." + toText(known)); });
 }
 
+void Pictures::logUnknownHost(const std::string& host) const {
+  static constexpr std::size_t mostLogged = 1000;
+  if (loggedHosts_.size() >= mostLogged || loggedHosts_.contains(host)) return;
+  loggedHosts_.insert(host);
+  log_.write("Players' pictures from " + quote(host) + " aren't shown: rules.pictures.hosts doesn't name it");
+}
+
 std::string Pictures::shown(const std::string& address) const {
-  static constexpr std::size_t longest = 300, mostTold = 1000;
-  static constexpr char own[] = "default://";
-  if (address.size() > longest) return unknown;
-  if (address.starts_with(own)) {
-    return address.find_first_of("/\\", sizeof own - 1) == std::string::npos ? address : unknown;
+  static constexpr std::size_t longest = 300;
+  if (address.size() > longest) return defaultPicture;
+
+  static constexpr std::string_view packaged = "default://";  // pictures that are part of the game
+  if (address.starts_with(packaged)) {
+    const bool isInSubfolder = address.find_first_of("/\\", packaged.size()) != std::string::npos;
+    return isInSubfolder ? defaultPicture : address;
   }
-  if (!address.starts_with("https://") && !address.starts_with("http://")) return unknown;
+
+  const bool isFromWeb = address.starts_with("https://") || address.starts_with("http://");
+  if (!isFromWeb) return defaultPicture;
   if (isKnown(address)) return address;
-  const std::string host = hostOf(address);
-  if (refused_.size() < mostTold && refused_.insert(host).second) {
-    log_.write("Players' pictures from " + quote(host) +
-               " aren't shown: rules.pictures.hosts doesn't name it");
-  }
-  return unknown;
+  logUnknownHost(hostOf(address));
+  return defaultPicture;
 }
 
 }  // namespace server

@@ -22,10 +22,11 @@ class Pictures {
 
  private:
   bool isKnown(const std::string& address) const;
+  void logUnknownHost(const std::string& host) const;
 
   const Rules& rules_;
   runtime::Log& log_;
-  mutable std::set<std::string> refused_;  // unknown hosts that were logged, so that each is logged once
+  mutable std::set<std::string> loggedHosts_;  // unknown hosts that were logged, so that each is logged once
 };
 
 }  // namespace server

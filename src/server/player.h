@@ -139,13 +139,17 @@ class Player {
   runtime::Record beginDayIfDue();
 
  private:
-  void share(std::uint32_t coins);
+  void shareWithClan(std::uint32_t coins);
   lobby::RegeneratingPool pool(const std::string& name) const;
-  void settle();
+  void applyPassedTime();
+  void resetImpossibleWaits();
   void dissolveCopies(const std::string& card, runtime::Record& answer);
-  void achieve(std::uint32_t category, std::uint32_t reached);
+  void removeFromDecks(const std::string& card);
+  void updateAchievements(std::uint32_t category, std::uint32_t reached);
   void advanceQuest(std::string_view quest);
-  runtime::Record progress_;
+  void updateQuestProgress(runtime::Record& questUpdate) const;
+  runtime::Record collectDueQuests();
+  runtime::Record questUpdate_;  // quests that have advanced in this transaction, as clients read them
 };
 
 }  // namespace server

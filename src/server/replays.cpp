@@ -11,7 +11,7 @@ using Table = server::Database::Table;
 
 namespace server {
 
-static constexpr std::size_t atOnce = 3;
+static constexpr std::size_t checkedAtOnce = 3;
 
 bool Replays::isOld(double unixTime) const {
   return unixTime + game_.rules.number("rules.database.replay_days") * core::MS_IN_DAY <
@@ -23,8 +23,8 @@ bool Replays::isOld(double unixTime) const {
 static constexpr char duelsKept[] = "duels_kept";
 
 std::uint64_t Replays::sizeOfDuels() const {
-  const std::optional<Record> known = game_.database.find(Table::state, duelsKept);
-  return known ? (*known)["bytes"].get<std::uint64_t>() : game_.database.size(Table::duels);
+  const std::optional<Record> saved = game_.database.find(Table::state, duelsKept);
+  return saved ? (*saved)["bytes"].get<std::uint64_t>() : game_.database.size(Table::duels);
 }
 
 void Replays::setSizeOfDuels(std::uint64_t bytes) {
@@ -32,50 +32,56 @@ void Replays::setSizeOfDuels(std::uint64_t bytes) {
 }
 
 void Replays::keep(const std::string& uuid, const Record& duel) {
-  const std::uint64_t before = sizeOfDuels(),
-                      most = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;
+  const std::uint64_t before = sizeOfDuels();
   game_.database.save(Table::duels, uuid, duel);
   setSizeOfDuels(before + game_.database.size(Table::duels, uuid));
+
+  const std::uint64_t limit = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;  // bytes
+  if (sizeOfDuels() <= limit) return;
   // How many duels are considered for deletion. This is more than the chat can link to, so some are always
   // deleted.
   static constexpr std::size_t mostAtOnce = 60;
-  if (sizeOfDuels() <= most) return;
-  for (const std::string& old : game_.database.oldestDuels(mostAtOnce)) {
-    if (sizeOfDuels() > most) forgetDuel(old);
+  for (const std::string& oldest : game_.database.oldestDuels(mostAtOnce)) {
+    if (sizeOfDuels() > limit) forgetDuel(oldest);
   }
 }
 
 void Replays::forgetDuel(const std::string& uuid) {
-  if (game_.database.mentions(Table::chats, Chat::events, uuid)) return;
-  const std::uint64_t all = sizeOfDuels();
-  setSizeOfDuels(all - std::min(all, game_.database.size(Table::duels, uuid)));
+  const bool isLinkedInChat = game_.database.mentions(Table::chats, Chat::events, uuid);
+  if (isLinkedInChat) return;
+  const std::uint64_t all = sizeOfDuels(), freed = game_.database.size(Table::duels, uuid);
+  setSizeOfDuels(all - std::min(all, freed));
   game_.database.remove(Table::duels, uuid);
 }
 
 void Replays::forgetOldDuels() {
-  static constexpr const char* end[] = {"creation"};
-  const std::vector<std::string> ids = game_.database.next(Table::duels, lastCheckedDuel_, atOnce);
-  lastCheckedDuel_ = ids.empty() ? "" : ids.back();
+  static constexpr const char* pathOfTime[] = {"creation"};
+  const std::vector<std::string> ids = game_.database.next(Table::duels, lastCheckedDuel_, checkedAtOnce);
+  lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
   for (const std::string& id : ids) {
-    if (isOld(toNumber(game_.database.values(Table::duels, id, end)[0]))) forgetDuel(id);
+    const double time = toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]);
+    if (isOld(time)) forgetDuel(id);
   }
 }
 
 void Replays::forgetOldWars() {
-  const std::vector<std::string> ids = game_.database.next(Table::wars, lastCheckedWar_, atOnce);
-  lastCheckedWar_ = ids.empty() ? "" : ids.back();
+  const std::vector<std::string> ids = game_.database.next(Table::wars, lastCheckedWar_, checkedAtOnce);
+  lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
     if (!war.over() || !isOld(toNumber(war.snapshot()["reg_date"]))) continue;
-    bool offered = false;
-    for (const std::uint32_t team : {0u, 1u}) {
-      offered |= game_.database.mentions(Table::clans, Clan::keyOf(war.tag(team)), id);
-    }
-    for (const ClanWar::Fighter& fighter : war.fighters()) {
-      offered |= game_.database.mentions(Table::mailboxes, fighter.id, id);
-    }
-    if (!offered) game_.database.remove(Table::wars, id);
+    if (!isLinked(id, war)) game_.database.remove(Table::wars, id);
   }
+}
+
+// Whether a clan's log or a fighter's mail still offers to watch the war
+bool Replays::isLinked(const std::string& id, const ClanWar& war) const {
+  for (const std::uint32_t team : {0u, 1u}) {
+    if (game_.database.mentions(Table::clans, Clan::keyOf(war.tag(team)), id)) return true;
+  }
+  return std::ranges::any_of(war.fighters(), [&](const ClanWar::Fighter& fighter) {
+    return game_.database.mentions(Table::mailboxes, fighter.id, id);
+  });
 }
 
 }  // namespace server

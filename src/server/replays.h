@@ -10,6 +10,7 @@
 
 namespace server {
 
+class ClanWar;
 class Game;
 
 class Replays {
@@ -24,6 +25,7 @@ class Replays {
 
  private:
   bool isOld(double unixTime) const;
+  bool isLinked(const std::string& id, const ClanWar& war) const;
   void forgetDuel(const std::string& uuid);  // unless the chat links to it
   std::uint64_t sizeOfDuels() const;
   void setSizeOfDuels(std::uint64_t bytes);

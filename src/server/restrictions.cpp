@@ -14,39 +14,44 @@ static double unixTimeOf(const Player& player) {
   return player.now + toNumber(member(player.user(), UserKey::REG_DATE));
 }
 
-static const Record& standing(const Player& player, const char* how) {
+// The player's ban or mute; null if there is none, or if it has expired
+static const Record& currentRestriction(const Player& player, const char* kind) {
   static const Record none;
-  const Record& restriction = member(player.record, how);
-  return toNumber(member(restriction, "endtime")) > unixTimeOf(player) ? restriction : none;
+  const Record& restriction = member(player.record, kind);
+  const bool isCurrent = toNumber(member(restriction, "endtime")) > unixTimeOf(player);
+  return isCurrent ? restriction : none;
 }
 
-Record banOf(const Player& player) { return standing(player, "ban"); }
-bool isMuted(const Player& player) { return !standing(player, "mute").is_null(); }
+Record banOf(const Player& player) { return currentRestriction(player, "ban"); }
+bool isMuted(const Player& player) { return !currentRestriction(player, "mute").is_null(); }
 
-void restrict(Player& player, const char* how, double minutes, const std::string& reason) {
+void restrict(Player& player, const char* kind, double minutes, const std::string& reason) {
   const double end = unixTimeOf(player) + minutes * 60e3;
-  player.record[how] = {{"endtime", end}, {"reason", reason}};
+  player.record[kind] = {{"endtime", end}, {"reason", reason}};
 }
 
-void release(Player& player, const char* how) { player.record.erase(how); }
+void release(Player& player, const char* kind) { player.record.erase(kind); }
 
 void replaceAtLogin(Player& player, Record belongings) { player.record["next"] = std::move(belongings); }
+
+// Replaces these values by those of the old record, and removes what the old record doesn't have.
+static void keepValues(Record& replacement, const Record& old, std::initializer_list<const char*> names) {
+  for (const char* name : names) {
+    replacement.erase(name);
+    if (old.contains(name)) replacement[name] = old[name];
+  }
+}
 
 void applyReplacement(Game& game, const std::string& player, const std::function<Record()>& beginner) {
   const Record old = game.database.find(Database::Table::players, player).value();
   if (!old.contains("next")) return;
-  Record next = old["next"].is_null() ? beginner() : old["next"];
+  Record replacement = old["next"].is_null() ? beginner() : old["next"];
   game.database.forgetScoresOf(player);
-  for (const char* kept : {"key", "logins", "ban", "mute"}) {
-    next.erase(kept);
-    if (old.contains(kept)) next[kept] = old[kept];
-  }
-  for (const char* kept :
-       {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG}) {  // the player stays in the clan
-    next["user"].erase(kept);
-    if (old["user"].contains(kept)) next["user"][kept] = old["user"][kept];
-  }
-  game.database.save(Database::Table::players, player, next);
+  keepValues(replacement, old, {"key", "logins", "ban", "mute"});
+  // The player stays in the clan.
+  keepValues(replacement["user"], old["user"],
+             {UserKey::CLAN_TAG, UserKey::CLANWAR_ID, UserKey::CLANWAR_REG});
+  game.database.save(Database::Table::players, player, replacement);
 }
 
 }  // namespace server

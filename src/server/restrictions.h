@@ -14,8 +14,9 @@ class Player;
 // Bans and mutes expire by themselves. A ban is returned as in login records; null if there is none
 runtime::Record banOf(const Player& player);
 bool isMuted(const Player& player);
-void restrict(Player& player, const char* how /*"ban", "mute"*/, double minutes, const std::string& reason);
-void release(Player& player, const char* how);
+// The kind of a restriction is "ban" or "mute".
+void restrict(Player& player, const char* kind, double minutes, const std::string& reason);
+void release(Player& player, const char* kind);
 
 // At the next login, the player gets the data of `belongings`. If that is null, the player gets the data of a
 // new player. The id, the key and the clan stay.
