@@ -34,12 +34,14 @@ class Ranking {
   struct Season {
     double start, end;  // Unix time in milliseconds
   };
-  runtime::Record state();
+  // The first month and the current season of each table. Seasons are numbered from 0.
+  runtime::Record savedState();
   Season season(const runtime::Record& state, const std::string& table, int number) const;
-  std::string best(const std::string& table);
+  int endSeasonsOf(const std::string& table, runtime::Record& state, double now);
+  std::string listBest(const std::string& table);
 
   Game& game_;
-  Season running_{};  // a time in which no season begins or ends; empty until it is computed
+  Season unchanged_{};  // a time in which no season begins or ends; empty until it is computed
 };
 
 }  // namespace server

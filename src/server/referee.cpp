@@ -15,30 +15,43 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
+// Reads one entry of the log. Its fields are the turn, the side, the kind of event, the card, its place in
+// the hand, the cell and the drawn card; a pass has no cell.
+static bridge::Event readEvent(const std::vector<std::string>& fields, bool endsTurn) {
+  const std::string &kind = fields[2], &card = fields[3];
+  if (kind == "skip") return bridge::EnemySkip{};
+
+  const int placeInHand = toInteger(std::string_view(fields[4]));
+  bridge::EnemyTurn move;
+  move.enemy_turn_is_over = endsTurn;
+  if (kind == "pass") {
+    move.pass_card_id = card;
+    move.pass_card_index = placeInHand;
+    move.fetched_card_id = fields[5];
+  } else {
+    move.card_id = card;
+    move.card_index = placeInHand;
+    move.cell_id = toInteger(std::string_view(fields[5]));
+    move.fetched_card_id = fields[6];
+  }
+  return move;
+}
+
 // Reads from the last move to the first: the log doesn't say which moves have ended a turn, only who moved
 // next.
 std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
+  static constexpr std::size_t mostFields = 7;
   std::vector<LoggedMove> moves;
+  int nextSide = mover;
   const std::vector<std::string> entries = runtime::split(log, ";");
   for (const std::string& entry : entries | std::views::reverse) {
     if (entry.empty()) continue;
     std::vector<std::string> fields = runtime::split(entry, ",");
-    fields.resize(7);  // turn, side, event, card, its place in the hand, cell, drawn card; a pass has no cell
-    const auto number = [&](std::size_t i) { return toInteger(std::string_view(fields[i])); };
-    const int side = number(1);
-    bridge::EnemyTurn move;
-    move.enemy_turn_is_over = side != std::exchange(mover, side);
-    if (fields[2] == "pass") {
-      move.pass_card_id = fields[3];
-      move.pass_card_index = number(4);
-      move.fetched_card_id = fields[5];
-    } else {
-      move.card_id = fields[3];
-      move.card_index = number(4);
-      move.cell_id = number(5);
-      move.fetched_card_id = fields[6];
-    }
-    moves.push_back({side, fields[2] == "skip" ? bridge::Event(bridge::EnemySkip{}) : move});
+    fields.resize(mostFields);
+    const int side = toInteger(std::string_view(fields[1]));
+    const bool endsTurn = side != nextSide;
+    moves.push_back({side, readEvent(fields, endsTurn)});
+    nextSide = side;
   }
   std::ranges::reverse(moves);
   return moves;
@@ -55,41 +68,45 @@ class ReplayingLobby : public bridge::DetachedLobby {
   std::size_t played = 0;
 
   bool isEmulation() const override { return false; }
-  void LoadingProcess_OnFinish(EventCallback events) override { events_ = std::move(events); }
+  void LoadingProcess_OnFinish(EventCallback sendEvent) override { sendEvent_ = std::move(sendEvent); }
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (played == moves_.size()) {
       ruling = {.reason = "the board goes on", .goesOn = true};
     } else {
-      events_(moves_[played++].event);
+      const bridge::Event& next = moves_[played].event;
+      ++played;
+      sendEvent_(next);
     }
   }
-  void MultiplayerPvPSession_CheckEndgameState(unsigned first, unsigned second, AnswerCallback) override {
-    // A board that has ended never has more than 1 health on both sides. If both have more, a move couldn't
-    // be played.
-    if (std::min(first, second) > 1) {
+  // The board reports the health of both sides, because it has ended or a move couldn't be played.
+  void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
+                                               AnswerCallback) override {
+    // A board that has ended never has more than 1 health on both sides.
+    const bool hasEnded = std::min(firstHealth, secondHealth) <= 1;
+    if (!hasEnded) {
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
-    } else {
-      ruling = {.reason =
-                    "the board has ended with " + std::to_string(first) + " to " + std::to_string(second)};
-      if (first != second) ruling->winner = first > second ? 0 : 1;
-      ruling->isDraw = first == second;
-      ruling->hasEnded = true;
+      return;
     }
+    ruling = {.reason = "the board has ended with " + std::to_string(firstHealth) + " to " +
+                        std::to_string(secondHealth)};
+    ruling->hasEnded = true;
+    ruling->isDraw = firstHealth == secondHealth;
+    if (!ruling->isDraw) ruling->winner = firstHealth > secondHealth ? 0 : 1;
   }
   void LocalSession_Retreat(runtime::RecordPtr) override { ruling = {.reason = "the referee can't begin"}; }
 
  private:
   const std::vector<LoggedMove> moves_;
-  EventCallback events_;
+  EventCallback sendEvent_;
 };
 
 }  // namespace
 
 bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   const auto& players = battle["players"];
-  const Record &one = battle[toText(players[0])], &two = battle[toText(players[1])];
-  const auto cardsOf = [&](const Record& player) {
+  const Record &first = battle[toText(players[0])], &second = battle[toText(players[1])];
+  const auto cardsAndLevelsOf = [&](const Record& player) {
     lobby::DeckPreset deck(rules.items);
     deck.deserialize(toText(player["deck"]));
     return deck.extractGameplayForm(player["grinds"].get<lobby::DeckPreset::Cards>());
@@ -102,19 +119,18 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   session.initial_seed = toUnsigned(battle["seed"]);
   session.turn_timeout = toUnsigned(battle["turn_timeout"]);
   session.first_turn_is_mine = battle["first_turn_player_index"] == 0;
-  session.my_hp = toUnsigned(one["hp"]);
-  session.enemy_hp = toUnsigned(two["hp"]);
-  std::tie(session.my_cards, session.my_grinds) = cardsOf(one);
-  std::tie(session.enemy_cards, session.enemy_grinds) = cardsOf(two);
-  one["skilled_units"].get_to(session.my_skilled_units);
-  two["skilled_units"].get_to(session.enemy_skilled_units);
-  one["hand"].get_to(session.my_hand);
-  two["hand"].get_to(session.enemy_hand);
+  session.my_hp = toUnsigned(first["hp"]);
+  session.enemy_hp = toUnsigned(second["hp"]);
+  std::tie(session.my_cards, session.my_grinds) = cardsAndLevelsOf(first);
+  std::tie(session.enemy_cards, session.enemy_grinds) = cardsAndLevelsOf(second);
+  first["skilled_units"].get_to(session.my_skilled_units);
+  second["skilled_units"].get_to(session.enemy_skilled_units);
+  first["hand"].get_to(session.my_hand);
+  second["hand"].get_to(session.enemy_hand);
   return session;
 }
 
 static Ruling playAgain(const Rules& rules, const Record& battle, const std::string& log, int mover) {
-  constexpr double step = 250, patience = 300000;  // milliseconds; timers advance no further in one turn
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
   runtime::Application application({.clock = clock, .device = {}, .folder = rules.assets.parent_path()});
@@ -128,19 +144,26 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
   assets.files->addXml(session.map_filename, map);
 
-  ReplayingLobby table(readMoves(log, mover));
+  ReplayingLobby lobby(readMoves(log, mover));
   {
-    const host::HostedBattle board(application, table, session, assets);
+    const host::HostedBattle board(application, lobby, session, assets);
+    constexpr double step = 250;         // milliseconds; timers advance no further in one turn
+    constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
+    double sinceLastMove = 0;
     std::size_t played = 0;
-    for (double since = 0; !table.ruling && error.empty() && since < patience; since += step) {
+    while (!lobby.ruling && error.empty() && sinceLastMove < patience) {
       clock->advance(step);
       application.turn();
-      if (std::exchange(played, table.played) != table.played) since = 0;
+      if (lobby.played != played) {
+        played = lobby.played;
+        sinceLastMove = 0;
+      }
+      sinceLastMove += step;
     }
   }
   application.turn();  // frees what the board has released
   if (!error.empty()) return {.reason = "the referee's board fails: " + error};
-  return table.ruling.value_or(Ruling{.reason = "the referee's board doesn't come to rest"});
+  return lobby.ruling.value_or(Ruling{.reason = "the referee's board doesn't come to rest"});
 }
 
 Ruling settle(const Rules& rules, const Record& battle, const std::string& log, int mover) {

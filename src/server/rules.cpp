@@ -23,14 +23,17 @@ static Record read(const std::filesystem::path& path) {
   }
 }
 
-static runtime::RecordPtr read(const std::filesystem::path& path, const std::filesystem::path& other) {
+static runtime::RecordPtr readWithOverrides(const std::filesystem::path& path,
+                                            const std::filesystem::path& overrides) {
   Record rules = read(path);
-  if (!other.empty()) rules.merge_patch(read(other));
+  if (!overrides.empty()) rules.merge_patch(read(overrides));
   return runtime::share(std::move(rules));
 }
 
+// Reads the variables from the login record of a player without data, as clients do.
 static lobby::ServerVariables variablesOf(const Record& file) {
-  const Record login = loginRecord(file, {{"session", Record::object()}}, "", 0);  // as clients read it
+  const Record nobody = {{"session", Record::object()}};
+  const Record login = loginRecord(file, nobody, /*qvuid=*/"", /*unixTime=*/0);
   lobby::Faults faults;
   lobby::ServerVariables variables(runtime::parse(runtime::toText(login["config"])), faults);
   variables.readSession(runtime::parse(runtime::toText(login["session"])), faults);
@@ -38,32 +41,33 @@ static lobby::ServerVariables variablesOf(const Record& file) {
   return variables;
 }
 
-static std::map<std::string, int> readMaps(const std::filesystem::path& folder) {
-  std::map<std::string, int> maps;
+static std::map<std::string, int> countCellsOfMaps(const std::filesystem::path& folder) {
+  std::map<std::string, int> cellCounts;
   for (const auto& file : std::filesystem::directory_iterator(folder)) {
     if (file.path().extension() != ".xml") continue;
     pugi::xml_document map;
     if (!map.load_file(file.path().c_str()))
       throw std::runtime_error(file.path().string() + ": not a valid map");
     const auto cells = map.child("map").child("cells").children("cell");
-    maps[file.path().stem()] = static_cast<int>(std::distance(cells.begin(), cells.end()));
+    cellCounts[file.path().stem()] = static_cast<int>(std::distance(cells.begin(), cells.end()));
   }
-  return maps;
+  return cellCounts;
 }
 
-// If a player owns all cards, the other prizes must fill the wheel.
+// Prizes with an amount are resources; the others are cards, which can't be won by a player who owns them
+// all. The resources must then fill the wheel.
 static void checkLottery(const Record& file, lobby::Faults& faults) {
   const Record& prizes = member(member(member(file, "rules"), "lottery"), "prizes");
-  const auto others =
+  const auto resources =
       std::ranges::count_if(prizes, [](const Record& prize) { return !member(prize, "amount").is_null(); });
-  if (static_cast<std::size_t>(others) >= lotterySlotCount) return;
-  faults.add("rules.lottery.prizes", std::to_string(others) + " prizes have an amount, " +
+  if (static_cast<std::size_t>(resources) >= lotterySlotCount) return;
+  faults.add("rules.lottery.prizes", std::to_string(resources) + " prizes have an amount, " +
                                          std::to_string(lotterySlotCount) + " are needed");
 }
 
 // Lobbies have places for exactly six daily bonuses, and show no items at all if one of them has no price.
-static void demandWhole(const Record& file, const lobby::ServerVariables& variables,
-                        const lobby::AllItemsDatabase& items) {
+static void throwIfIncomplete(const Record& file, const lobby::ServerVariables& variables,
+                              const lobby::AllItemsDatabase& items) {
   lobby::Faults faults;
   checkLottery(file, faults);
   if (variables.dailybonus_tab.size() != 6) faults.add("config.dailybonus_tab", "not six days");
@@ -75,14 +79,14 @@ static void demandWhole(const Record& file, const lobby::ServerVariables& variab
   faults.throwIfAny();
 }
 
-Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& other)
+Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& overrides)
     : assets(assets),
-      file(read(assets / "data/server.json", other)),
+      file(readWithOverrides(assets / "data/server.json", overrides)),
       packedConfig(server::packedConfig(*file)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json")),
-      maps(readMaps(assets / "maps")) {
-  demandWhole(*file, variables, items);
+      maps(countCellsOfMaps(assets / "maps")) {
+  throwIfIncomplete(*file, variables, items);
 }
 
 const Record& Rules::value(const std::string& path) const {

@@ -13,12 +13,12 @@ namespace server {
 
 class Rules {
  public:
-  // Throws std::runtime_error naming what is wrong. `other` is a file that contains only values to override
-  // in server.json.
-  explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& other = {});
+  // Throws std::runtime_error naming what is wrong. `overrides` is a file that contains only values to
+  // override in server.json.
+  explicit Rules(const std::filesystem::path& assets, const std::filesystem::path& overrides = {});
 
   const std::filesystem::path assets;
-  const runtime::RecordPtr file;   // server.json with the values of `other`
+  const runtime::RecordPtr file;   // server.json with the values of `overrides`
   const std::string packedConfig;  // as sent to clients
   const lobby::ServerVariables variables;
   const lobby::AllItemsDatabase items;

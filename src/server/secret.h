@@ -13,14 +13,16 @@
 namespace server {
 
 inline void fillWithSecrets(std::span<std::uint8_t> bytes) {
-  static constexpr std::size_t atOnce = 256;
-  for (; !bytes.empty(); bytes = bytes.subspan(std::min(atOnce, bytes.size()))) {
-    if (getentropy(bytes.data(), std::min(atOnce, bytes.size())) != 0) {
-      throw std::runtime_error("the system keeps no secrets");
-    }
+  static constexpr std::size_t mostAtOnce = 256;  // the limit of getentropy
+  while (!bytes.empty()) {
+    const std::size_t length = std::min(mostAtOnce, bytes.size());
+    if (getentropy(bytes.data(), length) != 0)
+      throw std::runtime_error("the system provides no random numbers");
+    bytes = bytes.subspan(length);
   }
 }
 
+// 32 hexadecimal digits
 inline std::string secretText() {
   std::array<std::uint8_t, 16> bytes{};
   fillWithSecrets(bytes);

@@ -32,24 +32,25 @@ class WaitingLine {
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
   void add(const Asker& asker, Request request);
   void serve();  // handles requests for some milliseconds; none can be added meanwhile
-  bool isEmpty() const { return next_.empty(); }
+  bool isEmpty() const { return queue_.empty(); }
 
  private:
   struct Cost {
-    double decayTime, delayFactor;  // decayTime is in seconds; delayFactor is the delay per used second
-    double seconds = 0, at = 0;     // used time, which decays, and when it was last updated
-    double now(double time) const;
+    double decayTime, delayFactor;      // decayTime is in seconds; delayFactor is the delay per used second
+    double seconds = 0, updatedAt = 0;  // used time, which decays, and when it was last updated
+    double decayedUntil(double time) const;
   };
   std::vector<Cost*> costsOf(const Asker& asker);
-  void queue(const std::string& name);
+  void charge(const Asker& asker, double processorSeconds);
+  void enqueue(const std::string& name);
   void forgetCheap();
   double seconds() const { return clock_.milliseconds() / 1000; }
 
   const runtime::Clock& clock_;
   std::map<std::string, std::deque<std::pair<Asker, Request>>> waiting_;  // by account, or else by address
-  // Sorted by their place in the queue, then by their arrival
-  std::set<std::tuple<double, std::uint64_t, std::string>> next_;
-  std::uint64_t number_ = 0;
+  // The accounts and addresses in `waiting_`, by their place in the queue, then by their arrival
+  std::set<std::tuple<double, std::uint64_t, std::string>> queue_;
+  std::uint64_t lastArrival_ = 0;
   std::map<std::string, Cost> costs_;  // of accounts and addresses
   static constexpr std::size_t fewCosts = 1000;
   std::size_t mostCosts_ = fewCosts;  // above that, entries that hardly count are removed

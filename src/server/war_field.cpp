@@ -41,15 +41,18 @@ std::vector<WarField::Cell> WarField::around(Cell cell) const {
   return cells;
 }
 
+// A breadth-first search
 std::vector<int> WarField::stepsFrom(Cell cell) const {
   std::vector<int> steps(free_.size(), unreachable);
-  std::vector<Cell> reached{cell};
   steps[indexOf(cell)] = 0;
+  std::vector<Cell> reached{cell};  // grows during the search
   for (std::size_t i = 0; i < reached.size(); ++i) {
-    for (const Cell next : around(reached[i])) {
-      if (steps[indexOf(next)] != unreachable) continue;
-      steps[indexOf(next)] = steps[indexOf(reached[i])] + 1;
-      reached.push_back(next);
+    const Cell from = reached[i];
+    for (const Cell neighbour : around(from)) {
+      const bool isKnown = steps[indexOf(neighbour)] != unreachable;
+      if (isKnown) continue;
+      steps[indexOf(neighbour)] = steps[indexOf(from)] + 1;
+      reached.push_back(neighbour);
     }
   }
   return steps;
@@ -63,14 +66,15 @@ static constexpr int wayToEnemy = 5;
 // All fighters start on free cells and near an enemy, and all free cells are connected.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
                    const std::vector<WarField::Cell>& starts) {
-  const std::size_t team = starts.size() / 2;
+  const std::size_t teamSize = starts.size() / 2;
+  const auto blueTeam = std::span(starts).first(teamSize), redTeam = std::span(starts).subspan(teamSize);
   for (std::size_t i = 0; i < starts.size(); ++i) {
     if (!field.isFree(starts[i])) return false;
     const std::vector<int> steps = field.stepsFrom(starts[i]);
-    const auto enemies = std::span(starts).subspan(i < team ? team : 0, team);
-    const bool isNear = std::ranges::any_of(
+    const auto enemies = i < teamSize ? redTeam : blueTeam;
+    const bool isNearEnemy = std::ranges::any_of(
         enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= wayToEnemy; });
-    if (!isNear) return false;
+    if (!isNearEnemy) return false;
     for (std::size_t cell = 0; cell < free.size(); ++cell) {
       if (free[cell] && steps[cell] == WarField::unreachable) return false;
     }
@@ -80,30 +84,27 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
 
 static constexpr int firstTile = 1;  // the number of the first tile in the file
 
-// Draws tiles with the same chances as in players' worlds.
+// Draws a tile for each cell, with the same chances as in players' worlds.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
                         const std::function<std::uint32_t(std::size_t)>& pick) {
   const lobby::RollTable& table = lobby::rollTableOf(land);
+  const auto drawTile = [&](bool isFree) {
+    std::uint32_t tile = 0;
+    do {
+      tile = table[pick(table.size())];
+    } while (lobby::tilesOf(land)[tile].passable != isFree);
+    return tile;
+  };
+  // The files of wars don't have the tile for the area beyond the map, which is the first one of sand.
   const std::uint32_t skipped = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
   Record tiles = Record::array();
-  for (const bool isFree : free) {
-    std::uint32_t tile = 0;
-    do tile = table[pick(table.size())];
-    while (lobby::tilesOf(land)[tile].passable != isFree);
-    tiles.push_back(tile - skipped + firstTile);
-  }
+  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - skipped + firstTile);
   return tiles;
 }
 
-// Every other fighter starts a step ahead, so that they don't hide each other. Clients show the middle first,
-// so both teams are placed around it.
-DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
-  const int team = static_cast<int>(team_size), depth = team > 1 ? 1 : 0, width = wayToEnemy + depth;
-  size = std::max(width + 1, team);
-  const int left = (size - width) / 2, top = size / 2 - team / 2;
-  for (int i = 0; i < team; ++i) starts.push_back({left + i % 2, top + i});
-  for (int i = 0; i < team; ++i) starts.push_back({left + width - i % 2, top + i});
-
+// Blocks up to a third of the cells at random, as long as the field stays fair.
+static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cell>& starts,
+                                       const std::function<std::uint32_t(std::size_t)>& pick) {
   const std::size_t cells = static_cast<std::size_t>(size) * static_cast<std::size_t>(size);
   std::vector<bool> free(cells, true);
   for (std::size_t tries = cells / 3; tries > 0; --tries) {
@@ -112,16 +113,34 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
     free[cell] = false;
     if (!isFair(WarField(size, free), free, starts)) free[cell] = true;
   }
+  return free;
+}
 
-  const std::uint32_t setting = pick(lobby::setting_lands.size());
-  land = lobby::setting_lands[setting];
+// Packs the field as the file of a tile editor. Its second layer is for marks, and is empty.
+static std::string packField(int size, const std::string& land, const Record& terrainTiles) {
   const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstTile}},
                marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstTile + 100}};
-  const Record terrain = {{"data", drawTiles(setting, free, pick)}},
-               unmarked = {{"data", std::vector<int>(cells, 0)}};
+  const Record terrain = {{"data", terrainTiles}},
+               unmarked = {{"data", std::vector<int>(terrainTiles.size(), 0)}};
   const Record file = {
       {"width", size}, {"height", size}, {"tilesets", {tiles, marks}}, {"layers", {terrain, unmarked}}};
-  packed = runtime::toBase64(runtime::deflate(file.dump()));
+  return runtime::toBase64(runtime::deflate(file.dump()));
+}
+
+// The teams start in a column each. Every other fighter starts a step ahead, so that they don't hide each
+// other. Clients show the middle first, so both teams are placed around it.
+DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
+  const int team = static_cast<int>(team_size), stepAhead = team > 1 ? 1 : 0,
+            distance = wayToEnemy + stepAhead;
+  size = std::max(distance + 1, team);
+  const int left = (size - distance) / 2, right = left + distance, top = size / 2 - team / 2;
+  for (int i = 0; i < team; ++i) starts.push_back({left + i % 2, top + i});
+  for (int i = 0; i < team; ++i) starts.push_back({right - i % 2, top + i});
+
+  const std::vector<bool> free = drawFreeCells(size, starts, pick);
+  const std::uint32_t setting = pick(lobby::setting_lands.size());
+  land = lobby::setting_lands[setting];
+  packed = packField(size, land, drawTiles(setting, free, pick));
 }
 
 }  // namespace server
