@@ -9,6 +9,7 @@
 #include "lobby/rules/resources.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
+#include "runtime/text.h"
 #include "server/mail.h"
 #include "server/restrictions.h"
 
@@ -21,13 +22,14 @@ namespace server {
 // These operations are only for players whose record says that they are superusers. The superuser's console
 // prints the errors.
 
-static Record fault(const char* text) { return {{"error_msg", text}}; }
+static Record errorMessage(const char* text) { return {{"error_msg", text}}; }
 
+// Wraps an operation on the player whom the request names.
 template <Record (*run)(const Request& request, Player& player)>
 static Record onPlayer(const Request& request) {
   demand(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
   const std::string id = request.idOf(request["uid"]);
-  if (!request.game.database.find(Database::Table::players, id)) return fault("unknown player");
+  if (!request.game.database.find(Database::Table::players, id)) return errorMessage("unknown player");
   return run(request, request.game.player(id));
 }
 
@@ -48,15 +50,17 @@ static Record showPlayer(const Request&, Player& player) {
 
 // Giving and taking
 
+// Adds to a resource, or subtracts if the amount is negative. Returns the new total.
 static std::uint32_t add(const Request& request, Player& player, const lobby::Resource& resource,
                          std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
-  } else {  // coins in a bet can't be taken away
+  } else {
     const std::uint32_t owned = player.total(resource.name),
-                        pledged = resource.name == ResourceType::COINS ? player.pledged : 0;
+                        reserved = resource.name == ResourceType::COINS ? player.pledged : 0,  // for a bet
+        available = owned - std::min(owned, reserved);
     const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
-    player.pay(resource.name, std::min(owned - std::min(owned, pledged), wanted));
+    player.pay(resource.name, std::min(available, wanted));
   }
   const std::uint32_t total = player.total(resource.name);
   if (resource.notifies_client) {
@@ -65,44 +69,52 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
   return total;
 }
 
+// Gives the player the cards that the request lists with their levels. Cards that the player already has on a
+// higher level keep it.
 static void giveSupportCards(const Request& request, Player& player) {
+  static constexpr std::uint32_t highestLevel = 5;
   for (const auto& [card, level] : request["support_cards"].items()) {
-    if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) continue;
+    const bool exists = request.game.rules.items.find<lobby::InventoryCardSKU>(card) != nullptr;
+    if (!exists) continue;
     Record& item = player.user()[UserKey::INV_ITEMS]["items"][card];
-    item[ItemKey::AMOUNT] = std::max(toUnsigned(member(item, ItemKey::AMOUNT)), 1u);
-    item[ItemKey::LEVEL] =
-        std::max(toUnsigned(member(item, ItemKey::LEVEL)), std::min(toUnsigned(level), 5u));
+    const std::uint32_t ownedAmount = toUnsigned(member(item, ItemKey::AMOUNT)),
+                        ownedLevel = toUnsigned(member(item, ItemKey::LEVEL));
+    item[ItemKey::AMOUNT] = std::max(ownedAmount, 1u);
+    item[ItemKey::LEVEL] = std::max(ownedLevel, std::min(toUnsigned(level), highestLevel));
   }
 }
 
+// "all" stands for all resources and the support cards, "base" only for these cards.
 static Record addResource(const Request& request, Player& player) {
   static constexpr std::int32_t most = 1000000000, topLeague = lobby::LeagueType::TOP_LEAGUE;
   const std::string name = toText(request["resource"]);
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
-  const bool all = name == "all";
-  std::string result;
+  const bool addsAll = name == "all";
+  std::vector<std::string> results;
   for (const lobby::Resource& resource : lobby::resources) {
-    if (!all && resource.name != name) continue;
-    result += (result.empty() ? "" : ", ") + std::string(resource.name) + ": " +
-              std::to_string(add(request, player, resource, amount));
+    if (!addsAll && resource.name != name) continue;
+    const std::uint32_t total = add(request, player, resource, amount);
+    results.push_back(std::string(resource.name) + ": " + std::to_string(total));
   }
-  if (all || name == "base") {
+  if (addsAll || name == "base") {
     giveSupportCards(request, player);
-    result += result.empty() ? "support cards" : ", support cards";
+    results.push_back("support cards");
   } else if (name == "rating") {
     player.changeRating(amount);
-    result = "rating: " + player.user()[UserKey::RATING].dump();
+    results = {"rating: " + player.user()[UserKey::RATING].dump()};
   } else if (name == "league") {
-    player.user()[UserKey::LEAGUE] = std::clamp(
-        static_cast<std::int32_t>(player.league()) + std::clamp(amount, -topLeague, topLeague), 0, topLeague);
-    result = "league: " + player.user()[UserKey::LEAGUE].dump();
+    const std::int32_t league =
+        static_cast<std::int32_t>(player.league()) + std::clamp(amount, -topLeague, topLeague);
+    player.user()[UserKey::LEAGUE] = std::clamp(league, 0, topLeague);
+    results = {"league: " + player.user()[UserKey::LEAGUE].dump()};
   }
-  return result.empty() ? fault("unknown resource") : Record{{"result", result}};
+  return results.empty() ? errorMessage("unknown resource")
+                         : Record{{"result", runtime::join(results, ", ")}};
 }
 
 static Record addCard(const Request& request, Player& player) {
   const std::string card = toText(request["card_id"]);
-  if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return fault("unknown card");
+  if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) return errorMessage("unknown card");
   player.give(card);
   if (request["skilled"] == true) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   return Record::object();
@@ -118,46 +130,50 @@ static Record resetUser(const Request&, Player& player) {
   return Record::object();
 }
 
+// Gives the superuser a copy of the player's record at the next login.
 static Record copyUser(const Request& request, Player& model) {
+  Player& superuser = request.player();
   Record belongings = model.record;
   belongings.erase("next");
-  belongings["registered"] = request.player().registered();
+  belongings["registered"] = superuser.registered();
   // Whether the player is a superuser doesn't change, whatever the copied record says.
-  belongings["session"][LoginKey::SUPERUSER] = member(request.player().session(), LoginKey::SUPERUSER);
-  replaceAtLogin(request.player(), std::move(belongings));
+  belongings["session"][LoginKey::SUPERUSER] = member(superuser.session(), LoginKey::SUPERUSER);
+  replaceAtLogin(superuser, std::move(belongings));
   return Record::object();
 }
 
 static Record restrictUser(const Request& request, Player& player) {
-  const std::string type = toText(request["type"]);
-  for (const char* how : {"ban", "mute"}) {
-    if (type == std::string("un") + how) {
-      release(player, how);
+  const std::string type = toText(request["type"]);  // "ban", "mute", "unban" or "unmute"
+  for (const char* kind : {"ban", "mute"}) {
+    if (type == std::string("un") + kind) {
+      release(player, kind);
       return Record::object();
     }
-    if (type != how) continue;
+    if (type != kind) continue;
     const std::int32_t minutes = toInteger(request["period"]);
-    if (minutes <= 0) return fault("for how many minutes?");
-    restrict(player, how, minutes, toText(request["reason"]));
+    if (minutes <= 0) return errorMessage("for how many minutes?");
+    restrict(player, kind, minutes, toText(request["reason"]));
     if (type == "ban") request.game.push(player.id, {{"__cmd", "session.admin_closed"}});
     return Record::object();
   }
-  return fault("unknown restriction");
+  return errorMessage("unknown restriction");
 }
 
 // Mail to all players
 
 static Record broadcastMail(const Request& request) {
-  const std::string language = toText(request["locale"]), type = toText(request["reward_type"]),
+  const std::string language = toText(request["locale"]), rewardType = toText(request["reward_type"]),
                     pincode = toText(request["pincode"]);
-  const std::uint32_t amount = toUnsigned(request["reward_amount"]);
-  if (language != "ru" && language != "en") return fault("the locale is ru or en");
-  if (amount > 0 && !lobby::findResource(type)) return fault("unknown resource");
+  const std::uint32_t rewardAmount = toUnsigned(request["reward_amount"]);
+  if (language != "ru" && language != "en") return errorMessage("the locale is ru or en");
+  if (rewardAmount > 0 && !lobby::findResource(rewardType)) return errorMessage("unknown resource");
+
   Mail mail{.kind = "BROADCAST", .attachment = {{"text", toText(request["text"])}}};
   if (!pincode.empty()) mail.attachment["pincode"] = pincode;
-  if (amount > 0) mail.resource = {{"type", type}, {"amount", amount}};
-  broadcast(request.game, language, mail,
-            request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * core::MS_IN_DAY);
+  if (rewardAmount > 0) mail.resource = {{"type", rewardType}, {"amount", rewardAmount}};
+  const double expiry =
+      request.game.clock.unixTime() + toUnsigned(request["expiration_days"]) * core::MS_IN_DAY;
+  broadcast(request.game, language, mail, expiry);
   return Record::object();
 }
 
@@ -166,19 +182,20 @@ static Record broadcastMail(const Request& request) {
 static Record showClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   return clan ? Record{{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}}
-              : fault("unknown clan");
+              : errorMessage("unknown clan");
 }
 
 static Record fillTreasury(const Request& request) {
+  static constexpr std::uint32_t most = 1000000000;
   Clan* clan = request.game.clan(toText(request["tag"]));
-  if (!clan) return fault("unknown clan");
-  clan->gain(std::min(toUnsigned(request["amount"]), 1000000000u));
+  if (!clan) return errorMessage("unknown clan");
+  clan->gain(std::min(toUnsigned(request["amount"]), most));
   return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
 }
 
 static Record deleteClanWar(const Request& request) {
   const std::string id = toText(request["id"]);
-  if (!request.game.database.find(Database::Table::wars, id)) return fault("unknown war");
+  if (!request.game.database.find(Database::Table::wars, id)) return errorMessage("unknown war");
   request.game.wars.cancel(id);
   return Record::object();
 }

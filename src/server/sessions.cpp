@@ -16,8 +16,8 @@ namespace server {
 
 static constexpr int longestPoll = 15000, longestSilence = 30000;  // milliseconds
 static constexpr std::size_t mostSubscriptions = 20, longestChannel = 100;
-static constexpr std::size_t mostWaiting = 8 << 20,
-                             mostWaitingInAll = 128 << 20;  // bytes for a session, and for all
+static constexpr std::size_t mostPending = 8 << 20,
+                             mostPendingInAll = 128 << 20;  // bytes for a session, and for all
 static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients with more pending data miss news
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
@@ -25,19 +25,19 @@ struct Sessions::Session {
   std::string id, player, run;
   std::string cookie() const { return id + "." + run; }
   std::set<std::string> subscriptions = {};
-  std::vector<std::string> waiting = {};  // for the next poll
-  std::vector<std::string> sent = {};     // not acknowledged yet
-  std::size_t bytes = 0;                  // bytes of all pending messages
-  bool isUrgent = false;                  // messages other than news are waiting
-  int answers = 0;                        // number of answered polls
-  unsigned part = 0;                      // group of players who get news together
-  HttpServer::ExchangePtr poll = {};
+  std::vector<std::string> waiting = {};         // messages for the next poll
+  std::vector<std::string> unacknowledged = {};  // messages that were sent with the last poll
+  std::size_t pendingBytes = 0;                  // size of both
+  bool isUrgent = false;                         // messages other than news are waiting
+  int answeredPolls = 0;
+  unsigned newsGroup = 0;             // players who get news together
+  HttpServer::ExchangePtr poll = {};  // null if the client isn't polling
   Record pollReply = {};
-  bool fights = false;                 // whether the player is in a duel, as the last poll reported
-  bool replaced = false;               // a newer login has replaced it; ends once the client was notified
-  std::weak_ptr<Session> former = {};  // the session that this login has replaced
-  std::weak_ptr<Request> newest = {};  // the latest request, until it is handled
-  runtime::DelayedCall due = {};
+  bool fights = false;                        // whether the player is in a duel, as the last poll reported
+  bool isReplaced = false;                    // by a newer login; ends once the client was notified
+  std::weak_ptr<Session> former = {};         // the session that this login has replaced
+  std::weak_ptr<Request> latestRequest = {};  // until it is handled
+  runtime::DelayedCall timeout = {};
 };
 
 static Record messagesOf(const HttpServer::Exchange& exchange) {
@@ -72,12 +72,13 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
 // send the cookie of their last session.
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
-  const std::size_t place = cookies.find(cookieName);
-  if (place == std::string::npos) return "";
-  const std::size_t start = place + std::strlen(cookieName);
-  return cookies.substr(start, cookies.find(';', start) - start);
+  const std::size_t name = cookies.find(cookieName);
+  if (name == std::string::npos) return "";
+  const std::size_t value = name + std::strlen(cookieName);
+  return cookies.substr(value, cookies.find(';', value) - value);
 }
 
+// The id of the client's run, which follows the session's id in a cookie; "" if it isn't one of this server
 static std::string runIn(const std::string& cookie) {
   const std::string run = cookie.substr(cookie.find('.') + 1);
   const bool isOurs = run.size() == secretText().size() &&
@@ -85,42 +86,35 @@ static std::string runIn(const std::string& cookie) {
   return isOurs ? run : "";
 }
 
-Sessions::SessionPtr Sessions::ofDevice(const HttpServer::Exchange& exchange) const {
-  const std::string cookie = cookieOf(exchange);
-  const auto found = sessions_.find(cookie.substr(0, cookie.find('.')));
+Sessions::SessionPtr Sessions::sessionOfDevice(const HttpServer::Exchange& exchange) const {
+  const std::string cookie = cookieOf(exchange), id = cookie.substr(0, cookie.find('.'));
+  const auto found = sessions_.find(id);
   return found != sessions_.end() && found->second->cookie() == cookie ? found->second : nullptr;
 }
 
 std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
-  if (const SessionPtr session = ofDevice(exchange)) return session->player;
+  if (const SessionPtr session = sessionOfDevice(exchange)) return session->player;
   const std::string origin = exchange.origin();
   return origin.empty() ? "this machine" : origin;
 }
 
 std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::ExchangePtr& exchange) {
-  const SessionPtr session = ofDevice(*exchange);
+  const SessionPtr session = sessionOfDevice(*exchange);
   const auto request = std::make_shared<Request>(
       Request{exchange, askerOf(*exchange), session ? session->player : "", exchange->origin()});
-  if (session) session->newest = request;
+  if (session) session->latestRequest = request;
   return request;
 }
 
 bool Sessions::handleNext(Request& request) {
   try {
-    if (!request.messages.empty()) {
-      handleMessage(request, runtime::parse(runtime::takeFirst(request.messages)), false);
+    const bool hasBegun = !request.messages.empty();
+    if (hasBegun) {
+      handleMessage(request, runtime::parse(runtime::takeFirst(request.messages)), /*isAlone=*/false);
     } else {
       const Record messages = messagesOf(*request.exchange);
-      if (messages.size() == 1 && tryPoll(messages[0], request.exchange)) return false;
-      if (messages.size() > net::mostMessages) {
-        if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
-        throw std::runtime_error("too many messages");
-      }
-      for (const Record& message : messages) {
-        const bool waits = !request.player.empty() && &message != &messages[0];
-        waits ? request.messages.push_back(message.dump())
-              : handleMessage(request, message, messages.size() == 1);
-      }
+      if (messages.size() == 1 && tryPoll(messages[0], request.exchange)) return false;  // answered later
+      begin(request, messages);
     }
     if (!request.messages.empty()) return true;
   } catch (const std::exception& error) {
@@ -131,17 +125,36 @@ bool Sessions::handleNext(Request& request) {
   return false;
 }
 
+// Handles the first message, and leaves the others for later. Without a session, all are handled at once,
+// since they are only rejected.
+void Sessions::begin(Request& request, const Record& messages) {
+  if (messages.size() > net::mostMessages) {
+    if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
+    throw std::runtime_error("too many messages");
+  }
+  const bool hasSession = !request.player.empty();
+  for (const Record& message : messages) {
+    const bool isFirst = &message == &messages[0];
+    if (isFirst || !hasSession) {
+      handleMessage(request, message, /*isAlone=*/messages.size() == 1);
+    } else {
+      request.messages.push_back(message.dump());
+    }
+  }
+}
+
 void Sessions::handleMessage(Request& request, const Record& message, bool isAlone) {
-  const bool comesIn = member(message, "channel") == "/meta/handshake";
+  const bool isLogin = member(message, "channel") == "/meta/handshake";
   try {
-    if (comesIn && !isAlone)
+    if (isLogin && !isAlone)
       throw std::runtime_error("a login must be the only message of its request");  // logins are expensive
     request.replies.push_back(reply(message, *request.exchange));
   } catch (const std::exception& error) {
     log_.write("Rejected a message from " + request.asker + ": " + faultOf(error));
-    request.replies.push_back(refuse(message, "400::Refused", comesIn ? "handshake" : "retry"));
+    Record rejection = refuse(message, "400::Refused", /*reconnect=*/isLogin ? "handshake" : "retry");
     // With the error "later", clients repeat the login. They wait longer after each failure.
-    if (comesIn) request.replies.back()["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
+    if (isLogin) rejection["ext"] = {{"com.acme.auth", {{"error_msg", "later"}}}};
+    request.replies.push_back(std::move(rejection));
   }
 }
 
@@ -149,17 +162,20 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   const std::string channel = toText(member(message, "channel"));
   if (channel == "/meta/handshake") return handshake(message, exchange);
   const SessionPtr session = find(message, exchange);
-  if (!session) return refuse(message, "402::Unknown client", "handshake");
+  if (!session) return refuse(message, "402::Unknown client", /*reconnect=*/"handshake");
   if (channel == "/meta/disconnect") {
-    end(session, true);
-  } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
-    subscribe(*session, toText(member(message, "subscription")), channel == "/meta/subscribe");
+    end(session, /*isAnnounced=*/true);
+  } else if (channel == "/meta/subscribe") {
+    subscribe(*session, toText(member(message, "subscription")));
+  } else if (channel == "/meta/unsubscribe") {
+    session->subscriptions.erase(toText(member(message, "subscription")));
   } else {
     receive(*session, channel, message);
   }
   return replyTo(message, true);
 }
 
+// A login
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   std::string run = runIn(cookieOf(exchange));
@@ -171,27 +187,17 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     login.refusal = "fights_elsewhere";
   }
   if (!login.refusal.empty()) {
-    Record reply = refuse(message, "403::" + login.refusal, "none");
-    reply["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
-    return reply;
+    Record rejection = refuse(message, "403::" + login.refusal, /*reconnect=*/"none");
+    rejection["ext"] = {{"com.acme.auth", {{"error_msg", login.refusal}}}};
+    return rejection;
   }
-  const std::string id = secretText();
-  const auto session = std::make_shared<Session>(Session{id, login.player, run});
-  if (const auto found = players_.find(login.player); found != players_.end()) {
-    const SessionPtr older = found->second;
-    push(login.player, {{"__cmd", "session.conflict"}});
-    older->replaced = true;
-    session->former = older;
-    players_.erase(found);
-    game_.onLeave(login.player, false);
-    // At most one replaced session of a player waits to be notified, so that a thousand logins a second don't
-    // leave more behind.
-    if (const SessionPtr oldest = older->former.lock(); oldest && sessions_.contains(oldest->id)) {
-      oldest->poll ? respond(oldest) : end(oldest);
-    }
-  }
-  sessions_[session->id] = players_[session->player] = session;
-  session->part = ++logins_ % parts;
+
+  const auto session = std::make_shared<Session>(Session{secretText(), login.player, run});
+  const auto former = players_.find(login.player);
+  if (former != players_.end()) replace(former->second, *session);
+  sessions_[session->id] = session;
+  players_[session->player] = session;
+  session->newsGroup = ++logins_ % newsGroups;
   restartTimeout(session);
   exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
@@ -202,6 +208,25 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   reply["ext"] = {{"ack", true}};
   reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
   return reply;
+}
+
+// The former session of the player stays until its client was notified of the newer login.
+void Sessions::replace(SessionPtr former, Session& newer) {
+  push(former->player, {{"__cmd", "session.conflict"}});
+  former->isReplaced = true;
+  newer.former = former;
+  players_.erase(former->player);
+  game_.onLeave(former->player, /*isAnnounced=*/false);
+
+  // At most one replaced session of a player waits to be notified, so that a thousand logins a second don't
+  // leave more behind.
+  const SessionPtr oldest = former->former.lock();
+  if (!oldest || !sessions_.contains(oldest->id)) return;
+  if (oldest->poll) {
+    answerPoll(oldest);
+  } else {
+    end(oldest);
+  }
 }
 
 std::string Sessions::runOf(const std::string& player) const {
@@ -219,15 +244,11 @@ bool Sessions::fightsElsewhere(const std::string& player, const std::string& run
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
-  const SessionPtr session = ofDevice(exchange);
+  const SessionPtr session = sessionOfDevice(exchange);
   return session && member(message, "clientId") == session->id ? session : nullptr;
 }
 
-void Sessions::subscribe(Session& session, const std::string& channel, bool listens) {
-  if (!listens) {
-    session.subscriptions.erase(channel);
-    return;
-  }
+void Sessions::subscribe(Session& session, const std::string& channel) {
   if (session.subscriptions.size() >= mostSubscriptions || channel.size() > longestChannel) {
     throw std::runtime_error("too many subscriptions");
   }
@@ -238,79 +259,102 @@ void Sessions::subscribe(Session& session, const std::string& channel, bool list
 void Sessions::receive(Session& session, const std::string& channel, const Record& message) {
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request has to be a JSON object");
-  if (member(member(message, "ext"), "sig") != net::SignatureExtension::signRequest(data)) {
-    log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
+  const bool isSigned = member(member(message, "ext"), "sig") == net::SignatureExtension::signRequest(data);
+  if (!isSigned) log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
+  if (session.isReplaced) return;
+  if (channel == "/do") {
+    game_.onRequest(session.player, data);
+  } else {
+    game_.onPublish(session.player, channel, data);
   }
-  if (session.replaced) return;
-  if (channel == "/do") return game_.onRequest(session.player, data);
-  game_.onPublish(session.player, channel, data);
 }
 
 // Polls
 
+// Returns false if the message isn't a valid poll.
 bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exchange) {
-  const SessionPtr session =
-      member(message, "channel") == "/meta/connect" ? find(message, *exchange) : nullptr;
-  if (session) poll(session, message, exchange);
+  if (member(message, "channel") != "/meta/connect") return false;
+  const SessionPtr session = find(message, *exchange);
+  if (session) holdPoll(session, message, exchange);
   return session != nullptr;
 }
 
-void Sessions::poll(const SessionPtr& session, const Record& message,
-                    const HttpServer::ExchangePtr& exchange) {
+// Answers the poll if messages are waiting; otherwise it stays open until there is one.
+void Sessions::holdPoll(const SessionPtr& session, const Record& message,
+                        const HttpServer::ExchangePtr& exchange) {
   if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
-  const Record& arrived = member(member(message, "ext"), "ack");
-  if (arrived.is_number() && arrived != session->answers) {
-    session->waiting.insert(session->waiting.begin(), session->sent.begin(), session->sent.end());
+
+  const Record& lastReceived = member(member(message, "ext"), "ack");  // number of an answered poll
+  const bool isAnswerLost = lastReceived.is_number() && lastReceived != session->answeredPolls;
+  if (isAnswerLost) {
+    session->waiting.insert(session->waiting.begin(), session->unacknowledged.begin(),
+                            session->unacknowledged.end());
     session->isUrgent = true;
   } else {
-    std::size_t arrivedBytes = 0;
-    for (const std::string& message : session->sent) arrivedBytes += message.size();
-    session->bytes -= arrivedBytes;
-    waitingInAll_ -= arrivedBytes;
+    std::size_t receivedBytes = 0;
+    for (const std::string& received : session->unacknowledged) receivedBytes += received.size();
+    session->pendingBytes -= receivedBytes;
+    pendingBytes_ -= receivedBytes;
   }
-  session->sent.clear();
+  session->unacknowledged.clear();
+
   session->fights = member(member(message, "ext"), "fights") == true;
   session->poll = exchange;
   session->pollReply = replyTo(message, true);
-  const Record& patience = member(member(message, "advice"), "timeout");
-  if ((!session->waiting.empty() && session->isUrgent) || patience == 0) return respond(session);
+  const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
+  const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
+  if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
   // This client's group of players may already have got its news, so all groups are notified once more.
-  if (!session->waiting.empty()) partsToNotify_ = parts;
+  if (!session->waiting.empty()) groupsToNotify_ = newsGroups;
   restartTimeout(session);
 }
 
-void Sessions::respond(const SessionPtr& session) {
-  session->pollReply["ext"] = {{"ack", ++session->answers}};
+// Answers the session's poll with all waiting messages.
+void Sessions::answerPoll(const SessionPtr& session) {
+  ++session->answeredPolls;
+  session->pollReply["ext"] = {{"ack", session->answeredPolls}};
   std::string messages = "[" + session->pollReply.dump();
   for (const std::string& message : session->waiting) messages += "," + message;
-  session->sent = std::exchange(session->waiting, {});
+  messages += "]";
+  session->unacknowledged = std::exchange(session->waiting, {});
   session->isUrgent = false;
-  sendAnswer(std::exchange(session->poll, nullptr), messages + "]");
-  if (session->replaced) return end(session);
-  restartTimeout(session);
+
+  const HttpServer::ExchangePtr poll = std::exchange(session->poll, nullptr);
+  sendAnswer(poll, std::move(messages));
+  if (session->isReplaced) {
+    end(session);
+  } else {
+    restartTimeout(session);
+  }
 }
 
+// When the time is up, answers the poll even without messages, or ends the session if the client has stopped
+// polling.
 void Sessions::restartTimeout(const SessionPtr& session) {
-  const auto call = [this, id = session->id] {
+  const auto onTimeout = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
+    const bool isRequestPending = !session->latestRequest.expired();
     if (session->poll) {
-      respond(session);
-    } else if (!session->newest.expired()) {
-      restartTimeout(session);  // a request of the client hasn't been handled yet
+      answerPoll(session);
+    } else if (isRequestPending) {
+      restartTimeout(session);
     } else {
       end(session);
     }
   };
-  session->due = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, call);
+  session->timeout = runtime::DelayedCall(timers_, session->poll ? longestPoll : longestSilence, onTimeout);
 }
 
 void Sessions::end(const SessionPtr& session, bool isAnnounced) {
-  session->due.cancel();
-  if (session->poll)
-    sendAnswer(std::exchange(session->poll, nullptr), Record::array({session->pollReply}).dump());
-  waitingInAll_ -= std::exchange(session->bytes, 0);
+  session->timeout.cancel();
+  if (session->poll) {
+    const HttpServer::ExchangePtr poll = std::exchange(session->poll, nullptr);
+    sendAnswer(poll, Record::array({session->pollReply}).dump());
+  }
+  pendingBytes_ -= session->pendingBytes;
+  session->pendingBytes = 0;
   sessions_.erase(session->id);
-  if (session->replaced) return;
+  if (session->isReplaced) return;  // the player has a newer session
   players_.erase(session->player);
   game_.onLeave(session->player, isAnnounced);
 }
@@ -329,19 +373,20 @@ static std::string messageOf(const std::string& channel, Record data) {
 }
 
 void Sessions::deliver(const std::string& player, const char* channel, Record data) {
-  const auto session = players_.find(player);
-  if (session == players_.end()) return;
-  enqueue(session->second, messageOf(channel, std::move(data)));
-  session->second->isUrgent = true;
-  addressed_.push_back(session->second);
+  const auto found = players_.find(player);
+  if (found == players_.end()) return;
+  const SessionPtr& session = found->second;
+  enqueue(session, messageOf(channel, std::move(data)));
+  session->isUrgent = true;
+  addressed_.push_back(session);
 }
 
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
   // The client doesn't fetch its messages, so the next flush ends its session.
-  if (session->bytes > mostWaiting) return;
+  if (session->pendingBytes > mostPending) return;
   session->waiting.push_back(message);
-  session->bytes += message.size();
-  waitingInAll_ += message.size();
+  session->pendingBytes += message.size();
+  pendingBytes_ += message.size();
 }
 
 // Clients with too many pending messages miss the news. Otherwise any player could cause so much news that
@@ -349,10 +394,10 @@ void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
 void Sessions::publish(const std::string& channel, const Record& data) {
   const std::string message = messageOf(channel, data);
   for (const auto& [player, session] : players_) {
-    const bool keepsUp = session->bytes < mostNews;
+    const bool keepsUp = session->pendingBytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  partsToNotify_ = parts;
+  groupsToNotify_ = newsGroups;
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -362,28 +407,43 @@ void Sessions::unsubscribe(const std::string& player, const std::string& channel
 }
 
 void Sessions::flush(bool isBusy) {
-  const double betweenNews = isBusy ? 2000 : 500;  // milliseconds, for each player
-  nextNews_ = std::max(nextNews_, timers_.now() - betweenNews);
-  for (; partsToNotify_ > 0 && nextNews_ <= timers_.now(); nextNews_ += betweenNews / parts) {
-    --partsToNotify_;
-    part_ = (part_ + 1) % parts;
+  const double newsInterval = isBusy ? 2000 : 500;  // milliseconds, for each player
+  addressNextNews(newsInterval);
+  sendToAddressed();
+  freeMemory();
+}
+
+// Lets the next flush send news to one group after the other, spread over the interval.
+void Sessions::addressNextNews(double interval) {
+  nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
+  while (groupsToNotify_ > 0 && nextNewsTime_ <= timers_.now()) {
+    --groupsToNotify_;
+    lastNewsGroup_ = (lastNewsGroup_ + 1) % newsGroups;
     for (const auto& [player, session] : players_) {
-      if (session->part == part_ && !session->waiting.empty()) addressed_.push_back(session);
+      if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty()) addressed_.push_back(session);
     }
+    nextNewsTime_ += interval / newsGroups;
   }
-  for (const SessionPtr& session : std::exchange(addressed_, {})) {
-    if (!sessions_.contains(session->id)) continue;
-    if (session->bytes > mostWaiting) {
+}
+
+void Sessions::sendToAddressed() {
+  const std::vector<SessionPtr> addressed = std::exchange(addressed_, {});
+  for (const SessionPtr& session : addressed) {
+    const bool hasEnded = !sessions_.contains(session->id);
+    if (hasEnded) continue;
+    if (session->pendingBytes > mostPending) {
       log_.write(session->player + " is disconnected: too much data waits for the next poll");
       end(session);
     } else if (session->poll && !session->waiting.empty()) {
-      respond(session);
+      answerPoll(session);
     }
   }
-  while (waitingInAll_ > mostWaitingInAll) {
-    const SessionPtr fullest = std::ranges::max_element(sessions_, {}, [](const auto& entry) {
-                                 return entry.second->bytes;
-                               })->second;
+}
+
+void Sessions::freeMemory() {
+  while (pendingBytes_ > mostPendingInAll) {
+    const auto pendingBytesOf = [](const auto& entry) { return entry.second->pendingBytes; };
+    const SessionPtr fullest = std::ranges::max_element(sessions_, {}, pendingBytesOf)->second;
     log_.write(fullest->player + " is disconnected to free memory: the most data waits for this player");
     end(fullest);
   }

@@ -75,20 +75,26 @@ class Sessions {
   struct Session;
   using SessionPtr = std::shared_ptr<Session>;
 
+  void begin(Request& request, const runtime::Record& messages);
   void handleMessage(Request& request, const runtime::Record& message, bool isAlone);
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
+  void replace(SessionPtr former, Session& newer);
   bool fightsElsewhere(const std::string& player, const std::string& run) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
-  void subscribe(Session& session, const std::string& channel, bool listens);
+  void subscribe(Session& session, const std::string& channel);
   bool tryPoll(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
-  void poll(const SessionPtr& session, const runtime::Record& message,
-            const HttpServer::ExchangePtr& exchange);
+  void holdPoll(const SessionPtr& session, const runtime::Record& message,
+                const HttpServer::ExchangePtr& exchange);
   void enqueue(const SessionPtr& session, const std::string& message);
-  void respond(const SessionPtr& session);
+  void answerPoll(const SessionPtr& session);
   void restartTimeout(const SessionPtr& session);
   void end(const SessionPtr& session, bool isAnnounced = false);
-  SessionPtr ofDevice(const HttpServer::Exchange& exchange) const;  // null before a login
+  void addressNextNews(double interval);
+  void sendToAddressed();
+  void freeMemory();
+  SessionPtr sessionOfDevice(const HttpServer::Exchange& exchange) const;  // null before a login
+  // The session that the message names; null if it isn't that of the device
   SessionPtr find(const runtime::Record& message, const HttpServer::Exchange& exchange) const;
 
   runtime::Timers& timers_;
@@ -96,13 +102,14 @@ class Sessions {
   Game game_;
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
-  std::vector<SessionPtr> addressed_;           // sessions with new messages since the last flush
-  std::size_t waitingInAll_ = 0;                // bytes that players haven't acknowledged
-  // Clients that get news poll again at once. So players are divided into parts that get news one after the
+  std::vector<SessionPtr> addressed_;           // sessions whose messages the next flush sends
+  std::size_t pendingBytes_ = 0;                // size of all messages that players haven't acknowledged
+  // Clients that get news poll again at once. So players are divided into groups that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
-  static constexpr unsigned parts = 10;
-  unsigned part_ = 0, partsToNotify_ = 0;  // the last part that got news; how many parts lack the latest news
-  double nextNews_ = -1000;                // when the next part gets news, in milliseconds
+  static constexpr unsigned newsGroups = 10;
+  unsigned lastNewsGroup_ = 0;   // the last group that got news
+  unsigned groupsToNotify_ = 0;  // how many groups lack the latest news
+  double nextNewsTime_ = -1000;  // when the next group gets news, in milliseconds
   unsigned logins_ = 0;
 };
 

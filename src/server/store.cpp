@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
@@ -34,26 +35,34 @@ struct Product {
 
 }  // namespace
 
-static Product productOf(const Rules& rules, const std::string& id) {
+// The number in the id of a product or subscription, such as 2 in "emeralds.2"; 0 if there is none. It is the
+// place in the category's price list.
+static std::size_t placeInId(const std::string& id) {
   const std::size_t point = id.find('.');
-  const std::string category = id.substr(0, point), number = id.substr(std::min(point, id.size()));
+  return point == std::string::npos ? 0 : toUnsigned(Record(id.substr(point + 1)));
+}
+
+static Product productOf(const Rules& rules, const std::string& id) {
+  static const Record notSold;
+  const std::string category = id.substr(0, id.find('.'));
+  const std::size_t place = placeInId(id);
   const Record& entries = member(*rules.variables.inapp_pricelist, category);
-  const std::size_t place = toUnsigned(Record(number.empty() ? "" : number.substr(1)));
   const bool isSold =
-      category != subscriptions && place < entries.size() && number == "." + std::to_string(place);
-  return {category, place, isSold ? entries[place] : member(entries, "")};
+      category != subscriptions && place < entries.size() && id == category + "." + std::to_string(place);
+  return {category, place, isSold ? entries[place] : notSold};
 }
 
 Record storePrices(const Rules& rules) {
   Record list = Record::array();
   for (const auto& [category, entries] : rules.variables.inapp_pricelist->items()) {
-    for (std::size_t i = 0; i < entries.size(); ++i) {
-      const std::uint32_t price = toUnsigned(member(entries[i], "price"));
-      list.push_back({{"id", category + "." + std::to_string(i)},
+    for (std::size_t place = 0; place < entries.size(); ++place) {
+      const Record& entry = entries[place];
+      const std::uint32_t price = toUnsigned(member(entry, "price"));
+      list.push_back({{"id", category + "." + std::to_string(place)},
                       {"display_price", platform::formatDisplayPrice(price)},
                       {"price_x100", price},
-                      {"amount", Product{category, i, entries[i]}.amount()},
-                      {"description", member(entries[i], "description")}});
+                      {"amount", Product{category, place, entry}.amount()},
+                      {"description", member(entry, "description")}});
     }
   }
   return {{"currency_code", "USD"}, {"pricelist", std::move(list)}};
@@ -66,37 +75,43 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
-// Returns the player who has paid, whose id is in the payload of the purchase.
-static Player& payerOf(Game& game, const Record& told) {
-  const std::vector<std::string> payload = runtime::split(toText(member(told, "payload")), ";");
+// Returns the player who has paid. The payload of the purchase has four fields, of which the first two are
+// the parts of the player's id.
+static Player& payerOf(Game& game, const Record& purchase) {
+  const std::vector<std::string> payload = runtime::split(toText(member(purchase, "payload")), ";");
   demand(payload.size() == 4, "the payment names no player");
-  return game.player(payload[0] + "@" + payload[1]);
+  const std::string &platform = payload[0], &name = payload[1];
+  return game.player(platform + "@" + name);
 }
 
 // Subscriptions
+
+static void beginSubscription(Player& player, const std::string& item) {
+  Record& subscription = player.record["subscription"];
+  const Record& items = member(*player.rules.variables.inapp_pricelist, subscriptions);
+  const std::size_t place = placeInId(item);
+  const bool exists =
+      place < items.size() && item == std::string(subscriptions) + "." + std::to_string(place);
+  demand(subscription.is_null() && exists, "no such subscription");
+
+  const std::uint32_t days = toUnsigned(member(items[place], "amount"));
+  subscription = {{"id", "sub" + std::to_string(static_cast<std::int64_t>(player.now))},
+                  {"item_id", item},
+                  {"period_days", days},
+                  {"ends_ms", player.now + days * core::MS_IN_DAY},
+                  {"pending_cancel", false}};
+  player.prolongVip(days);
+}
 
 std::string changeSubscription(Game& game, const Record& change) {
   using Action = platform::InappSubscriptionAction;
   Player& player = payerOf(game, change);
   const auto action = static_cast<Action>(runtime::toInteger(member(change, "action")));
-  const std::string id = toText(member(change, "id"));
-  Record& subscription = player.record["subscription"];
+  const std::string id = toText(member(change, "id"));  // of the item to subscribe to, or of a subscription
   if (action == Action::CREATE) {
-    const Record& products = member(*game.rules.variables.inapp_pricelist, subscriptions);
-    const std::size_t point = id.find('.');
-    const std::size_t place =
-        point == std::string::npos ? products.size() : toUnsigned(Record(id.substr(point + 1)));
-    demand(subscription.is_null() && place < products.size() &&
-               id == std::string(subscriptions) + "." + std::to_string(place),
-           "no such subscription");
-    const std::uint32_t days = toUnsigned(member(products[place], "amount"));
-    subscription = {{"id", "sub" + std::to_string(static_cast<std::int64_t>(player.now))},
-                    {"item_id", id},
-                    {"period_days", days},
-                    {"ends_ms", player.now + days * 86400e3},
-                    {"pending_cancel", false}};
-    player.prolongVip(days);
+    beginSubscription(player, id);
   } else {
+    Record& subscription = player.record["subscription"];
     demand(subscription.is_object() && subscription["id"] == id, "no such subscription");
     subscription["pending_cancel"] = action == Action::CANCEL;
   }
@@ -107,16 +122,16 @@ Record subscriptionsOf(const Player& player) {
   Record answer{{"subscriptions", Record::object()}};
   const Record& subscription = member(player.record, "subscription");
   if (subscription.is_object()) {
-    const double ends = toNumber(subscription["ends_ms"]);
+    const double end = toNumber(subscription["ends_ms"]);  // on the game clock
     answer["subscriptions"][toText(subscription["id"])] = {
         {"item_id", subscription["item_id"]},
         {"period_days", subscription["period_days"]},
-        {"period_end_gametime_ms", ends},
-        {"period_end_unixtime_ms", ends + toNumber(member(player.user(), UserKey::REG_DATE))},
+        {"period_end_gametime_ms", end},
+        {"period_end_unixtime_ms", end + toNumber(member(player.user(), UserKey::REG_DATE))},
         {"pending_cancel", subscription["pending_cancel"]}};
   }
-  const Record& vip = member(player.session(), UserKey::VIP_ENDS_MS);
-  if (toNumber(vip) > player.now) answer["vip_ends_ms"] = vip;
+  const Record& vipEnd = member(player.session(), UserKey::VIP_ENDS_MS);
+  if (toNumber(vipEnd) > player.now) answer["vip_ends_ms"] = vipEnd;
   return answer;
 }
 
@@ -135,13 +150,15 @@ void startVideo(Player& player, const std::string& type) {
   player.record["video"] = {{"type", type}, {"time", player.now}};
 }
 
-static Record rewardOf(Player& player, const std::string& id) {
+// Ends the video that the player has started, and returns its reward as the goods of a payment.
+static Record takeVideoReward(Player& player, const std::string& paymentId) {
   // Milliseconds in which a video must be reported. It is long because the device may be on standby
   // meanwhile.
   static constexpr double longest = 24 * 3600e3;
   const Record video = member(player.record, "video");
   demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
   player.record.erase("video");
+
   const lobby::ServerVariables& variables = player.rules.variables;
   const std::tuple<const char*, const char*, std::uint32_t> rewards[] = {
       {"emeralds", "rv_emeralds", variables.REWADS_EMERALDS_REWARD},
@@ -150,9 +167,9 @@ static Record rewardOf(Player& player, const std::string& id) {
       {"bosscoins", "rv_coins", variables.REWADS_BOSSCOINS_REWARD},
       {"raids", "raid_trials", 1}};
   for (const auto& [type, field, amount] : rewards) {
-    if (video["type"] == type) return {{field, amount}, {"id", id}};
+    if (video["type"] == type) return {{field, amount}, {"id", paymentId}};
   }
-  return {{"id", id}};
+  return {{"id", paymentId}};
 }
 
 // Orders
@@ -163,150 +180,174 @@ Record openOrder(Game& game, Player& player, const std::string& product) {
   static constexpr std::size_t mostOpen = 10;
   demand(!productOf(game.rules, product).entry.is_null(), "no such product");
   const std::string txn = runtime::randomHexDigits(), order = runtime::randomHexDigits();
-  Record& open = player.record["orders"];
-  open.push_back({{"txn", txn}, {"product", product}});
-  if (open.size() > mostOpen) {
-    game.database.remove(Database::Table::payments, keyOfOrder(toText(open[0]["txn"])));
-    open.erase(0);
+  Record& openOrders = player.record["orders"];  // oldest first
+  openOrders.push_back({{"txn", txn}, {"product", product}});
+  if (openOrders.size() > mostOpen) {
+    game.database.remove(Database::Table::payments, keyOfOrder(toText(openOrders[0]["txn"])));
+    openOrders.erase(0);
   }
   game.database.save(Database::Table::payments, keyOfOrder(txn), {{"order", order}, {"paid", false}});
   return {{"txn_id", txn}, {"order_id", order}};
 }
 
 bool isPaid(Game& game, const std::string& txn, const std::string& order) {
-  const auto known = game.database.find(Database::Table::payments, keyOfOrder(txn));
-  return known && (*known)["order"] == order && (*known)["paid"] == true;
+  const auto saved = game.database.find(Database::Table::payments, keyOfOrder(txn));
+  return saved && (*saved)["order"] == order && (*saved)["paid"] == true;
 }
 
+// Marks the player's order for this product as paid. Not all stores need orders, so there may be none.
 static void closeOrder(Game& game, Player& player, const std::string& product) {
   if (member(player.record, "orders").empty()) return;
-  Record& open = player.record["orders"];
+  Record& openOrders = player.record["orders"];
   // The payment is for the latest order of this product, since earlier ones may have been cancelled.
-  const auto order = std::find_if(open.rbegin(), open.rend(),
-                                  [&](const Record& order) { return order["product"] == product; });
-  if (order == open.rend()) return;
-  const std::string key = keyOfOrder(toText((*order)["txn"]));
-  if (auto known = game.database.find(Database::Table::payments, key)) {
-    (*known)["paid"] = true;
-    game.database.save(Database::Table::payments, key, *known);
+  const auto latest = std::find_if(openOrders.rbegin(), openOrders.rend(),
+                                   [&](const Record& order) { return order["product"] == product; });
+  if (latest == openOrders.rend()) return;
+  const std::string key = keyOfOrder(toText((*latest)["txn"]));
+  if (auto saved = game.database.find(Database::Table::payments, key)) {
+    (*saved)["paid"] = true;
+    game.database.save(Database::Table::payments, key, *saved);
   }
-  open.erase(std::next(order).base());
+  openOrders.erase(std::next(latest).base());  // the same order as a forward iterator
 }
 
-void bookPayment(Game& game, const Record& told) {
+void bookPayment(Game& game, const Record& payment) {
   static constexpr std::size_t longestId = 64;
-  const std::string id = toText(member(told, "id")), product = toText(member(told, "product"));
+  const std::string id = toText(member(payment, "id")), product = toText(member(payment, "product"));
   demand(!id.empty() && id.size() <= longestId, "a payment without an id");
-  if (game.database.find(Database::Table::payments, id)) return;
+  const bool isRepeated = game.database.find(Database::Table::payments, id).has_value();
+  if (isRepeated) return;
+
   const bool isVideo = product == watchedVideo;
   demand(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
-  Player& player = payerOf(game, told);
-  Record payment{{"id", id}, {"product", product}, {"time", player.now}};
-  if (isVideo) payment["goods"] = rewardOf(player, id);
-  player.record["payments"].push_back(std::move(payment));
+  Player& player = payerOf(game, payment);
+  Record transaction{{"id", id}, {"product", product}, {"time", player.now}};
+  if (isVideo) transaction["goods"] = takeVideoReward(player, id);
+  player.record["payments"].push_back(std::move(transaction));
   closeOrder(game, player, product);
   game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
 }
 
 // Transactions
 
-static std::uint32_t amountOf(const std::vector<std::uint32_t>& amounts, std::size_t place) {
-  return place < amounts.size() ? amounts[place] : 0;
+static std::uint32_t amountForSize(const std::vector<std::uint32_t>& amounts, std::size_t size) {
+  return size < amounts.size() ? amounts[size] : 0;
 }
 
 // Adds a gift to a purchase: shards of a card that the player doesn't own, or emeralds if the player owns all
 // cards.
 static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
   const lobby::ServerVariables& variables = game.rules.variables;
+  const auto& tierlessCards = game.rules.items.cards_by_tier[0].units;
   std::vector<std::string> missing;
-  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+  for (const std::string& card : tierlessCards) {
     if (!player.ownsCard(card)) missing.push_back(card);
   }
   goods["lootbox_type"] = size;
   if (missing.empty()) {
-    goods["lootbox_hardcurrency"] = amountOf(variables.LOOTBOX_EMERALDS, size);
+    goods["lootbox_hardcurrency"] = amountForSize(variables.LOOTBOX_EMERALDS, size);
     return;
   }
   const std::string& card = missing[game.pick(missing.size())];
-  const std::uint32_t shards = amountOf(variables.LOOTBOX_SHARDS, size),
+  const std::uint32_t shards = amountForSize(variables.LOOTBOX_SHARDS, size),
                       owned = player.itemNumber(lobby::AllItemsDatabase::ExtractShardId(card));
   goods["lootbox_card_id"] = card;
   goods["lootbox_card_shards"] = shards;
   goods["lootbox_card_complete"] = owned + shards >= variables.CONQUEST_CARD_SHARDS_REQUIRED;
 }
 
-static Record goodsOf(Game& game, const Player& player, const Product& product) {
+static Record emeraldsWithGift(Game& game, const Player& player, const Product& product) {
+  Record goods{{"pkg_emeralds", product.amount()}};
+  const auto& giftSizes = game.rules.variables.lootbox_mapping;  // by product; -1 for those without a gift
+  const int giftSize = product.place < giftSizes.size() ? giftSizes[product.place] : -1;
+  if (giftSize >= 0) addGift(game, player, static_cast<std::size_t>(giftSize), goods);
+  return goods;
+}
+
+static Record starterPack(Game& game, const Player& player) {
   const lobby::ServerVariables& variables = game.rules.variables;
-  if (product.category == "lottery") return {{"lottery_tickets", product.amount()}};
-  if (product.category == "emeralds") {
-    Record goods{{"pkg_emeralds", product.amount()}};
-    const auto& gifts = variables.lootbox_mapping;
-    if (product.place < gifts.size() && gifts[product.place] >= 0) {
-      addGift(game, player, static_cast<std::size_t>(gifts[product.place]), goods);
-    }
-    return goods;
-  }
-  if (product.category != platform::StaticConfig::STARTER_PACK_SKU_ID) return Record::object();
   const std::vector<std::string> cards = drawBooster(game, variables.STARTERPACK_BOOSTER);
-  const auto black =
+  // Cards that the player has as black ones become scrolls.
+  const auto dissolved =
       std::ranges::count_if(cards, [&](const std::string& card) { return player.hasBlack(card); });
   return {{"starterpack", true},
           {"starterpack_coins", variables.STARTERPACK_COINS},
           {"starterpack_catalysts", variables.STARTERPACK_CATALYSTS},
           {"starterpack_special_cards", runtime::join(cards, ",")},
-          {"starterpack_scrolls", black * game.rules.number("rules.scrolls_per_card")}};
+          {"starterpack_scrolls", dissolved * game.rules.number("rules.scrolls_per_card")}};
+}
+
+// What the player gets for a product, as clients read it
+static Record goodsOf(Game& game, const Player& player, const Product& product) {
+  if (product.category == "lottery") return {{"lottery_tickets", product.amount()}};
+  if (product.category == "emeralds") return emeraldsWithGift(game, player, product);
+  if (product.category == platform::StaticConfig::STARTER_PACK_SKU_ID) return starterPack(game, player);
+  return Record::object();
 }
 
 Record nextTransaction(Game& game, Player& player) {
   if (member(player.record, "payments").empty()) return nullptr;
-  Record& payment = player.record["payments"][0];
+  Record& oldest = player.record["payments"][0];
   // Random contents are drawn only once, even if they are delivered several times.
-  if (!payment.contains("goods")) {
-    payment["goods"] = goodsOf(game, player, productOf(game.rules, toText(payment["product"])));
-    payment["goods"]["id"] = payment["id"];
+  if (!oldest.contains("goods")) {
+    oldest["goods"] = goodsOf(game, player, productOf(game.rules, toText(oldest["product"])));
+    oldest["goods"]["id"] = oldest["id"];
   }
-  return payment["goods"];
+  return oldest["goods"];
 }
 
-void endTransaction(Game& game, Player& player, const std::string& id) {
-  if (member(player.record, "payments").empty()) return;
-  Record& payments = player.record["payments"];
-  const auto payment = std::ranges::find_if(payments, [&](const Record& payment) {
-    return payment["id"] == id && payment.contains("goods");  // only what was delivered can be confirmed
-  });
-  if (payment == payments.end()) return;
-  const Record goods = (*payment)["goods"];
-  std::uint32_t price = 0;
+// Remembers that the player has paid with real money, and how much.
+static void countDonation(const Rules& rules, Player& player, const Record& payment) {
+  static constexpr std::uint32_t payerFlag = 1 << 2;
   Record& user = player.user();
-  const auto amount = [&](const char* name) -> const Record& { return member(goods, name); };
+  user[UserKey::FLAGS] = toUnsigned(member(user, UserKey::FLAGS)) | payerFlag;
+  user[LoginKey::LAST_DONATION_MS] = payment["time"];
+  const Product product = productOf(rules, toText(payment["product"]));
+  const std::uint32_t price = toUnsigned(member(product.entry, "price"));
+  if (price > 0) increase(player.record["donation_value"], price);
+}
 
-  if ((*payment)["product"] != watchedVideo) {
-    static constexpr std::uint32_t payer = 1 << 2;
-    user[UserKey::FLAGS] = toUnsigned(member(user, UserKey::FLAGS)) | payer;
-    user[LoginKey::LAST_DONATION_MS] = (*payment)["time"];
-    price = toUnsigned(member(productOf(game.rules, toText((*payment)["product"])).entry, "price"));
-  }
+static void giveGoods(Game& game, Player& player, const Record& goods) {
+  const auto amount = [&](const char* field) { return toUnsigned(member(goods, field)); };
   static constexpr std::pair<const char*, const char*> gains[] = {{"starterpack_catalysts", "catalysts"},
                                                                   {"rv_emeralds", "hardcurrency"},
                                                                   {"rv_catalysts", "catalysts"},
                                                                   {"rv_scrolls", "scrolls"},
                                                                   {"rv_coins", "softcurrency"}};
-  for (const auto& [field, resource] : gains) player.gain(resource, toUnsigned(amount(field)));
-  if (amount("raid_trials") == 1) refillRaids(player);
-  increase(user["paid_soft_currency"], toUnsigned(amount("starterpack_coins")));
-  increase(user["paid_hard_currency"], toUnsigned(amount("pkg_emeralds")));
-  increase(user["paid_hard_currency"], toUnsigned(amount("lootbox_hardcurrency")));
-  increase(user[UserKey::LOTTERY_TICKETS], toUnsigned(amount("lottery_tickets")));
-  if (amount("starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
-  if (const std::string cards = toText(amount("starterpack_special_cards")); !cards.empty()) {
-    Record told;  // unused, since the transaction already names the scrolls
-    player.giveGolden(runtime::split(cards, ","), told);
+  for (const auto& [field, resource] : gains) player.gain(resource, amount(field));
+  if (member(goods, "raid_trials") == 1) refillRaids(player);
+
+  Record& user = player.user();
+  increase(user["paid_soft_currency"], amount("starterpack_coins"));
+  increase(user["paid_hard_currency"], amount("pkg_emeralds"));
+  increase(user["paid_hard_currency"], amount("lootbox_hardcurrency"));
+  increase(user[UserKey::LOTTERY_TICKETS], amount("lottery_tickets"));
+
+  if (member(goods, "starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  const std::string goldenCards = toText(member(goods, "starterpack_special_cards"));
+  if (!goldenCards.empty()) {
+    Record ignored;  // the transaction already names the scrolls
+    player.giveGolden(runtime::split(goldenCards, ","), ignored);
   }
-  if (const std::string card = toText(amount("lootbox_card_id")); !card.empty() && !player.ownsCard(card)) {
-    giveShards(game, player, card, toUnsigned(amount("lootbox_card_shards")));
+  const std::string giftedCard = toText(member(goods, "lootbox_card_id"));
+  if (!giftedCard.empty() && !player.ownsCard(giftedCard)) {
+    giveShards(game, player, giftedCard, amount("lootbox_card_shards"));
   }
-  payments.erase(payment);
-  if (price > 0) increase(player.record["donation_value"], price);
+}
+
+void endTransaction(Game& game, Player& player, const std::string& id) {
+  if (member(player.record, "payments").empty()) return;
+  Record& payments = player.record["payments"];
+  const auto found = std::ranges::find_if(payments, [&](const Record& payment) {
+    return payment["id"] == id && payment.contains("goods");  // only what was delivered can be confirmed
+  });
+  if (found == payments.end()) return;
+  const Record payment = std::move(*found);
+  payments.erase(found);
+
+  const bool isVideo = payment["product"] == watchedVideo;
+  if (!isVideo) countDonation(game.rules, player, payment);
+  giveGoods(game, player, payment["goods"]);
 }
 
 }  // namespace server
