@@ -28,24 +28,24 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
   return state;
 }();
 
-// The highest multiple of `size` that isn't above `place`
-int firstBefore(int place, int size) { return place - (place % size + size) % size; }
+// The highest multiple of `step` that isn't above `value`, even if `value` is negative
+int roundedDown(int value, int step) { return value - (value % step + step) % step; }
 
 bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
-Box shared(const Box& one, const Box& other) {
+Box intersection(const Box& one, const Box& other) {
   return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
           std::min(one.bottom, other.bottom)};
 }
-Box around(const Box& one, const Box& other) {
+Box boxAround(const Box& one, const Box& other) {
   return {std::min(one.left, other.left), std::min(one.top, other.top), std::max(one.right, other.right),
           std::max(one.bottom, other.bottom)};
 }
 
 }  // namespace
 
-HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding wanted)
+HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
     : PreShader3D(std::move(package)),
-      parameter(wanted),
+      parameter(parameterId),
       source(queryShaderSource(entry, profile, useDiffuse, {&parameter, 1})) {}
 
 HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport)
@@ -56,11 +56,12 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
-  last_frame_time_ = animation_time_ = gui.loop.clock.now();
-  constexpr double frameSize = 234;
+  last_frame_time_ = gui.loop.clock.now();
+  animation_time_ = last_frame_time_;
+  constexpr double tileSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
-      tiles_[setting].push_back(prebakedFrame(std::string(tile.filename), frameSize));
+      tiles_[setting].push_back(prebakedFrame(std::string(tile.filename), tileSize));
     }
   }
 }
@@ -71,120 +72,171 @@ std::string HexMapRenderer::asset(const std::string& name) const {
 
 gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
   const auto file = std::make_shared<const std::string>(asset(name + ".texture"));
-  arriving_.push_back(std::make_shared<gpu::ManagedTexture>(context_, file, gpu::ManagedTexture::bySteps));
-  return {arriving_.back(), asset(name + ".layout")};
+  const auto texture = std::make_shared<gpu::ManagedTexture>(context_, file, gpu::ManagedTexture::bySteps);
+  loading_textures_.push_back(texture);
+  return {texture, asset(name + ".layout")};
 }
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
-  return core::HexColor::ToARGB8888(runtime::mix(0x59CC59, 0xB3FFA0, clock_.periodic(3, 0, 1)));
+  constexpr runtime::Rgb darkGreen = 0x59CC59, lightGreen = 0xB3FFA0;
+  return core::HexColor::ToARGB8888(runtime::mix(darkGreen, lightGreen, clock_.periodic(3, 0, 1)));
 }
 
 void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center, Color tint) {
-  const Sprite& tile = cell ? tiles_[cell->setting_id].at(cell->tile_id) : tiles_[0][endOfMapTile];
+  const Sprite& tile =
+      cell ? tiles_[cell->setting_id].at(cell->tile_id) : tiles_[core::Cell::SETTING_SAND][endOfMapTile];
   ground_.appendQuad(tile, center, tint);
 }
 
 void HexMapRenderer::render(bool moves) {
-  if (std::exchange(is_first_frame_, false)) return;  // textures load later, to keep the first frame short
-  constexpr std::size_t atOnce = 3 << 19;  // bytes loaded per frame, to keep frames short on phones
-  while (!arriving_.empty()) {
-    if (!arriving_.back()->fillMore(atOnce)) return;
-    arriving_.pop_back();
+  if (is_first_frame_) {
+    is_first_frame_ = false;
+    return;  // textures load later, to keep the first frame short
   }
-  const double now = gui_.loop.clock.now(), passed = now - std::exchange(last_frame_time_, now);
-  if (moves) animation_time_ += passed;
-  const runtime::Stage& stage = gui_.application.stage;
-  const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
-  const bool fits = std::exchange(size_, size) == size && is_shown_ && !context_.isLost();
-  const bool isNew = detectChanges() || !fits || isEmpty(shared(seen(), shown_.painted));
-  if (isNew) origin_ = viewport_.toWorld({0, 0});
-  const Box seen = this->seen();
-  if (isNew || (!next_ && animation_time_ != shown_.time)) {
-    next_ = {animation_time_, {seen.left, seen.top, seen.right, seen.top}};
+  if (!loadTextures()) return;
+
+  const double now = gui_.loop.clock.now();
+  const double secondsPassed = now - last_frame_time_;
+  last_frame_time_ = now;
+  if (moves) animation_time_ += secondsPassed;
+
+  // Both compare with the previous frame, so they are always called.
+  const bool isResized = updateSize(), hasChanged = detectChanges();
+  const bool isOutdated = isResized || hasChanged || !is_shown_ || context_.isLost() ||
+                          isEmpty(intersection(visibleBox(), shown_picture_.drawn));
+  if (isOutdated) origin_ = viewport_.toWorld({0, 0});
+  const Box visible = visibleBox();
+  const bool hasCloudsToMove = !next_picture_ && animation_time_ != shown_picture_.time;
+  if (isOutdated || hasCloudsToMove) {
+    const Box nothingDrawn{visible.left, visible.top, visible.right, visible.top};
+    next_picture_ = {animation_time_, nothingDrawn};
   }
-  // How many seconds a complete picture takes. At rest, this is a little less than the time between two
-  // frames, so that each frame completes a picture. During a drag, it takes longer, since nobody notices that
-  // the clouds move less often.
-  const double pace = seen == shown_.painted ? 0.09 : 0.15;
-  const bool isRenewed = next_ && paintNext(isNew ? 1 : std::min(1.0, passed / pace));
-  if (isRenewed || seen != shown_.painted) follow(seen, isRenewed);
+
+  // At rest, this is a little less than the time between two frames, so that each frame completes a picture.
+  // During a drag, it takes longer, since nobody notices that the clouds move less often.
+  const double secondsPerPicture = visible == shown_picture_.drawn ? 0.09 : 0.15;
+  const double share = isOutdated ? 1 : std::min(1.0, secondsPassed / secondsPerPicture);
+  const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(share);
+  if (isNewPicture || visible != shown_picture_.drawn) scrollTo(visible, isNewPicture);
   is_shown_ = true;
 }
 
-HexMapRenderer::Box HexMapRenderer::seen() const {
+// Loads a part of the textures, to keep frames short on phones. Returns true once all are loaded.
+bool HexMapRenderer::loadTextures() {
+  constexpr std::size_t bytesPerFrame = 3 << 19;
+  while (!loading_textures_.empty()) {
+    const bool wasComplete = loading_textures_.back()->fillMore(bytesPerFrame);
+    if (!wasComplete) return false;
+    loading_textures_.pop_back();
+  }
+  return true;
+}
+
+// Returns true if the stage's size or the map's scale has changed since the last frame.
+bool HexMapRenderer::updateSize() {
+  const runtime::Stage& stage = gui_.application.stage;
+  const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
+  const bool isResized = size != size_;
+  size_ = size;
+  return isResized;
+}
+
+HexMapRenderer::Box HexMapRenderer::visibleBox() const {
   const runtime::Point corner = (viewport_.toWorld({0, 0}) - origin_) * size_.scale;
   const int left = static_cast<int>(std::lround(corner.x)), top = static_cast<int>(std::lround(corner.y));
   return {left, top, left + size_.width, top + size_.height};
 }
 
-// Draws the next part of the new picture, from top to bottom. Once it is complete, shows it and returns true.
-bool HexMapRenderer::paintNext(double share) {
-  Box& painted = next_->painted;
-  const int left = size_.height - (painted.bottom - painted.top),
-            rows = std::clamp(static_cast<int>(std::ceil(share * size_.height)), 1, left);
-  paint(*next_, {painted.left, painted.bottom, painted.right, painted.bottom + rows});
-  painted.bottom += rows;
-  if (rows < left) return false;
-  shown_ = *next_;
-  next_.reset();
+runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
+  return {origin_.x + box.left / size_.scale, origin_.y + box.top / size_.scale,
+          (box.right - box.left) / size_.scale, (box.bottom - box.top) / size_.scale};
+}
+
+// Draws the next rows of the new picture, from top to bottom: this share of its height, 0 to 1. Once the
+// picture is complete, shows it and returns true.
+bool HexMapRenderer::drawMoreOfNextPicture(double share) {
+  Box& drawn = next_picture_->drawn;
+  const int missingRows = size_.height - (drawn.bottom - drawn.top);
+  const int rows = std::clamp(static_cast<int>(std::ceil(share * size_.height)), 1, missingRows);
+  drawPart(*next_picture_, {drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows});
+  drawn.bottom += rows;
+  if (rows < missingRows) return false;
+
+  shown_picture_ = *next_picture_;
+  next_picture_.reset();
   context_.Present();
   return true;
 }
 
-void HexMapRenderer::follow(const Box& seen, bool isRenewed) {
-  const Box had = std::exchange(shown_.painted, seen);
-  const runtime::Rectangle place = fillOverlay();
-  const Box overlay{seen.left + int(std::floor(place.x)), seen.top + int(std::floor(place.y)),
-                    seen.left + int(std::ceil(place.right())), seen.top + int(std::ceil(place.bottom()))};
-  const Box before = std::exchange(overlay_, overlay);
+// Scrolls the shown picture, and draws the areas that have come into view.
+void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
+  const Box before = shown_picture_.drawn;
+  shown_picture_.drawn = visible;
+  const Box oldOverlay = overlay_;
+  const runtime::Rectangle onStage = fillOverlay();
+  overlay_ = {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
+              visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
 
-  // Draws what has come into view: left and right of the part that stays visible, then above and below
-  const Box stays = shared(seen, had);
-  paint(shown_, {seen.left, seen.top, std::min(seen.right, had.left), seen.bottom});
-  paint(shown_, {std::max(seen.left, had.right), seen.top, seen.right, seen.bottom});
-  paint(shown_, {stays.left, seen.top, stays.right, std::min(seen.bottom, had.top)});
-  paint(shown_, {stays.left, std::max(seen.top, had.bottom), stays.right, seen.bottom});
-  paint(shown_, shared(seen, isRenewed ? overlay : around(before, overlay)));
-  context_.Scroll(seen.left - firstBefore(seen.left, size_.width),
-                  seen.top - firstBefore(seen.top, size_.height));
+  // Left and right of the part that stays visible, then above and below. Most of these areas are empty.
+  const Box stays = intersection(visible, before);
+  drawPart(shown_picture_, {visible.left, visible.top, std::min(visible.right, before.left), visible.bottom});
+  drawPart(shown_picture_,
+           {std::max(visible.left, before.right), visible.top, visible.right, visible.bottom});
+  drawPart(shown_picture_, {stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)});
+  drawPart(shown_picture_, {stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom});
+
+  // The overlay stays in its place on the stage, so it is erased from its old place in the picture.
+  const Box changedByOverlay = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
+  drawPart(shown_picture_, intersection(visible, changedByOverlay));
+
+  context_.Scroll(visible.left - roundedDown(visible.left, size_.width),
+                  visible.top - roundedDown(visible.top, size_.height));
 }
 
-void HexMapRenderer::paint(const Picture& picture, const Box& part) {
+// The frame is a ring buffer, so a picture is divided into pages of the frame's size. Where the part extends
+// over several pages, it is drawn once on each.
+void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   if (isEmpty(part)) return;
-  const auto onMap = [this](int left, int top, int width, int height) {
-    return runtime::Rectangle{origin_.x + left / size_.scale, origin_.y + top / size_.scale,
-                              width / size_.scale, height / size_.scale};
-  };
+
   clock_.setGametime(picture.time);
-  area_ = onMap(part.left, part.top, part.right - part.left, part.bottom - part.top);
+  drawn_area_ = areaOnMap(part);
   ground_.clear();
   fill();
-  using enum gpu::ManagedContext3D::Target;
-  const bool isShown = &picture == &shown_;
-  for (int top = firstBefore(part.top, size_.height); top < part.bottom; top += size_.height) {
-    for (int left = firstBefore(part.left, size_.width); left < part.right; left += size_.width) {
-      context_.ClearPart(
-          isShown ? shown : next,
-          {std::max(part.left - left, 0), std::max(part.top - top, 0),
-           std::min(part.right - left, size_.width), std::min(part.bottom - top, size_.height)},
-          0x008000);
-      context_.SetVertexShader(vertex_.source);
-      context_.SetPixelShader(pixel_.source);
-      context_.state = ScreenspaceStateShader;
-      project(onMap(left, top, size_.width, size_.height));
-      draw(ground_);
-      drawLayers();
-      if (!isShown) continue;
-      project({double(left - picture.painted.left), double(top - picture.painted.top), double(size_.width),
-               double(size_.height)});
-      drawOverlay();
+
+  for (int top = roundedDown(part.top, size_.height); top < part.bottom; top += size_.height) {
+    for (int left = roundedDown(part.left, size_.width); left < part.right; left += size_.width) {
+      drawOnPage(picture, part, {left, top, left + size_.width, top + size_.height});
     }
   }
 }
 
-void HexMapRenderer::project(const runtime::Rectangle& shown) {
-  const gpu::Register rows[]{{float(2 / shown.width), 0, float(-2 * shown.x / shown.width - 1)},
-                             {0, float(-2 / shown.height), float(2 * shown.y / shown.height + 1)}};
+void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
+  using enum gpu::ManagedContext3D::Target;
+  const bool isShown = &picture == &shown_picture_;
+  const Box shared = intersection(part, page);
+  const Box inFrame{shared.left - page.left, shared.top - page.top, shared.right - page.left,
+                    shared.bottom - page.top};
+  context_.ClearPart(isShown ? shown : next, inFrame, core::HexColor::GREEN);
+
+  context_.SetVertexShader(vertex_.source);
+  context_.SetPixelShader(pixel_.source);
+  context_.state = ScreenspaceStateShader;
+  fillFrameWith(areaOnMap(page));
+  draw(ground_);
+  drawLayers();
+
+  if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
+    const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
+    fillFrameWith({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
+    drawOverlay();
+  }
+}
+
+// Sets the matrix of the vertex shader. It maps this area to the coordinates of OpenGL, which are -1 to 1
+// from left to right and from bottom to top.
+void HexMapRenderer::fillFrameWith(const runtime::Rectangle& area) {
+  const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
+                             {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};
   if (vertex_.parameter.active)
     context_.SetShaderConstants(gpu::vertex_shader, vertex_.parameter.index, rows);
 }

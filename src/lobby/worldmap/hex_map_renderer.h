@@ -76,46 +76,53 @@ class HexMapRenderer {
   };
   struct Picture {
     double time;  // animation time of clouds and lights
-    Box painted;
+    Box drawn;    // the part that has been drawn
   };
 
   std::string asset(const std::string& name) const;
-  Box seen() const;
-  bool paintNext(double share);
-  void follow(const Box& seen, bool isRenewed);
-  void paint(const Picture& picture, const Box& part);
-  void project(const runtime::Rectangle& shown);
+  bool loadTextures();
+  bool updateSize();
+  Box visibleBox() const;
+  runtime::Rectangle areaOnMap(const Box& box) const;
+  bool drawMoreOfNextPicture(double share);
+  void scrollTo(const Box& visible, bool isNewPicture);
+  void drawPart(const Picture& picture, const Box& part);
+  void drawOnPage(const Picture& picture, const Box& part, const Box& page);
+  void fillFrameWith(const runtime::Rectangle& area);
 
   Shader vertex_, pixel_;
   bool is_first_frame_ = true, is_shown_ = false;
-  std::vector<gpu::TexturePtr> arriving_;  // textures that are still loading; until then, nothing is drawn
+  std::vector<gpu::TexturePtr> loading_textures_;  // nothing is drawn until all are loaded
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
 
   runtime::Point origin_;  // the point of the world at pixel (0, 0)
   Size size_{};
-  Picture shown_{};
-  std::optional<Picture> next_;
-  Box overlay_{};            // the overlay's area in the picture that is shown
-  runtime::Rectangle area_;  // the part of the world that is being drawn
+  Picture shown_picture_{};
+  std::optional<Picture> next_picture_;
+  Box overlay_{};                  // the overlay's area in the picture that is shown
+  runtime::Rectangle drawn_area_;  // the part of the world that is being drawn
   // When the last frame was drawn, and the animation time of clouds and lights
   double last_frame_time_, animation_time_;
 };
 
 template <class Call>
 void HexMapRenderer::forEachCell(Call&& call) const {
-  const core::OffsetCoord first = cellAt({area_.x, area_.y}), last = cellAt({area_.right(), area_.bottom()});
+  const core::OffsetCoord topLeft = cellAt({drawn_area_.x, drawn_area_.y});
+  const core::OffsetCoord bottomRight = cellAt({drawn_area_.right(), drawn_area_.bottom()});
   constexpr int reach = 3;  // how many cells the widest clouds extend in each direction
-  const int left = first.col - reach, right = last.col + reach;
-  for (int row = first.row - reach; row <= last.row + reach; ++row) {
+  const int firstCol = topLeft.col - reach, lastCol = bottomRight.col + reach;
+  const int firstEvenCol = firstCol + (firstCol & 1), firstOddCol = firstCol + (~firstCol & 1);
+
+  for (int row = topLeft.row - reach; row <= bottomRight.row + reach; ++row) {
     // Odd columns are half a cell nearer to the viewer, so they come after the even ones.
-    for (const int odd : {0, 1}) {
-      for (int col = left + ((left ^ odd) & 1); col <= right; col += 2) {
-        const bool stored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
-        const core::Cell cell =
-            stored ? core::Cell::Decode(map_.full_storage()[row * WorldMap::MAX_SIZE + col]) : core::Cell();
-        call(col, row, stored ? &cell : nullptr, centerOf({col, row}));
+    for (const int firstOfKind : {firstEvenCol, firstOddCol}) {
+      for (int col = firstOfKind; col <= lastCol; col += 2) {
+        const bool isStored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
+        core::Cell cell;
+        if (isStored) cell = core::Cell::Decode(map_.full_storage()[row * WorldMap::MAX_SIZE + col]);
+        call(col, row, isStored ? &cell : nullptr, centerOf({col, row}));
       }
     }
   }

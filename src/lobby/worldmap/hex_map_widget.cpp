@@ -13,20 +13,23 @@ namespace lobby {
 
 using runtime::Point, runtime::PointerEvent;
 
-static double farther(Point distance) { return std::max(std::abs(distance.x), std::abs(distance.y)); }
+// The horizontal or the vertical distance, whichever is greater
+static double dragDistance(Point from, Point to) {
+  return std::max(std::abs(to.x - from.x), std::abs(to.y - from.y));
+}
 
 HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application) {
-  reached_ = reachedStage().add([this] {
+  reached_stage_ = reachedStage().add([this] {
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
-    constexpr double restingRate = 10;  // frames per second, which is enough for clouds
-    idleFrameRate_.emplace(gui_.application, restingRate);
+    constexpr double frameRateForClouds = 10;  // per second
+    idleFrameRate_.emplace(gui_.application, frameRateForClouds);
     enableMouseEvents(true);
   });
-  left_ = leftStage().add([this] {
+  left_stage_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
-    if (cover_) std::exchange(cover_, nullptr)->removeFromParent();
+    removeLoadingScreen();
     idleFrameRate_.reset();
     onLeftStage();
   });
@@ -34,34 +37,46 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 
 void HexMapWidget::update() {
   if (!renderer_) return;
-  constexpr double patience = 30000;  // milliseconds without input, after which clouds stop
-  idleFrameRate_->turn(gui_.displayList.container().visible);
+
+  const bool isCalm = gui_.displayList.container().visible;  // false during battles
+  idleFrameRate_->turn(isCalm);
+  constexpr double cloudsStopAfter = 30000;  // milliseconds without input
+  const bool cloudsMove = idleFrameRate_->idleMilliseconds() < cloudsStopAfter;
   try {
-    if (!renderer_->isShown() && !cover_) cover();
-    renderer_->render(idleFrameRate_->idleMilliseconds() < patience);
+    if (!renderer_->isShown() && !loading_screen_) showLoadingScreen();
+    renderer_->render(cloudsMove);
   } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
-  if (renderer_->isShown() && cover_) std::exchange(cover_, nullptr)->removeFromParent();
+  if (renderer_->isShown()) removeLoadingScreen();
 }
 
-void HexMapWidget::cover() {
-  cover_ = std::make_shared<runtime::Container>();
+void HexMapWidget::showLoadingScreen() {
+  loading_screen_ = std::make_shared<runtime::Container>();
+
   const auto background = std::make_shared<runtime::Image>(gui_.picture("asset_morvane_background_jpg"));
-  const Point corner = globalToLocal({}),
-              end = globalToLocal({double(stage()->stageWidth()), double(stage()->stageHeight())});
-  background->setPosition(corner);
-  background->setWidth(end.x - corner.x);
-  background->setHeight(end.y - corner.y);
-  cover_->addChild(background);
-  const auto loading = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
-  constexpr double middle = 0.57;  // the value of `center` in the layout
+  const double stageWidth = stage()->stageWidth(), stageHeight = stage()->stageHeight();
+  const Point topLeft = globalToLocal({}), bottomRight = globalToLocal({stageWidth, stageHeight});
+  background->setPosition(topLeft);
+  background->setWidth(bottomRight.x - topLeft.x);
+  background->setHeight(bottomRight.y - topLeft.y);
+  loading_screen_->addChild(background);
+
+  const auto message = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
+  constexpr double relativeHeight = 0.57;  // the value of `center` in the layout
   const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;
-  const double first = globalToLocal({0, double(top)}).y,
-               last = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
-  loading->y = std::lerp(first, last, middle) - loading->bounds().center().y;
-  cover_->addChild(loading);
-  addChild(cover_);
+  const double safeTop = globalToLocal({0, double(top)}).y;
+  const double safeBottom = globalToLocal({0, stageHeight - bottom}).y;
+  message->y = std::lerp(safeTop, safeBottom, relativeHeight) - message->bounds().center().y;
+  loading_screen_->addChild(message);
+
+  addChild(loading_screen_);
+}
+
+void HexMapWidget::removeLoadingScreen() {
+  if (!loading_screen_) return;
+  loading_screen_->removeFromParent();
+  loading_screen_.reset();
 }
 
 void HexMapWidget::gotoCenter() {
@@ -69,12 +84,13 @@ void HexMapWidget::gotoCenter() {
   viewportMoved();
 }
 
-void HexMapWidget::reveal(core::OffsetCoord cell, double highest) {
+void HexMapWidget::reveal(core::OffsetCoord cell, double most_above) {
   const runtime::Rectangle shown = viewport_.shown();
-  const Point far = centerOf(cell) - viewport_.target;
-  const Point seen{std::clamp(far.x, -0.4 * shown.width, 0.4 * shown.width),
-                   std::clamp(far.y, -highest * shown.height, 0.2 * shown.height)};  // buttons cover the rest
-  viewport_.target = viewport_.target + far - seen;
+  const Point offset = centerOf(cell) - viewport_.target;  // from the middle of the stage
+  // The nearest offset at which no button covers the cell
+  const Point freeOffset{std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width),
+                         std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height)};
+  viewport_.target = viewport_.target + offset - freeOffset;
   viewportMoved();
 }
 
@@ -98,27 +114,41 @@ void HexMapWidget::enableMouseEvents(bool enable) {
 
 void HexMapWidget::onPointer(PointerEvent& event) {
   if (!renderer_->isShown()) return;
+
   const Point point = event.position;
-  const runtime::Rectangle screen{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
-  if (!screen.contains(point)) prev_panning_pt_.reset();  // ends the drag: the pointer has left the window
+  const runtime::Rectangle window{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
+  if (!window.contains(point)) prev_panning_pt_.reset();  // ends the drag
+
   if (event.kind == PointerEvent::press && event.target == this) {
-    prev_panning_pt_ = orig_tap_pt_ = point;
+    prev_panning_pt_ = point;
+    orig_tap_pt_ = point;
     handCursor = false;
   } else if (event.kind == PointerEvent::move) {
-    if (!event.isDown) prev_panning_pt_.reset();
-    if (!prev_panning_pt_) {
-      handCursor = event.target == this && clickable(point);
-      return;
-    }
-    viewport_.target = viewport_.target - (point - *prev_panning_pt_) * (1 / viewport_.scale());
-    viewportMoved();
-    prev_panning_pt_ = point;
-    if (orig_tap_pt_ && farther(point - *orig_tap_pt_) > 30) orig_tap_pt_.reset();
+    onPointerMove(event);
   } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
     prev_panning_pt_.reset();
     event.stop();
-    if (!event.isCutOff && orig_tap_pt_ && farther(point - *orig_tap_pt_) < 10) tap(point);
+    const bool isTap = !event.isCutOff && orig_tap_pt_ && dragDistance(*orig_tap_pt_, point) < 10;
+    if (isTap) tap(point);
   }
+}
+
+void HexMapWidget::onPointerMove(const PointerEvent& event) {
+  if (!event.isDown) prev_panning_pt_.reset();
+  if (prev_panning_pt_) {
+    dragTo(event.position);
+  } else {
+    handCursor = event.target == this && clickable(event.position);
+  }
+}
+
+void HexMapWidget::dragTo(Point stage_point) {
+  viewport_.target = viewport_.target - (stage_point - *prev_panning_pt_) * (1 / viewport_.scale());
+  viewportMoved();
+  prev_panning_pt_ = stage_point;
+
+  // After a long drag, the touch is no tap, even if it ends where it began.
+  if (orig_tap_pt_ && dragDistance(*orig_tap_pt_, stage_point) > 30) orig_tap_pt_.reset();
 }
 
 }  // namespace lobby

@@ -19,9 +19,9 @@ class HexMapWidget : public runtime::Container {
   void update();  // draws a frame; called once a frame by the code that shows the map
   void enableMouseEvents(bool enable);
   void gotoCenter();
-  // Scrolls just far enough to show the cell at some distance from the edges. `highest` limits the cell's
+  // Scrolls just far enough to show the cell at some distance from the edges. `most_above` limits the cell's
   // distance above the middle of the stage, as a fraction of the height.
-  void reveal(core::OffsetCoord cell, double highest = 0.32);
+  void reveal(core::OffsetCoord cell, double most_above = 0.32);
 
   runtime::DisplayObject* hit(runtime::Point point) override;
 
@@ -46,16 +46,19 @@ class HexMapWidget : public runtime::Container {
   Viewport viewport_;
 
  private:
-  void cover();  // shows the loading screen until the map can be used
+  void showLoadingScreen();
+  void removeLoadingScreen();
   void onPointer(runtime::PointerEvent& event);
+  void onPointerMove(const runtime::PointerEvent& event);
+  void dragTo(runtime::Point stage_point);
 
-  std::shared_ptr<runtime::Container> cover_;
+  std::shared_ptr<runtime::Container> loading_screen_;  // null unless the map's textures are loading
   std::unique_ptr<HexMapRenderer> renderer_;
   std::optional<runtime::IdleFrameRate> idleFrameRate_;
   // The last point of the current drag, and the point where the touch began. The second one isn't set if the
   // touch can no longer be a tap.
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;
-  runtime::Listener reached_, left_, pointer_;
+  runtime::Listener reached_stage_, left_stage_, pointer_;
 };
 
 }  // namespace lobby

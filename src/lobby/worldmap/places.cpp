@@ -8,7 +8,7 @@ namespace lobby {
 
 using std::numbers::sqrt3;
 
-static constexpr double radiusX = 72.54, radiusY = 51.35325;
+static constexpr double radiusX = 72.54, radiusY = 51.35325;  // from a hex's centre to its corners
 
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h) {
   return {1.5 * h.q * radiusX, (sqrt3 / 2 * h.q + sqrt3 * h.r) * radiusY};
@@ -42,7 +42,8 @@ double distanceFromCenterWorldspace(core::OffsetCoord cell, int size) {
 }
 
 double bossDistance(core::OffsetCoord cell) {
-  return std::min(distanceFromCenterWorldspace(cell) / distanceFromCenterWorldspace({0, 0}), 1.0);
+  const double cornerDistance = distanceFromCenterWorldspace({0, 0});
+  return std::min(distanceFromCenterWorldspace(cell) / cornerDistance, 1.0);
 }
 
 double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }

@@ -11,10 +11,10 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
                            bool own)
     : player(player), sign_(std::make_shared<Sign>(gui)) {
   if (picture) {
-    const runtime::Rectangle& box = sign_->wg_avatar_mask.bounds();
+    const runtime::Rectangle& frame = sign_->wg_avatar_mask.bounds();
     auto& image = sign_->wg_avatar_mask.make<runtime::Image>(picture);
-    image.setWidth(box.width);
-    image.setHeight(box.height);
+    image.setWidth(frame.width);
+    image.setHeight(frame.height);
   }
   sign_->lbl_name.setText(core::TruncateCompositeName(player.name, 14));
   sign_->wg_blue_pad.visible = player.team == 0;
@@ -24,34 +24,42 @@ PlayerAvatar::PlayerAvatar(gui::Gui& gui, const ClanWarPlayer& player, const run
 
 runtime::Point PlayerAvatar::position() const { return FractionalHexToWorldspacePixel(player.position()); }
 
-void PlayerAvatar::update(gpu::ManagedContext3D& context) {
-  bool changed = false;
-  const auto show = [&changed](runtime::DisplayObject& badge, gui::TextField& label, bool visible,
-                               const std::string& text) {
-    changed |= badge.visible != visible || (visible && label.text() != text);
-    badge.visible = visible;
-    if (visible) label.setText(text);
-  };
-  show(sign_->wg_debuff, sign_->lbl_debuff, player.debuff() > 0, "-" + std::to_string(player.debuff()));
-  show(sign_->wg_buff, sign_->lbl_buff, player.buff() > 0, "+" + std::to_string(player.buff()));
-  show(sign_->lbl_power, sign_->lbl_power, true, std::to_string(player.hp()));
-  const double now = sign_->gui.loop.clock.now();
-  if (changed && next_invalidate_time_ == never) next_invalidate_time_ = now + 0.1;
-  if (texture_ && now < next_invalidate_time_) return;
-  next_invalidate_time_ = never;
-  bake(context);
+// Returns true if the badge looks different now.
+static bool updateBadge(runtime::DisplayObject& badge, gui::TextField& label, bool isVisible,
+                        const std::string& text) {
+  const bool isChanged = badge.visible != isVisible || (isVisible && label.text() != text);
+  badge.visible = isVisible;
+  if (isVisible) label.setText(text);
+  return isChanged;
 }
 
-void PlayerAvatar::bake(gpu::ManagedContext3D& context) {
-  constexpr double height = 136, upscale = 2;  // height on the map; pixels of the texture for each unit
+void PlayerAvatar::update(gpu::ManagedContext3D& context) {
+  bool isChanged = updateBadge(sign_->wg_debuff, sign_->lbl_debuff, player.debuff() > 0,
+                               "-" + std::to_string(player.debuff()));
+  isChanged |=
+      updateBadge(sign_->wg_buff, sign_->lbl_buff, player.buff() > 0, "+" + std::to_string(player.buff()));
+  isChanged |= updateBadge(sign_->lbl_power, sign_->lbl_power, true, std::to_string(player.hp()));
+
+  const double now = sign_->gui.loop.clock.now();
+  if (isChanged && redraw_time_ == never) redraw_time_ = now + 0.1;
+  if (texture_ && now < redraw_time_) return;
+  redraw_time_ = never;
+  drawIntoTexture(context);
+}
+
+void PlayerAvatar::drawIntoTexture(gpu::ManagedContext3D& context) {
+  constexpr double heightOnMap = 136, pixelsPerUnit = 2;
   const runtime::Rectangle& bounds = sign_->bounds();
-  const double scale = height / bounds.height, finer = scale * upscale;
+  const double scale = heightOnMap / bounds.height * pixelsPerUnit;
   const runtime::PicturePtr picture = sign_->gui.application.draw(
-      *sign_, static_cast<int>(bounds.width * finer), static_cast<int>(bounds.height * finer),
-      {finer, 0, 0, finer, -bounds.x * finer, -bounds.y * finer});
+      *sign_, static_cast<int>(bounds.width * scale), static_cast<int>(bounds.height * scale),
+      {scale, 0, 0, scale, -bounds.x * scale, -bounds.y * scale});
   texture_ = context.TextureInstanceFromBitmapData(picture);
-  const double width = picture->width() / upscale;
-  quad_ = {{-0.55 * width, -0.77 * height, width, picture->height() / upscale}, {0, 0, 1, 1}};
+
+  const double widthOnMap = picture->width() / pixelsPerUnit;
+  constexpr double anchorX = 0.55, anchorY = 0.77;  // the part of the sign that is at the player's position
+  quad_ = {{-anchorX * widthOnMap, -anchorY * heightOnMap, widthOnMap, picture->height() / pixelsPerUnit},
+           {0, 0, 1, 1}};
 }
 
 }  // namespace lobby

@@ -33,12 +33,12 @@ class PlayerAvatar {
     Symbol &wg_buff = child("wg_buff"), &wg_debuff = child("wg_debuff");
     gui::TextField &lbl_buff = wg_buff.child("lbl_buff"), &lbl_debuff = wg_debuff.child("lbl_debuff");
   };
-  void bake(gpu::ManagedContext3D& context);
+  void drawIntoTexture(gpu::ManagedContext3D& context);
 
   static constexpr double never = std::numeric_limits<double>::infinity();
 
   const std::shared_ptr<Sign> sign_;
-  double next_invalidate_time_ = never;
+  double redraw_time_ = never;  // when the sign's last change is drawn into the texture
   gpu::TexturePtr texture_;
   gpu::BakedAtlasElement quad_;
 };

@@ -54,22 +54,26 @@ constexpr std::array<std::span<const Tile>, core::Cell::SETTING_NUM> settings{sa
 static_assert(!settings.back().empty());
 
 constexpr bool fitIntoCells(std::span<const Tile> tiles) {
-  const core::Cell last{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
-  return core::Cell::Decode(last.storageValue()) == last;
+  const core::Cell cellWithLastTile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
+  return core::Cell::Decode(cellWithLastTile.storageValue()) == cellWithLastTile;
 }
 static_assert(std::ranges::all_of(settings, fitIntoCells),
               "a stored cell can't name more than 16 tiles of a land");
 
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
-  std::uint32_t total = 0;
-  for (const Tile& tile : tiles) total += tile.roll_power;
+  std::uint32_t totalPower = 0;
+  for (const Tile& tile : tiles) totalPower += tile.roll_power;
+
   RollTable table{};
-  std::size_t slot = 0;
-  for (std::size_t i = 0; i < tiles.size(); ++i) {
-    const std::size_t share = (2 * table.size() * tiles[i].roll_power + total) / (2 * total);  // rounded
-    for (std::size_t n = 0; n < share && slot < table.size(); ++n) table[slot++] = i;
+  std::size_t filled = 0;
+  for (std::size_t tile = 0; tile < tiles.size(); ++tile) {
+    // table.size() * roll_power / totalPower, rounded to the nearest number
+    const std::size_t share = (2 * table.size() * tiles[tile].roll_power + totalPower) / (2 * totalPower);
+    const std::size_t end = std::min(filled + share, table.size());
+    for (; filled < end; ++filled) table[filled] = tile;
   }
-  for (; slot < table.size(); ++slot) table[slot] = table[slot - 1];
+  // Rounding down can leave slots empty. They get the last tile.
+  for (; filled < table.size(); ++filled) table[filled] = table[filled - 1];
   return table;
 }
 
@@ -81,12 +85,13 @@ constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sa
 std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
 
 const Discovery* discoveryIn(const core::Cell& cell) {
+  // A boss's value also contains which boss it is.
   const std::uint32_t value =
       cell.encounter == core::Cell::ENCOUNTER_BOSS ? cell.bossReward() : cell.encounter_value;
-  const auto* discovery = std::ranges::find_if(discoveries, [&](const Discovery& discovery) {
-    return discovery.encounter == cell.encounter && discovery.value == value;
-  });
-  return discovery == std::end(discoveries) ? nullptr : discovery;
+  for (const Discovery& discovery : discoveries) {
+    if (discovery.encounter == cell.encounter && discovery.value == value) return &discovery;
+  }
+  return nullptr;
 }
 
 const RollTable& rollTableOf(std::uint32_t setting) { return rollTables.at(setting); }

@@ -30,12 +30,15 @@ WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runt
 
 // Returns false for stored cells with an unknown tile, state or value. They are ignored, since they would be
 // drawn as something else.
-static bool known(const Cell& cell) {
-  const bool valued = cell.encounter == Cell::NO_ENCOUNTER || cell.encounter == Cell::ENCOUNTER_BOSS ||
-                      cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
-  const bool waits = cell.content == Cell::CONTENT_ENCOUNTER;
-  return cell.tile_id < tilesOf(cell.setting_id).size() && cell.state <= Cell::STATE_DISCOVERED && valued &&
-         !(waits && cell.encounter == Cell::NO_ENCOUNTER);
+static bool isKnownCell(const Cell& cell) {
+  const bool hasTile = cell.tile_id < tilesOf(cell.setting_id).size();
+  const bool hasState = cell.state <= Cell::STATE_DISCOVERED;
+  // There are three kinds of chests and of resources. All values of a boss are in use.
+  const bool isChestOrResource =
+      cell.encounter == Cell::ENCOUNTER_CHEST || cell.encounter == Cell::ENCOUNTER_RESOURCE;
+  const bool hasValue = !isChestOrResource || cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
+  const bool lacksEncounter = cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::NO_ENCOUNTER;
+  return hasTile && hasState && hasValue && !lacksEncounter;
 }
 
 void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
@@ -43,55 +46,79 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
   extra_chances_ = extra_chances;
   flushStorageQueue();
   untouched_encounters_.fill(NO_SLOT);
-  generate(tile_seed);
+  generateLand(tile_seed);
+  placeCastle();
+
   known_cells_num_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
+    const std::uint32_t slot = known_cells_num_++;
     const std::size_t index = word & CellWord::COORD_BITS_MASK;
+    slots_[index] = slot;
+
     const Cell cell = Cell::Decode(CellWord::cell(word));
-    const std::uint32_t slot = slots_[index] = known_cells_num_++;
-    if (!known(cell)) continue;
-    if (cell.content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
+    if (!isKnownCell(cell)) continue;
     cells_[index] = CellWord::cell(word);
+    if (cell.content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
   }
 }
 
-void WorldMap::generate(std::uint32_t tile_seed) {
-  // The four lands surround the castle. Their directions are the diagonals, rotated by 30 degrees.
-  constexpr double angle = std::numbers::pi / 6, diagonals[][2]{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
-  double axes[Cell::SETTING_NUM][2];
-  for (std::uint32_t i = 0; i < Cell::SETTING_NUM; ++i) {
-    const double x = diagonals[i][0] / std::numbers::sqrt2, y = diagonals[i][1] / std::numbers::sqrt2;
-    axes[i][0] = x * std::cos(angle) - y * std::sin(angle);
-    axes[i][1] = x * std::sin(angle) + y * std::cos(angle);
-  }
+// The directions in which the four lands are from the castle, by Cell::Setting
+using LandDirections = std::array<runtime::Point, Cell::SETTING_NUM>;
 
+// Returns the diagonals, rotated by 30 degrees.
+static LandDirections landDirections() {
+  constexpr double angle = std::numbers::pi / 6;
+  constexpr LandDirections diagonals{{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}}};
+  LandDirections directions;
+  for (std::size_t land = 0; land < diagonals.size(); ++land) {
+    const double x = diagonals[land].x / std::numbers::sqrt2, y = diagonals[land].y / std::numbers::sqrt2;
+    directions[land] = {x * std::cos(angle) - y * std::sin(angle), x * std::sin(angle) + y * std::cos(angle)};
+  }
+  return directions;
+}
+
+// Returns the land to which a cell belongs: the one whose direction is the nearest. `x` and `y` are relative
+// to the castle.
+static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
+  const auto distanceTowards = [&](std::uint32_t land) {
+    return x * directions[land].x + y * directions[land].y;
+  };
+  std::uint32_t nearest = 0;
+  for (std::uint32_t land = 1; land < directions.size(); ++land) {
+    if (distanceTowards(land) > distanceTowards(nearest)) nearest = land;
+  }
+  return nearest;
+}
+
+void WorldMap::generateLand(std::uint32_t tile_seed) {
+  const LandDirections directions = landDirections();
   constexpr int middle = MAX_SIZE / 2;
   runtime::PRNG rng(tile_seed == 0 ? 65536 : tile_seed);  // seed 0 would draw nothing but zeros
   for (int y = 0; y < MAX_SIZE; ++y) {
     for (int x = 0; x < MAX_SIZE; ++x) {
-      const auto along = [&](std::uint32_t i) {
-        return (x - middle) * axes[i][0] + (y - middle) * axes[i][1];
-      };
-      std::uint32_t setting = 0;
-      for (std::uint32_t i = 1; i < Cell::SETTING_NUM; ++i) {
-        if (along(i) > along(setting)) setting = i;
-      }
+      const std::uint32_t setting = landAt(x - middle, y - middle, directions);
       const RollTable& tiles = rollTableOf(setting);
-      cells_[indexOf(x, y)] = Cell{setting, tiles[rng.Exclusive(tiles.size())]}.storageValue();
+      const std::uint32_t tile = tiles[rng.Exclusive(tiles.size())];
+      cells_[indexOf(x, y)] = Cell{setting, tile}.storageValue();
     }
   }
+}
 
+// Places the castle in the middle. The cells around it can be discovered, and those behind them are misty.
+void WorldMap::placeCastle() {
+  constexpr int middle = MAX_SIZE / 2;
   std::uint32_t& castle = cells_[indexOf(middle, middle)];
-  castle = Cell::EncodeContent(Cell::EncodeState(castle, Cell::STATE_DISCOVERED), Cell::CONTENT_CASTLE);
+  castle = Cell::EncodeState(castle, Cell::STATE_DISCOVERED);
+  castle = Cell::EncodeContent(castle, Cell::CONTENT_CASTLE);
   scanTileNeighbors(middle, middle, [&](int x, int y, const Cell&) {
-    putState(x, y, Cell::STATE_DISCOVERABLE);
+    setState(x, y, Cell::STATE_DISCOVERABLE);
     scanTileNeighbors(x, y, [&](int fogX, int fogY, const Cell& fog) {
-      if (fog.state == Cell::STATE_FOGOFWAR) putState(fogX, fogY, Cell::STATE_MISTYFOG);
+      if (fog.state == Cell::STATE_FOGOFWAR) setState(fogX, fogY, Cell::STATE_MISTYFOG);
     });
   });
 }
 
-void WorldMap::putState(int x, int y, std::uint32_t state) {
+void WorldMap::setState(int x, int y, std::uint32_t state) {
   std::uint32_t& cell = cells_[indexOf(x, y)];
   cell = Cell::EncodeState(cell, state);
 }
@@ -101,86 +128,99 @@ void WorldMap::putState(int x, int y, std::uint32_t state) {
 bool WorldMap::discoverTile(int x, int y) {
   ASSERT(encounter_rng_);
   const std::uint32_t word = storageCell(x, y);
-  if (word == OUTSIDE || Cell::DecodeState(word) != Cell::STATE_DISCOVERABLE) return false;
+  const bool isDiscoverable = word != OUTSIDE && Cell::DecodeState(word) == Cell::STATE_DISCOVERABLE;
+  if (!isDiscoverable) return false;
+
   Cell cell = Cell::Decode(word);
   cell.state = Cell::STATE_DISCOVERED;
   rollEncounter(cell);
   upsertStorageCell(x, y, cell.storageValue());
   ++exploration_points_used_;
 
-  const bool guarded = cell.encounter == Cell::ENCOUNTER_BOSS;
-  scanTileNeighbors(x, y, [&](int nextX, int nextY, Cell next) {
-    if (next.state > Cell::STATE_DISCOVERABLE) return;
-    next.state = guarded ? Cell::STATE_DISCOVERABLE_LOCKED : Cell::STATE_DISCOVERABLE;
-    upsertStorageCell(nextX, nextY, next.storageValue());
+  const bool isGuarded = cell.encounter == Cell::ENCOUNTER_BOSS;
+  openNeighbors(x, y, isGuarded ? Cell::STATE_DISCOVERABLE_LOCKED : Cell::STATE_DISCOVERABLE);
+
+  const bool hasEncounter = cell.encounter != Cell::NO_ENCOUNTER;
+  if (hasEncounter && on_encounter_found) on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
+  return true;
+}
+
+// Gives the state to the unexplored neighbours of a discovered cell, and thins the fog behind them.
+void WorldMap::openNeighbors(int x, int y, Cell::State state) {
+  scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
+    if (neighbor.state > Cell::STATE_DISCOVERABLE) return;
+    neighbor.state = state;
+    upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
     if (std::isnan(discovering_start_time_)) discovering_start_time_ = clock_.now();
-    scanTileNeighbors(nextX, nextY, [&](int fogX, int fogY, Cell fog) {
+
+    scanTileNeighbors(neighborX, neighborY, [&](int fogX, int fogY, Cell fog) {
       if (fog.state != Cell::STATE_FOGOFWAR) return;
       fog.state = Cell::STATE_MISTYFOG;
       upsertStorageCell(fogX, fogY, fog.storageValue());
     });
   });
-  if (cell.encounter != Cell::NO_ENCOUNTER && on_encounter_found)
-    on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
-  return true;
 }
 
-// Chooses one of the discoveries of this kind at random, by their weights, and returns its value.
-static std::uint32_t draw(Cell::Encounter kind, std::uint32_t Discovery::*weight, runtime::PRNG& rng) {
-  std::uint32_t total = 0;
-  for (const Discovery& discovery : discoveries) total += discovery.encounter == kind ? discovery.*weight : 0;
-  std::uint32_t rest = rng.Exclusive(total), value = 0;
+// Chooses one of the discoveries of this kind at random, and returns its value.
+static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery::*weight,
+                                   runtime::PRNG& rng) {
+  std::uint32_t totalWeight = 0;
+  for (const Discovery& discovery : discoveries) {
+    if (discovery.encounter == kind) totalWeight += discovery.*weight;
+  }
+
+  std::uint32_t drawn = rng.Exclusive(totalWeight);
   for (const Discovery& discovery : discoveries) {
     if (discovery.encounter != kind) continue;
-    value = discovery.value;
-    if (rest < discovery.*weight) break;
-    rest -= discovery.*weight;
+    if (drawn < discovery.*weight) return discovery.value;
+    drawn -= discovery.*weight;
   }
-  return value;
+  return 0;  // never reached, because the drawn number is below the total
 }
 
 void WorldMap::rollEncounter(Cell& cell) {
+  enum Result : std::uint32_t { NOTHING, RESOURCE, BOSS, CHEST };  // the order of Tile::chances
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const auto weight = tile.filename == "sand_08.png" ? &Discovery::weight_in_lair : &Discovery::weight;
-  const auto find = [&](Cell::Encounter kind) {
-    cell.content = Cell::CONTENT_ENCOUNTER;
-    cell.encounter = kind;
-    cell.encounter_value = draw(kind, weight, *encounter_rng_);
-  };
-  switch (selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement)) {
-    case 1:
-      return find(Cell::ENCOUNTER_RESOURCE);
-    case 2:
-      find(Cell::ENCOUNTER_BOSS);
-      cell.encounter_value |= boss_rng_.Exclusive(Cell::bosses.size()) << Cell::ENCOUNTERVALUE_BOSS_BITS;
-      return;
-    case 3:
-      return find(Cell::ENCOUNTER_CHEST);
+  const std::uint32_t result = selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement);
+  if (result == NOTHING) return;
+
+  const Cell::Encounter encounter = result == RESOURCE ? Cell::ENCOUNTER_RESOURCE
+                                    : result == BOSS   ? Cell::ENCOUNTER_BOSS
+                                                       : Cell::ENCOUNTER_CHEST;
+  const bool isLair = tile.filename == "sand_08.png";
+  const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
+  cell.content = Cell::CONTENT_ENCOUNTER;
+  cell.encounter = encounter;
+  cell.encounter_value = drawDiscovery(encounter, weight, *encounter_rng_);
+  if (encounter == Cell::ENCOUNTER_BOSS) {  // the value also contains which boss it is
+    cell.encounter_value |= boss_rng_.Exclusive(Cell::bosses.size()) << Cell::ENCOUNTERVALUE_BOSS_BITS;
   }
 }
 
 double WorldMap::tileDiscoveringProcess() {
-  constexpr double DISCOVERING_PERIOD = 0.8;
-  if (std::isnan(discovering_start_time_)) return discovering_start_time_;
+  constexpr double DISCOVERING_PERIOD = 0.8;  // seconds
+  constexpr double notOpening = std::numeric_limits<double>::quiet_NaN();
+  if (std::isnan(discovering_start_time_)) return notOpening;
+
   const double progress = clock_.progress(discovering_start_time_, DISCOVERING_PERIOD);
-  if (progress >= 1) discovering_start_time_ = std::numeric_limits<double>::quiet_NaN();
+  if (progress >= 1) discovering_start_time_ = notOpening;
   return progress;
 }
 
 std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t setting_id) const {
-  static const std::vector<std::string_view> cards[]{
+  static const std::vector<std::string_view> cardsBySetting[]{
       {"c_yellow_wyvern"}, {"c_green_medusa"}, {"c_red_scorpio"}, {"c_blue_gryphon"}};
-  ASSERT(setting_id < std::size(cards));
-  return cards[setting_id];
+  ASSERT(setting_id < std::size(cardsBySetting));
+  return cardsBySetting[setting_id];
 }
 
 void WorldMap::unlockBossNeighbors(int x, int y) {
-  scanTileNeighbors(x, y, [&](int nextX, int nextY, Cell next) {
-    if (next.state != Cell::STATE_DISCOVERABLE_LOCKED) return;
-    next.state = Cell::STATE_DISCOVERABLE;
-    upsertStorageCell(nextX, nextY, next.storageValue());
+  scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
+    if (neighbor.state != Cell::STATE_DISCOVERABLE_LOCKED) return;
+    neighbor.state = Cell::STATE_DISCOVERABLE;
+    upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
   });
 }
 
@@ -198,8 +238,10 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   ASSERT(contains(x, y));
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
+
   std::uint32_t& slot = slots_[index];
   if (slot == NO_SLOT) slot = known_cells_num_++;
+
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) untouched_encounters_[index] = NO_SLOT;
@@ -208,13 +250,16 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
 
 std::string WorldMap::storageQueueText() const {
   std::string text;
-  for (const std::uint32_t value : queue_) text += (text.empty() ? "" : ";") + std::to_string(value);
+  for (const std::uint32_t value : queue_) {
+    if (!text.empty()) text += ";";
+    text += std::to_string(value);
+  }
   return text;
 }
 
 void WorldMap::flushStorageQueue() {
   queue_.clear();
-  slots_.fill(NO_SLOT);
+  slots_.fill(NO_SLOT);  // later changes get new slots, which replace the old ones
   exploration_points_used_ = 0;
   ressurection_point_used_ = false;
 }
@@ -225,13 +270,13 @@ std::uint32_t WorldMap::findEncounterCellIndex(int x, int y) const {
 
 std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
                                         std::vector<std::uint32_t>* cells) {
-  std::bitset<MAX_SIZE * MAX_SIZE> seen;
+  std::bitset<MAX_SIZE * MAX_SIZE> isCounted;
   for (const std::uint32_t word : words) {
     const std::size_t index = word & CellWord::COORD_BITS_MASK;
-    if (cells && !seen[index]) cells->push_back(word);
-    seen.set(index);
+    if (cells && !isCounted[index]) cells->push_back(word);
+    isCounted.set(index);
   }
-  return static_cast<std::uint32_t>(seen.count());
+  return static_cast<std::uint32_t>(isCounted.count());
 }
 
 // Clan wars
@@ -259,20 +304,24 @@ const Record& entry(const Record& list, std::size_t index) {
 // The name of the tile set's file is the name of the land, as in "../tiles/snow.tsx".
 std::uint32_t settingOf(const std::string& source) {
   const std::size_t slash = source.rfind('/'), dot = source.rfind('.');
-  require(slash != std::string::npos && dot != std::string::npos && dot > slash, "its land has no name");
+  const bool hasName = slash != std::string::npos && dot != std::string::npos && dot > slash;
+  require(hasName, "its land has no name");
+
   const std::string name = source.substr(slash + 1, dot - slash - 1);
   const auto found = std::find(setting_lands.begin(), setting_lands.end(), name);
-  return found == setting_lands.end() ? Cell::SETTING_SAND
-                                      : static_cast<std::uint32_t>(found - setting_lands.begin());
+  if (found == setting_lands.end()) return Cell::SETTING_SAND;
+  return static_cast<std::uint32_t>(found - setting_lands.begin());
 }
 
 }  // namespace
 
 void WorldMap::fillupUsingMapFile(const Record& raw) {
-  constexpr std::int64_t shieldMark = 2;
   const std::int64_t size = tileNumber(member(raw, "width"));
   require(size == tileNumber(member(raw, "height")), "it isn't square");
   require(size > 0 && size <= MAX_SIZE, "its size is out of range");
+
+  // The first set contains the tiles of the land, the second one marks for cells. Each has a layer. A number
+  // in a layer is the tile's position in its set, plus the number of the set's first tile.
   const Record &tilesets = member(raw, "tilesets"), &layers = member(raw, "layers");
   const std::uint32_t setting = settingOf(toText(member(entry(tilesets, 0), "source")));
   const std::int64_t firstTile = tileNumber(member(entry(tilesets, 0), "firstgid"));
@@ -285,14 +334,17 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   const std::span<const Tile> tiles = tilesOf(setting);
   // The editor's sand tiles don't include endOfMapTile, so their numbers are shifted.
   const std::int64_t skipped = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
-  Cells cells = cells_;
+  constexpr std::int64_t shieldMark = 2;
+  Cells cells = cells_;  // a copy, since a broken file must change nothing
   for (std::int64_t i = 0; i < size * size; ++i) {
     const std::int64_t tile = tileNumber(terrain[i]) - firstTile + skipped;
     require(tile >= skipped && tile < std::ssize(tiles), "a tile is unknown");
     Cell cell{setting, static_cast<std::uint32_t>(tile)};
     cell.state = tiles[tile].passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
-    if (tileNumber(marks[i]) - firstMark == shieldMark) cell.encounter = Cell::ENCOUNTER_CHEST;
-    cells[indexOf(i % size, i / size)] = cell.storageValue();
+    const bool hasShield = tileNumber(marks[i]) - firstMark == shieldMark;
+    if (hasShield) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
+    const std::int64_t x = i % size, y = i / size;
+    cells[indexOf(x, y)] = cell.storageValue();
   }
   cells_ = cells;
   size_ = static_cast<int>(size);

@@ -82,8 +82,10 @@ class WorldMap {
   WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng);
 
   static std::size_t indexOf(int x, int y) { return static_cast<std::size_t>(y) * MAX_SIZE + x; }
-  void generate(std::uint32_t tile_seed);
-  void putState(int x, int y, std::uint32_t state);
+  void generateLand(std::uint32_t tile_seed);
+  void placeCastle();
+  void setState(int x, int y, std::uint32_t state);
+  void openNeighbors(int x, int y, core::Cell::State state);
   void rollEncounter(core::Cell& cell);
 
   const core::GameClock& clock_;
@@ -94,7 +96,8 @@ class WorldMap {
   Cells cells_{};
   double discovering_start_time_ = std::numeric_limits<double>::quiet_NaN();
 
-  std::uint32_t known_cells_num_ = 0, exploration_points_used_ = 0;
+  std::uint32_t known_cells_num_ = 0;  // number of slots in use, and so the next free one
+  std::uint32_t exploration_points_used_ = 0;
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
   // For each cell, its slot on the server. NO_SLOT unless the cell was loaded or changed since the last

@@ -32,17 +32,18 @@ class WorldMapRenderer : public HexMapRenderer {
   bool isHidden(int col, int row) const;  // true if clouds cover the cell and all its neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
+  void fillCloud(const core::Cell& cell, int col, int row, runtime::Point center);
   void drawLayers() override;
   // Prepares the compass for drawing, and returns its area on the stage.
   runtime::Rectangle fillOverlay() override;
   void drawOverlay() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;
-  std::vector<std::uint32_t> cells_;  // the map's cells in the last frame
-  bool had_object_ = false;
+  std::vector<std::uint32_t> previous_cells_;  // the map's cells in the last frame
+  bool had_object_ = false;                    // in the last frame
 
   const Sprite castle_, cloud_shadow_, compass_base_, compass_arrow_, boss_frame_, boss_spikes_,
-      boss_consumed_, mark_;
+      boss_defeated_, mark_;
   const std::array<Sprite, 2> clouds_;
   const std::array<Sprite, 3> chests_, mines_;
   std::vector<Sprite> bosses_;

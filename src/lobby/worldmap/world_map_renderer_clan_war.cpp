@@ -12,11 +12,13 @@ using core::Cell, core::HexColor, runtime::Point;
 
 // The direction of a step to a neighbour: 0 to 5, counterclockwise from the top; 0 for any other step
 static int getOffsetDirection_oddq(int x, int dx, int dy) {
-  constexpr int steps[2][6][2]{{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}},
-                               {{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}}};
+  // Odd columns are half a cell lower, so their neighbours are in other rows.
+  constexpr core::OffsetCoord stepsFromEven[]{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}};
+  constexpr core::OffsetCoord stepsFromOdd[]{{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
+  const bool isOdd = x & 1;
+  const auto& steps = isOdd ? stepsFromOdd : stepsFromEven;
   for (int direction = 0; direction < 6; ++direction) {
-    const auto& step = steps[x & 1][direction];
-    if (step[0] == dx && step[1] == dy) return direction;
+    if (steps[direction] == core::OffsetCoord{dx, dy}) return direction;
   }
   return 0;
 }
@@ -38,84 +40,102 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
     arrows_[0][i] = prebakedFrame("blue" + ending, 220 * propScale);
     arrows_[1][i] = prebakedFrame("red" + ending, 220 * propScale);
   }
+
   for (const auto& [player, picture] : participants) {
-    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture, &player == marks.self),
+    const bool isSelf = &player == marks.self;
+    markers_.push_back({std::make_unique<PlayerAvatar>(gui, player, picture, isSelf),
                         std::make_unique<gpu::DynamicQuadBatch>(context_)});
   }
 }
 
 void WorldMapRendererClanWar::fill() {
-  for (const auto& [avatar, quad] : markers_) {
-    avatar->update(context_);
-    quad->clear();
-    quad->appendQuad(
-        avatar->quad(), avatar->position(),
-        isDimmed(avatar->player) ? HexColor::ToARGB8888(0x6A6A7A) : gpu::DynamicQuadBatch::white);
-  }
-  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
-    const Point place = marker.avatar->position();
-    return place.x * place.y;
-  });
+  fillMarkers();
 
   clouds_.clear();
   ground_marks_.clear();
   items_.clear();
-  const double bob = gui_.loop.clock.periodic(3, -5, 4);
-  const Color white = gpu::DynamicQuadBatch::white,
-              offered = HexColor::ToARGB8888(
-                  runtime::mix(marks_.offered, HexColor::WHITE, gui_.loop.clock.periodic(3, 0, 0.5)));
-  constexpr double opacity = 0.62;  // of the clouds
-  const Color veil = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
-  const Color tints[]{white, offered, white, HexColor::ToARGB8888(0xFF6666)};  // by the cell's state
+  const double whiteness = gui_.loop.clock.periodic(3, 0, 0.5);
+  const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.offered, HexColor::WHITE, whiteness));
+  const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
+  // By the cell's state: passable, the same but marked, unpassable, the same but marked
+  const Color tints[]{white, offered, white, red};
+  constexpr double opacity = 0.62;
+  const Color cloudColor = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
-    if (!cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile)) {
-      clouds_.appendTransformedQuad(cloud_, {1.12, 0, 0, 1.05, center.x, center.y - 26}, veil);
+    const bool isOutsideLand =
+        !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
+    if (isOutsideLand) {
+      clouds_.appendTransformedQuad(cloud_, {1.12, 0, 0, 1.05, center.x, center.y - 26}, cloudColor);
     }
     if (cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
       ground_marks_.appendQuad(mark_, center, offered);
     }
-    if (cell) fillCell(*cell, col, row, center, bob);
+    if (cell) fillCell(*cell, col, row, center);
   });
   if (marks_.self && !marks_.self->dead()) {
     ground_marks_.appendQuad(mark_, FractionalHexToWorldspacePixel(marks_.self->position()));
   }
+
   fillSwords();
+}
+
+void WorldMapRendererClanWar::fillMarkers() {
+  const Color dimmed = HexColor::ToARGB8888(0x6A6A7A);
+  for (const auto& [avatar, quad] : markers_) {
+    avatar->update(context_);
+    quad->clear();
+    quad->appendQuad(avatar->quad(), avatar->position(),
+                     isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
+  }
+
+  // Those that are further to the lower right are drawn later, so that they cover the others.
+  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
+    const Point place = marker.avatar->position();
+    return place.x * place.y;
+  });
 }
 
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
   const ClanWarPlayerState& state = player.state();
-  const bool offered = Cell::DecodeState(map_.storageCell(state.x, state.y)) & 1;
-  return marks_.choosing_target && !offered && &player != marks_.self;
+  const std::uint32_t cellState = Cell::DecodeState(map_.storageCell(state.x, state.y));
+  const bool isMarked = cellState & 1;  // the states of marked cells are odd
+  return marks_.choosing_target && !isMarked && &player != marks_.self;
 }
 
-void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center, double bob) {
-  if (const ClanWarPlayer* player = playerAt(col, row)) {
+void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center) {
+  const ClanWarPlayer* player = playerAt(col, row);
+  if (player && player->dead()) {
+    const runtime::Matrix smaller{0.6, 0, 0, 0.6, center.x, center.y - 10};
+    items_.appendTransformedQuad(boss_frame_, smaller);
+    items_.appendTransformedQuad(defeat_, smaller);
+  } else if (player && player->hasMovementIntent()) {
     const ClanWarPlayerState& state = player->state();
-    if (player->dead()) {
-      for (const Sprite* sprite : {&boss_frame_, &defeat_}) {
-        items_.appendTransformedQuad(*sprite, {0.6, 0, 0, 0.6, center.x, center.y - 10});
-      }
-    } else if (player->hasMovementIntent()) {
-      items_.appendQuad(
-          arrows_.at(player->team)[getOffsetDirection_oddq(col, state.nx - col, state.ny - row)], center);
-    }
+    const int direction = getOffsetDirection_oddq(col, state.nx - col, state.ny - row);
+    items_.appendQuad(arrows_.at(player->team)[direction], center);
   }
-  if (cell.encounter == Cell::ENCOUNTER_CHEST) appendOnGround(shield_, center + Point{0, bob});
+
+  if (cell.encounter == Cell::ENCOUNTER_CHEST) {
+    const double floating = gui_.loop.clock.periodic(3, -5, 4);  // up and down
+    appendOnGround(shield_, center + Point{0, floating});
+  }
 }
 
 void WorldMapRendererClanWar::fillSwords() {
-  top_.clear();
-  const double share = gui_.loop.clock.periodic(6, 0, 1);
-  const Color color = HexColor::ToARGB8888(runtime::mix(0xFF0000, 0xF04F00, share));
+  swords_above_.clear();
+  const double pulse = gui_.loop.clock.periodic(6, 0, 1);
+  const Color color = HexColor::ToARGB8888(runtime::mix(HexColor::RED, 0xF04F00, pulse));
   for (const Marker& marker : markers_) {
     const ClanWarPlayer& player = marker.avatar->player;
     if (player.dead() || !player.hasMovementIntent()) continue;
+
     const int col = player.state().nx, row = player.state().ny;
     const ClanWarPlayer* other = playerAt(col, row);
-    if (!other || other->dead() || other->team == player.team) continue;
-    const Point place = centerOf({col, row});
-    top_.appendTransformedQuad(swords_, {0.45, 0, 0, 0.45, place.x, place.y - 36}, color);
+    const bool isEnemy = other && !other->dead() && other->team != player.team;
+    if (!isEnemy) continue;
+
+    const Point center = centerOf({col, row});
+    swords_above_.appendTransformedQuad(swords_, {0.45, 0, 0, 0.45, center.x, center.y - 36}, color);
   }
 }
 
@@ -123,8 +143,9 @@ const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
   const ClanWarPlayer* found = nullptr;
   for (const Marker& marker : markers_) {
     const ClanWarPlayer& player = marker.avatar->player;
-    const bool here = static_cast<int>(player.state().x) == col && static_cast<int>(player.state().y) == row;
-    if (here && (!found || !player.dead())) found = &player;
+    const int playerCol = static_cast<int>(player.state().x), playerRow = static_cast<int>(player.state().y);
+    if (playerCol != col || playerRow != row) continue;
+    if (!found || !player.dead()) found = &player;
   }
   return found;
 }
@@ -136,7 +157,7 @@ void WorldMapRendererClanWar::drawLayers() {
   for (const auto& [avatar, quad] : markers_) {
     if (!avatar->player.dead()) draw(*quad, avatar->texture());
   }
-  draw(top_);
+  draw(swords_above_);
 }
 
 }  // namespace lobby

@@ -32,8 +32,9 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   };
   void fill() override;
   void drawLayers() override;
-  void fillCell(const core::Cell& cell, int col, int row, runtime::Point center, double bob);
-  void fillSwords();
+  void fillMarkers();
+  void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
+  void fillSwords();  // where enemies will meet
   bool isDimmed(const ClanWarPlayer& player) const;
   const ClanWarPlayer* playerAt(int col, int row) const;  // a living player if there are several in the cell
 
@@ -42,7 +43,7 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then counterclockwise from the top
   const Sprite cloud_, mark_, swords_, shield_, boss_frame_, defeat_;
   gpu::DynamicQuadBatch clouds_{context_};  // around the land, overlapping its edge
-  gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, top_{context_};
+  gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, swords_above_{context_};
 };
 
 }  // namespace lobby

@@ -12,25 +12,31 @@ WorldMapWidget::WorldMapWidget(gui::Gui& gui, platform::OptionsManager& options,
                                std::optional<Point>& last_target)
     : HexMapWidget(gui), options_(options), encounter_rng_(encounter_rng), last_target_(last_target) {}
 
+static const char* soundOf(Cell::Encounter encounter) {
+  if (encounter == Cell::ENCOUNTER_BOSS) return "boss_encounter";
+  if (encounter == Cell::ENCOUNTER_CHEST) return "chest_encounter";
+  return "mine_encounter";
+}
+
 std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
                                                              std::span<const std::uint32_t> storage,
                                                              bool boss_ressurection_allowed,
                                                              std::optional<CustomObject> object) {
   boss_ressurection_allowed_ = boss_ressurection_allowed;
   object_ = object;
-  WorldMap::ExtraChances chances{};
+
+  WorldMap::ExtraChances extraChances{};
   const std::vector<std::uint32_t> saved = options_.worldmap_encounter_generators;
-  if (saved.size() == chances.size()) std::ranges::copy(saved, chances.begin());
+  if (saved.size() == extraChances.size()) std::ranges::copy(saved, extraChances.begin());
 
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
                                     runtime::PRNG::seededBy(*gui_.application.clock));
   map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
     gui.pauseRepeatedTaps();  // otherwise, another quick tap would start a fight
-    gui.sounds.Play(encounter == Cell::ENCOUNTER_BOSS    ? "boss_encounter"
-                    : encounter == Cell::ENCOUNTER_CHEST ? "chest_encounter"
-                                                         : "mine_encounter");
+    gui.sounds.Play(soundOf(encounter));
   };
-  map_->fillup(seed, chances, storage);
+  map_->fillup(seed, extraChances, storage);
+
   if (last_target_) {
     viewport_.target = *last_target_;
   } else {
@@ -49,62 +55,72 @@ void WorldMapWidget::onLeftStage() {
   options_.worldmap_encounter_generators = std::vector(chances.begin(), chances.end());
 }
 
-bool WorldMapWidget::meetsObject(Point stage_point) const {
+bool WorldMapWidget::isOnCompass(Point stage_point) const {
+  return WorldMapRenderer::compassOf(gui_.application).covers(stage_point);
+}
+
+bool WorldMapWidget::isOnObject(Point stage_point) const {
   return object_ && object_->cell == cellAt(viewport_.toWorld(stage_point));
 }
 
-static bool awaitsVisit(const Cell& cell) {
+static bool hasUnusedEncounter(const Cell& cell) {
   return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
 }
 
-// A boss's picture covers part of the cell behind it. Taps there are meant for the boss, unless that cell can
-// be used itself.
-std::optional<HexMapWidget::Picked> WorldMapWidget::meant(Point stage_point) const {
-  static constexpr double covered = 60;
+// Returns the cell for which a tap is meant; not set outside the map. A boss's picture covers part of the
+// cell behind it. Taps there are meant for the boss, unless that cell can be used itself.
+std::optional<HexMapWidget::Picked> WorldMapWidget::pickCellOrBoss(Point stage_point) const {
   const auto picked = pickTile(stage_point);
-  const bool isIdle = picked && picked->cell.state == Cell::STATE_DISCOVERED && !awaitsVisit(picked->cell) &&
-                      !picked->cell.isDeadBoss();
+  const bool isIdle = picked && picked->cell.state == Cell::STATE_DISCOVERED &&
+                      !hasUnusedEncounter(picked->cell) && !picked->cell.isDeadBoss();
   if (!isIdle) return picked;
-  const auto [col, row] = cellAt(viewport_.toWorld(stage_point) + Point{0, covered});
+
+  constexpr double coveredHeight = 60;
+  const auto [col, row] = cellAt(viewport_.toWorld(stage_point) + Point{0, coveredHeight});
   if (!map_->contains(col, row)) return picked;
-  const Cell before = Cell::Decode(map_->storageCell(col, row));
-  if (!awaitsVisit(before) || before.encounter != Cell::ENCOUNTER_BOSS) return picked;
-  return Picked{{col, row}, before};
+  const Cell cellInFront = Cell::Decode(map_->storageCell(col, row));
+  const bool hasBoss = hasUnusedEncounter(cellInFront) && cellInFront.encounter == Cell::ENCOUNTER_BOSS;
+  return hasBoss ? Picked{{col, row}, cellInFront} : picked;
 }
 
 bool WorldMapWidget::clickable(Point stage_point) const {
-  if (WorldMapRenderer::compassOf(gui_.application).covers(stage_point)) return false;
-  if (meetsObject(stage_point)) return true;
-  const auto picked = meant(stage_point);
+  if (isOnCompass(stage_point)) return false;
+  if (isOnObject(stage_point)) return true;
+  const auto picked = pickCellOrBoss(stage_point);
   if (!picked) return false;
   const Cell& cell = picked->cell;
-  return cell.state == Cell::STATE_DISCOVERABLE || awaitsVisit(cell) ||
+  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) ||
          (cell.isDeadBoss() && boss_ressurection_allowed_);
 }
 
 void WorldMapWidget::tap(Point stage_point) {
-  if (WorldMapRenderer::compassOf(gui_.application).covers(stage_point)) return;
-  if (meetsObject(stage_point)) {
+  if (isOnCompass(stage_point)) return;
+  if (isOnObject(stage_point)) {
+    // A copy, since the callback may remove the object.
     if (object_picked) object_picked(CustomObject(*object_));
     return;
   }
-  const auto picked = meant(stage_point);
-  if (!picked) return;
-  const auto& [place, cell] = *picked;
+  const auto picked = pickCellOrBoss(stage_point);
+  if (picked) tapCell(*picked);
+}
+
+void WorldMapWidget::tapCell(const Picked& picked) {
+  const auto& [place, cell] = picked;
   const auto [x, y] = place;
   if (cell.state == Cell::STATE_DISCOVERABLE) {
     if (discoverable_clicked) discoverable_clicked(x, y, cell);
   } else if (cell.isDeadBoss() && boss_ressurection_allowed_) {
-    if (encounter_touched) encounter_touched(cell, x, y, 0, true);
-  } else if (awaitsVisit(cell)) {
+    if (encounter_touched) encounter_touched(cell, x, y, 0, /*ressurecting_boss=*/true);
+  } else if (hasUnusedEncounter(cell)) {
     const std::uint32_t slot = map_->findEncounterCellIndex(x, y);
     ASSERT(slot != WorldMap::NO_SLOT,
            ("unknown encounter cell at: " + std::to_string(x) + ", " + std::to_string(y)).c_str());
-    if (encounter_touched) encounter_touched(cell, x, y, slot, false);
+    if (encounter_touched) encounter_touched(cell, x, y, slot, /*ressurecting_boss=*/false);
   } else {
-    const bool isOver =
+    const bool isUsedUp =
         cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
-    if (isOver || cell.state == Cell::STATE_DISCOVERABLE_LOCKED) gui_.sounds.Play("gui_cancel");
+    const bool isBlocked = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+    if (isUsedUp || isBlocked) gui_.sounds.Play("gui_cancel");
     if (idle_clicked) idle_clicked(cell);
   }
 }

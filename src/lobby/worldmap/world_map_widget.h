@@ -39,9 +39,10 @@ class WorldMapWidget : public HexMapWidget {
   void onLeftStage() override;
   bool clickable(runtime::Point stage_point) const override;
   void tap(runtime::Point stage_point) override;
-  bool meetsObject(runtime::Point stage_point) const;
-  // The cell for which a tap is meant; not set outside the map
-  std::optional<Picked> meant(runtime::Point stage_point) const;
+  bool isOnCompass(runtime::Point stage_point) const;
+  bool isOnObject(runtime::Point stage_point) const;
+  std::optional<Picked> pickCellOrBoss(runtime::Point stage_point) const;
+  void tapCell(const Picked& picked);
 
   platform::OptionsManager& options_;
   runtime::PRNG& encounter_rng_;

@@ -9,18 +9,19 @@ using core::Cell;
 WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
                                              const std::vector<runtime::TexturePtr>& pictures)
     : HexMapWidget(gui) {
-  for (const ClanWarPlayer& player : clanwar.players) {
-    const std::size_t i = participants_.size();
-    participants_.push_back({player, i < pictures.size() ? pictures[i] : nullptr});
+  for (std::size_t i = 0; i < clanwar.players.size(); ++i) {
+    participants_.push_back({clanwar.players[i], i < pictures.size() ? pictures[i] : nullptr});
   }
 }
 
 std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Record& map_file) {
   map_ = std::make_shared<WorldMap>(gui_.loop.clock);
   map_->fillupUsingMapFile(map_file);
-  const double height = map_->size() * TILE_HEIGHT_ws;
+
+  const double mapHeight = map_->size() * TILE_HEIGHT_ws;
+  const double fittingZoom = 0.7 * gui_.application.stage.stageHeight() / mapHeight;
   constexpr double smallest = 0.6, largest = 1.6;  // so that names can be read, and pictures aren't blurred
-  viewport_.zoom = std::clamp(0.7 * gui_.application.stage.stageHeight() / height, smallest, largest);
+  viewport_.zoom = std::clamp(fittingZoom, smallest, largest);
   gotoCenter();
   return map_;
 }
