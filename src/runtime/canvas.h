@@ -57,17 +57,25 @@ class Canvas {
   using Batch = Frame::Batch;
   using Effect = Frame::Effect;
 
+  // How the current object is drawn
   struct State {
-    Matrix place;
+    Matrix toStage;
     Color color;
     float alpha = 1;
     BlendMode blendMode = BlendMode::normal;
-    int recoloring = -1, clip = 0;
+    int recoloring = -1;  // index in the frame's list; -1: none
+    int clip = 0;         // index in the frame's list
+  };
+  struct Paint {
+    Color color = {};
+    float alpha = 1;
+    Page page = {};
+    Effect effect = {};
   };
 
   void fill(const Background& background, int width, int height);
   bool isPlain() const;  // whether the current object is drawn without alpha, clip or effects
-  void setClip(const Rectangle& box, int outer);  // clips to a box of the stage, within the clip `outer`
+  void setClip(const Rectangle& box, int outerClip);  // clips to a box of the stage, within the other clip
   // Draws the child with the first `numFilters` of its filters.
   void drawFiltered(const DisplayObject& child, std::size_t numFilters);
   void openLayer(int layer, const Rectangle& box);
@@ -75,8 +83,9 @@ class Canvas {
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
   void recolor(const Frame::Recoloring& inner);
-  void add(Quad quad, Color color, float alpha, Page page, const Effect& effect);
-  bool joins(const Batch& batch, const Quad& quad);  // whether the quad can be added to the last batch
+  void add(Quad quad, const Paint& paint);
+  void setColors(Quad& quad, Color color, float alpha) const;
+  bool joinsLastBatch(const Batch& batch, const Quad& quad);
 
   TexturePages& pages_;
   const TexturePtr white_;

@@ -18,6 +18,7 @@ void Clip::play(Clips& driver) {
 
 void Clip::stop() {
   if (!driver_) return;
+  // Isn't erased from the list, because `Clips::advance` may be looping over it.
   std::replace(driver_->clips_.begin(), driver_->clips_.end(), this, static_cast<Clip*>(nullptr));
   driver_ = nullptr;
 }
@@ -25,7 +26,7 @@ void Clip::stop() {
 void Clip::setCurrentFrame(int frame) {
   if (frames_.empty()) return;
   frame_ = std::clamp(frame, 0, numFrames() - 1);
-  shown_ = 0;
+  frameProgress_ = 0;
   texture = frames_[frame_];
 }
 
@@ -38,14 +39,19 @@ bool Clip::advance(double seconds) {
   if (frames_.empty()) return !loop;
   if (!(frameRate > 0)) return false;
   constexpr double rounding = 1e-6;  // otherwise two turns of 1/60 s might be less than a frame of 1/30 s
-  shown_ += seconds * frameRate;
-  const int steps = static_cast<int>(std::min(shown_ + rounding, 1e9));
-  if (steps == 0) return false;
-  shown_ = std::max(shown_ - steps, 0.0);
-  const bool ended = !loop && steps >= numFrames() - frame_;
-  frame_ = ended ? numFrames() - 1 : static_cast<int>((0L + frame_ + steps) % numFrames());
+  frameProgress_ += seconds * frameRate;
+  const int numPassed = static_cast<int>(std::min(frameProgress_ + rounding, 1e9));
+  if (numPassed == 0) return false;
+  frameProgress_ = std::max(frameProgress_ - numPassed, 0.0);
+
+  const bool hasEnded = !loop && numPassed >= numFrames() - frame_;
+  if (hasEnded) {
+    frame_ = numFrames() - 1;
+  } else {
+    frame_ = static_cast<int>((0L + frame_ + numPassed) % numFrames());
+  }
   texture = frames_[frame_];
-  return ended;
+  return hasEnded;
 }
 
 Clips::~Clips() {
@@ -59,7 +65,8 @@ void Clips::advance(double seconds) {
   const std::size_t count = clips_.size();
   for (std::size_t i = 0; i < count; ++i) {
     Clip* clip = clips_[i];
-    if (!clip || !clip->advance(seconds)) continue;
+    const bool hasEnded = clip && clip->advance(seconds);
+    if (!hasEnded) continue;
     clip->stop();
     const auto completion = clip->completion;  // a copy, because the callback may destroy the clip
     if (completion) errors_.guard(completion);

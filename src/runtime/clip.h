@@ -36,7 +36,7 @@ class Clip : public Image {
 
   std::vector<TexturePtr> frames_;
   int frame_ = 0;
-  double shown_ = 0;  // the part of the frame's time that has passed, 0 to 1
+  double frameProgress_ = 0;  // the part of the frame's time that has passed, 0 to 1
   Clips* driver_ = nullptr;
 };
 
@@ -50,7 +50,7 @@ class Clips {
  private:
   friend class Clip;
   Errors& errors_;
-  std::vector<Clip*> clips_;
+  std::vector<Clip*> clips_;  // null: stopped since the last turn
 };
 
 }  // namespace runtime

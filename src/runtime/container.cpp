@@ -1,6 +1,7 @@
 #include "runtime/container.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "runtime/canvas.h"
 
@@ -11,8 +12,9 @@ Container::~Container() {
 }
 
 void Container::addChild(std::shared_ptr<DisplayObject> child) {
-  const int top = numChildren() - (child->parent_ == this);
-  addChildAt(std::move(child), top);
+  const bool isAlreadyHere = child->parent_ == this;
+  const int topIndex = isAlreadyHere ? numChildren() - 1 : numChildren();
+  addChildAt(std::move(child), topIndex);
 }
 
 void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
@@ -27,17 +29,17 @@ void Container::addChildAt(std::shared_ptr<DisplayObject> child, int index) {
   const auto place = children_.begin() + std::clamp(index, 0, numChildren());
   // A copy of the pointer, because a listener may remove the child while it is notified.
   const auto added = *children_.insert(place, std::move(child));
-  if (Stage* stage = this->stage()) added->notifyStageChange(*stage, true);
+  if (Stage* stage = this->stage()) added->notifyStageChange(*stage, StageChange::reached);
 }
 
 void Container::removeChild(DisplayObject& child) {
   const int index = childIndex(child);
   if (index < 0) return;
-  const auto kept = std::move(children_[index]);
+  const auto removed = std::move(children_[index]);  // keeps the child alive until it has been notified
   children_.erase(children_.begin() + index);
   Stage* const stage = this->stage();
-  kept->parent_ = nullptr;
-  if (stage) kept->notifyStageChange(*stage, false);
+  removed->parent_ = nullptr;
+  if (stage) removed->notifyStageChange(*stage, StageChange::left);
 }
 
 void Container::removeChildren() {
@@ -47,7 +49,7 @@ void Container::removeChildren() {
 void Container::replaceChild(DisplayObject& old, std::shared_ptr<DisplayObject> child) {
   const int index = childIndex(old);
   if (index < 0 || &old == child.get()) return;
-  const auto kept = old.shared_from_this();
+  const auto keepsAlive = old.shared_from_this();  // listeners may remove it while the new child is added
   addChildAt(std::move(child), index);
   removeChild(old);
 }
@@ -59,10 +61,11 @@ void Container::swapChildren(DisplayObject& one, DisplayObject& other) {
 }
 
 void Container::setChildIndex(DisplayObject& child, int index) {
-  const int old = childIndex(child);
-  if (old < 0) return;
-  const auto from = children_.begin() + old;
+  const int oldIndex = childIndex(child);
+  if (oldIndex < 0) return;
+  const auto from = children_.begin() + oldIndex;
   const auto to = children_.begin() + std::clamp(index, 0, numChildren() - 1);
+  // The children between the two places move by one place in the other direction.
   if (from < to) {
     std::rotate(from, from + 1, to + 1);
   } else {
@@ -84,9 +87,9 @@ int Container::childIndex(const DisplayObject& child) const {
 }
 
 bool Container::contains(const DisplayObject& object) const {
-  const DisplayObject* above = &object;
-  while (above && above != this) above = above->parent_;
-  return above == this;
+  const DisplayObject* ancestor = &object;
+  while (ancestor && ancestor != this) ancestor = ancestor->parent_;
+  return ancestor == this;
 }
 
 Matrix Container::matrix() const {
@@ -100,19 +103,24 @@ std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
   for (const auto& child : children_) {
     if (!child->visible) continue;
     const auto bounds = child->contentBounds(toSpace * child->matrix());
-    if (bounds) all = all ? all->united(*bounds) : bounds;
+    if (!bounds) continue;
+    all = all ? all->united(*bounds) : *bounds;
   }
   return all;
 }
 
+// False for scale 0. Such a matrix can't be inverted.
+static bool keepsArea(const Matrix& matrix) { return matrix.a * matrix.d != matrix.b * matrix.c; }
+
 DisplayObject* Container::hit(Point point) {
   if (!touchable && !touchableChildren) return nullptr;
   if (scrollRectangle && !scrollRectangle->contains(point)) return nullptr;
-  for (auto child = children_.rbegin(); child != children_.rend(); ++child) {
-    if (!(*child)->visible) continue;
-    const Matrix matrix = (*child)->matrix();
-    if (matrix.a * matrix.d == matrix.b * matrix.c) continue;  // a child with scale 0 has no area to hit
-    if (DisplayObject* met = (*child)->hit(matrix.inverted() * point)) return touchableChildren ? met : this;
+  for (const auto& child : std::views::reverse(children_)) {  // from the topmost to the lowest
+    if (!child->visible) continue;
+    const Matrix matrix = child->matrix();
+    if (!keepsArea(matrix)) continue;
+    DisplayObject* const target = child->hit(matrix.inverted() * point);
+    if (target) return touchableChildren ? target : this;
   }
   return nullptr;
 }
@@ -121,29 +129,31 @@ bool Container::covers(Point point) const {
   if (scrollRectangle && !scrollRectangle->contains(point)) return false;
   return std::ranges::any_of(children_, [&](const auto& child) {
     const Matrix matrix = child->matrix();
-    const bool hasArea = matrix.a * matrix.d != matrix.b * matrix.c;
-    return child->visible && hasArea && child->covers(matrix.inverted() * point);
+    return child->visible && keepsArea(matrix) && child->covers(matrix.inverted() * point);
   });
 }
 
 void Container::draw(Canvas& canvas) const {
   if (scrollRectangle) canvas.clip(*scrollRectangle);
   for (const auto& child : children_) {
+    // Skips children that are scrolled out of view. Those with filters may be drawn outside their bounds.
     if (scrollRectangle && child->filters.empty()) {
       const auto bounds = child->contentBounds(child->matrix());
-      if (!bounds || !bounds->intersects(*scrollRectangle)) continue;
+      const bool isInView = bounds && bounds->intersects(*scrollRectangle);
+      if (!isInView) continue;
     }
     canvas.draw(*child);
   }
 }
 
 // The listeners may change the tree. So this loops over a copy of the list, and checks each child again.
-void Container::notifyStageChange(Stage& stage, bool reached) {
-  DisplayObject::notifyStageChange(stage, reached);
+void Container::notifyStageChange(Stage& stage, StageChange change) {
+  DisplayObject::notifyStageChange(stage, change);
   const auto children = children_;
   for (const auto& child : children) {
-    if (child->parent_ == this && (this->stage() != nullptr) == reached)
-      child->notifyStageChange(stage, reached);
+    if (child->parent_ != this) continue;
+    const StageChange lastChange = this->stage() ? StageChange::reached : StageChange::left;
+    if (lastChange == change) child->notifyStageChange(stage, change);
   }
 }
 

@@ -52,7 +52,7 @@ class Container : public DisplayObject {
   void draw(Canvas& canvas) const override;
 
  private:
-  void notifyStageChange(Stage& stage, bool reached) override;
+  void notifyStageChange(Stage& stage, StageChange change) override;
   std::vector<std::shared_ptr<DisplayObject>> children_;
 };
 

@@ -29,10 +29,14 @@ void DisplayObject::removeFromParent() {
   if (parent_) parent_->removeChild(*this);
 }
 
-void DisplayObject::notifyStageChange(Stage& stage, bool reached) {
-  if (!reached) stage.forget(*this);
-  if (!reached && stage.focus.lock().get() == this) stage.focus.reset();
-  if (signals_) (reached ? signals_->reachedStage : signals_->leftStage).dispatch(stage.errors_);
+void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
+  if (change == StageChange::left) {
+    stage.forget(*this);
+    if (stage.focus.lock().get() == this) stage.focus.reset();
+  }
+  if (!signals_) return;
+  Signal<>& signal = change == StageChange::reached ? signals_->reachedStage : signals_->leftStage;
+  signal.dispatch(stage.errors_);
 }
 
 DisplayObject* DisplayObject::hit(Point point) { return touchable && covers(point) ? this : nullptr; }
@@ -45,12 +49,15 @@ bool DisplayObject::covers(Point point) const {
 Matrix DisplayObject::matrix() const {
   const double cosine = std::cos(rotation), sine = std::sin(rotation);
   const double a = scaleX * cosine, b = scaleX * sine, c = -scaleY * sine, d = scaleY * cosine;
+  // The last two numbers place the pivot at (x, y).
   return {a, b, c, d, x - a * pivotX - c * pivotY, y - b * pivotX - d * pivotY};
 }
 
 Matrix DisplayObject::globalMatrix() const {
   Matrix matrix = this->matrix();
-  for (const DisplayObject* above = parent_; above; above = above->parent_) matrix = above->matrix() * matrix;
+  for (const DisplayObject* ancestor = parent_; ancestor; ancestor = ancestor->parent_) {
+    matrix = ancestor->matrix() * matrix;
+  }
   return matrix;
 }
 
@@ -60,11 +67,12 @@ Rectangle DisplayObject::getBounds(const DisplayObject* space) const {
   Matrix toSpace;
   const DisplayObject* object = this;
   for (; object && object != space; object = object->parent_) toSpace = object->matrix() * toSpace;
-  if (object != space) toSpace = space->globalMatrix().inverted() * toSpace;
+  const bool isInSpace = object == space;  // also true for null, the root's space
+  if (!isInSpace) toSpace = space->globalMatrix().inverted() * toSpace;
 
   if (const auto bounds = contentBounds(toSpace)) return *bounds;
-  const Point origin = toSpace * Point{pivotX, pivotY};
-  return {origin.x, origin.y, 0, 0};
+  const Point position = toSpace * Point{pivotX, pivotY};  // an object without content has no size
+  return {position.x, position.y, 0, 0};
 }
 
 double DisplayObject::width() const {
@@ -80,12 +88,14 @@ double DisplayObject::height() const {
 // Measures at scale 1, so that an object of size 0 can grow again. A mirrored object stays mirrored.
 void DisplayObject::setWidth(double width) {
   scaleX = std::signbit(scaleX) ? -1 : 1;
-  if (const double full = this->width(); full > 0) scaleX *= width / full;
+  const double unscaledWidth = this->width();
+  if (unscaledWidth > 0) scaleX *= width / unscaledWidth;
 }
 
 void DisplayObject::setHeight(double height) {
   scaleY = std::signbit(scaleY) ? -1 : 1;
-  if (const double full = this->height(); full > 0) scaleY *= height / full;
+  const double unscaledHeight = this->height();
+  if (unscaledHeight > 0) scaleY *= height / unscaledHeight;
 }
 
 }  // namespace runtime

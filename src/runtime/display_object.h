@@ -84,7 +84,8 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   friend class Stage;
   struct Signals;
   Signals& signals();
-  virtual void notifyStageChange(Stage& stage, bool reached);
+  enum class StageChange { reached, left };
+  virtual void notifyStageChange(Stage& stage, StageChange change);  // for the object and everything in it
 
   Container* parent_ = nullptr;
   std::unique_ptr<Signals> signals_;

@@ -7,18 +7,22 @@ namespace runtime {
 
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
                      int upload) {
-  const Point corner = place * Point{box.x, box.y};
-  const auto x = static_cast<float>(corner.x), y = static_cast<float>(corner.y);
+  const Point topLeft = place * Point{box.x, box.y};
+  const auto x = static_cast<float>(topLeft.x), y = static_cast<float>(topLeft.y);
+  // The steps on the stage from the left to the right corners, and from the upper to the lower ones
   const auto rightX = static_cast<float>(place.a * box.width),
              rightY = static_cast<float>(place.b * box.width);
   const auto downX = static_cast<float>(place.c * box.height),
              downY = static_cast<float>(place.d * box.height);
+  const auto& [partLeft, partTop, partRight, partBottom] = part;
   Frame::Quad quad;
   for (int i = 0; i < 4; ++i) {
-    const bool right = i & 1, down = i & 2;
-    quad[i] = {x + right * rightX + down * downX, y + right * rightY + down * downY, part[right ? 2 : 0],
-               part[down ? 3 : 1]};
-    quad[i].upload = upload;
+    const bool isRight = i & 1, isLower = i & 2;
+    quad[i] = {.x = x + isRight * rightX + isLower * downX,
+               .y = y + isRight * rightY + isLower * downY,
+               .u = isRight ? partRight : partLeft,
+               .v = isLower ? partBottom : partTop,
+               .upload = upload};
   }
   return quad;
 }
@@ -54,10 +58,11 @@ void Frame::add(const Quad& quad, const Batch& like) {
 
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
-    const int from = std::max(first, batch.firstQuad), to = std::min(end, batch.firstQuad + batch.numQuads);
-    const bool opens = batch.clearsLayer() && first <= batch.firstQuad && batch.firstQuad < end;
-    if (opens) open(batch);
-    for (int i = from; i < to; ++i) add(other.quads[i], batch);
+    const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
+    if (batch.clearsLayer() && isInRange) open(batch);
+    const int firstCopied = std::max(first, batch.firstQuad);
+    const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
+    for (int i = firstCopied; i < endCopied; ++i) add(other.quads[i], batch);
   }
 }
 
@@ -68,13 +73,14 @@ void Frame::open(Batch batch) {
 }
 
 void Frame::add(const Quad& quad) {
-  ++batches.back().numQuads;
   if (numQuads == static_cast<int>(quads.size())) {
     quads.resize(std::max<std::size_t>(256, 2 * quads.size()));
     owners.resize(quads.size());
   }
+  quads[numQuads] = quad;
   owners[numQuads] = static_cast<int>(batches.size()) - 1;
-  quads[numQuads++] = quad;
+  ++numQuads;
+  ++batches.back().numQuads;
 }
 
 Frame::Box Frame::boundsOf(int quad) const {

@@ -39,8 +39,9 @@ struct Frame {
   // A filter's effect: the batch doesn't draw a page, but the changed content of another layer.
   struct Effect {
     enum Kind { none, displacement, blur } kind = none;
-    int source = 0;              // the layer that it reads
-    std::array<float, 4> map{};  // texture coordinates of a displacement's map: left, top, right, bottom
+    int source = 0;  // the layer that it reads
+    // Displacement: texture coordinates of its map (left, top, right, bottom). Blur: its offset (x, y).
+    std::array<float, 4> map{};
     // Displacement: the shift for full red (x, y) and for full green (x, y). Blur: its reach (x, y) and
     // strength. In pixels of the stage.
     std::array<float, 4> amount{};

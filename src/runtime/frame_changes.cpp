@@ -5,8 +5,7 @@
 
 namespace runtime {
 
-// Returns the distance from 1 to `farthest` at which the quads match again, or `farthest` + 1 if there is
-// none.
+// Returns how far ahead the quads match again, or `farthest` + 1 if they don't.
 template <class Matches>
 static int distanceToMatch(int farthest, Matches matches) {
   int distance = 1;
@@ -26,7 +25,6 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
   const auto isSame = [&](int newIndex, int oldIndex) {
     if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
     const Frame::Quad &newQuad = newFrame.quads[newIndex], &oldQuad = oldFrame.quads[oldIndex];
-    // Comparing one number first is faster, because most different quads differ in it.
     if (newQuad[0].x != oldQuad[0].x || std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
     const Frame::Batch &newBatch = newFrame.batchOf(newIndex), &oldBatch = oldFrame.batchOf(oldIndex);
     return newBatch.drawsLike(oldBatch) && newFrame.clips[newBatch.clip] == oldFrame.clips[oldBatch.clip] &&

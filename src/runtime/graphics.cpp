@@ -40,8 +40,8 @@ Layer Layer::make(int width, int height, int format) {
   glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
   glGenFramebuffers(1, &layer.frameBuffer);
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
-  for (const int possible : {format, GL_RGBA}) {
-    glTexImage2D(GL_TEXTURE_2D, 0, possible, width, height, 0, possible, GL_UNSIGNED_BYTE, nullptr);
+  for (const int triedFormat : {format, GL_RGBA}) {
+    glTexImage2D(GL_TEXTURE_2D, 0, triedFormat, width, height, 0, triedFormat, GL_UNSIGNED_BYTE, nullptr);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, 0);
     if (glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) break;
   }

@@ -24,14 +24,17 @@ struct Layer {
 
 // Multiplies the colours by alpha, as blending needs them.
 constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
-  constexpr std::uint32_t even = 0x00FF00FF, half = 0x00800080;
   const std::uint32_t alpha = pixel >> 24;
-  const auto pair = [&](std::uint32_t channels) {  // divides two channels at a time by 255, with rounding
-    const std::uint32_t product = (channels & even) * alpha + half;
-    return (product + (product >> 8 & even)) >> 8 & even;
+  // Multiplies two channels at a time, in bits 0 to 7 and 16 to 23, and divides them by 255 with rounding.
+  const auto multiplied = [alpha](std::uint32_t channels) {
+    constexpr std::uint32_t bothChannels = 0x00FF00FF, half = 0x00800080;
+    const std::uint32_t product = (channels & bothChannels) * alpha + half;
+    return (product + (product >> 8 & bothChannels)) >> 8 & bothChannels;
   };
-  return pair(pixel) | pair(pixel >> 8 & 255) << 8 | alpha << 24;
+  const std::uint32_t redAndBlue = multiplied(pixel), green = multiplied(pixel >> 8 & 255);
+  return alpha << 24 | redAndBlue | green << 8;
 }
+// Swaps red and blue.
 constexpr std::uint32_t redFirst(std::uint32_t blueFirst) {
   return (blueFirst & 0xFF00FF00) | (blueFirst >> 16 & 255) | (blueFirst & 255) << 16;
 }

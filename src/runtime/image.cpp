@@ -22,7 +22,9 @@ bool Image::covers(Point point) const {
   if (!hitByPixels) return true;
   const Rectangle &region = texture->region(), &frame = texture->frame();
   const Point pixel = point * texture->scale() + Point{region.x + frame.x, region.y + frame.y};
-  return region.contains(pixel) && texture->picture()->pixel(int(pixel.x), int(pixel.y)) >> 24 > 0;
+  if (!region.contains(pixel)) return false;
+  const Picture::Pixel color = texture->picture()->pixel(int(pixel.x), int(pixel.y)), alpha = color >> 24;
+  return alpha > 0;
 }
 
 void Image::draw(Canvas& canvas) const {
