@@ -15,19 +15,19 @@ static constexpr double blinkTime = 0.5, doubleClickTime = 0.4;  // seconds
 
 InputField::InputField(FontPtr font, std::string text, Style style)
     : TextField(std::move(font), std::move(text), style) {
-  listeners_.push_back(reachedStage().add([this] { listen(*stage()); }));
-  listeners_.push_back(leftStage().add([this] { onStage_.clear(); }));
+  listeners_.push_back(reachedStage().add([this] { listenTo(*stage()); }));
+  listeners_.push_back(leftStage().add([this] { stageListeners_.clear(); }));
 }
 
-void InputField::listen(Stage& stage) {
+void InputField::listenTo(Stage& stage) {
   // The field gets keys before other listeners, which would treat typed letters as shortcuts.
-  constexpr int first = 1;
-  onStage_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
-  onStage_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, first));
-  onStage_.push_back(stage.typed.add([this](const std::string& text) {
-    if (receivesKeys()) write(text);
+  constexpr int highPriority = 1;
+  stageListeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { handle(event); }));
+  stageListeners_.push_back(stage.keyDown.add([this](KeyEvent& event) { handle(event); }, highPriority));
+  stageListeners_.push_back(stage.typed.add([this](const std::string& text) {
+    if (receivesKeys()) insert(text);
   }));
-  onStage_.push_back(stage.frame.add([this](double seconds) { sinceMove_ += seconds; }));
+  stageListeners_.push_back(stage.frame.add([this](double seconds) { secondsSinceMove_ += seconds; }));
 }
 
 void InputField::setText(std::string_view text) {
@@ -43,7 +43,7 @@ bool InputField::hasFocus() const { return stage() && stage()->focus.lock().get(
 
 void InputField::takeFocus() {
   if (Stage* stage = this->stage()) stage->focus = weak_from_this();
-  sinceMove_ = 0;
+  secondsSinceMove_ = 0;
 }
 
 void InputField::dropFocus() {
@@ -57,12 +57,13 @@ bool InputField::receivesKeys() const {
   return hasFocus();
 }
 
-static void collect(const Container& container, std::vector<InputField*>& fields) {
+// Adds the visible input fields of the container, in the order in which they are drawn.
+static void collectFields(const Container& container, std::vector<InputField*>& fields) {
   for (const auto& child : container.children()) {
     if (!child->visible) continue;
-    if (auto* field = dynamic_cast<InputField*>(child.get()); field && field->touchable)
-      fields.push_back(field);
-    if (const auto* inner = dynamic_cast<const Container*>(child.get())) collect(*inner, fields);
+    auto* const field = dynamic_cast<InputField*>(child.get());
+    if (field && field->touchable) fields.push_back(field);
+    if (const auto* inner = dynamic_cast<const Container*>(child.get())) collectFields(*inner, fields);
   }
 }
 
@@ -72,35 +73,40 @@ void InputField::focusNext(bool backwards) {
   std::vector<InputField*> fields;
   for (const Container* group = parent(); group && fields.size() < 2; group = group->parent()) {
     fields.clear();
-    collect(*group, fields);
+    collectFields(*group, fields);
   }
   if (fields.empty()) return;
   if (backwards) std::ranges::reverse(fields);
   const auto self = std::ranges::find(fields, this);
-  InputField& next = self == fields.end() || self + 1 == fields.end() ? *fields.front() : **(self + 1);
-  next.takeFocus();
-  next.select(0, length(next.text()));
+  const bool isLast = self == fields.end() || self + 1 == fields.end();
+  InputField& nextField = isLast ? *fields.front() : **(self + 1);
+  nextField.takeFocus();
+  nextField.select(0, length(nextField.text()));
 }
 
 // Selection
+
+// Scrolls a text along one axis, so that its part from `start` to `end` becomes visible. Both are relative to
+// the box.
+static void scrollTo(double start, double end, double textSize, double boxSize, double& scroll) {
+  const bool showsAll = textSize <= boxSize || boxSize <= 0;  // a box without a size adapts to the text
+  if (showsAll) {
+    scroll = 0;
+    return;
+  }
+  const double hiddenBefore = std::min(start, 0.), hiddenAfter = std::max(end - boxSize, 0.);
+  scroll += hiddenBefore + hiddenAfter;
+}
 
 void InputField::select(std::size_t first, std::size_t last) {
   const std::size_t end = length(text());
   anchor_ = std::min(first, end);
   caret_ = std::min(last, end);
-  sinceMove_ = 0;
+  secondsSinceMove_ = 0;
 
-  // If the text is larger than its box, scrolls it so that the caret is visible.
   const Rectangle caret = caretBefore(caret_);
-  const auto follow = [](double& scroll, double start, double end, double text, double room) {
-    if (text <= room || room <= 0) {
-      scroll = 0;
-    } else {
-      scroll += std::min(start, 0.) + std::max(end - room, 0.);
-    }
-  };
-  follow(scroll_.x, caret.x, caret.x + caretWidth(), textSize().x, style().boxWidth);
-  follow(scroll_.y, caret.y, caret.bottom(), textSize().y, style().boxHeight);
+  scrollTo(caret.x, caret.x + caretWidth(), textSize().x, style().boxWidth, scroll_.x);
+  scrollTo(caret.y, caret.bottom(), textSize().y, style().boxHeight, scroll_.y);
 }
 
 std::string InputField::selectedText() const {
@@ -109,28 +115,35 @@ std::string InputField::selectedText() const {
 }
 
 void InputField::handle(PointerEvent& event) {
-  const bool isOwn = event.target == this;
   if (event.kind == PointerEvent::press) {
-    isHeld_ = isOwn;
-    if (!isOwn) return dropFocus();
-    const std::size_t place = caretNear(globalToLocal(event.position));
-    const bool isDouble = hasFocus() && sinceMove_ < doubleClickTime && place == caret_;
-    takeFocus();
-    if (isDouble) {
-      select(wordEnd(place, -1), wordEnd(place, 1));
+    isSelecting_ = event.target == this;
+    if (isSelecting_) {
+      press(event.position);
     } else {
-      select(place, place);
+      dropFocus();
     }
-  } else if (event.kind == PointerEvent::move && event.isDown && isHeld_) {
+  } else if (event.kind == PointerEvent::move && event.isDown && isSelecting_) {
     select(anchor_, caretNear(globalToLocal(event.position)));
   }
 }
 
-// Returns the start of the word to the left (direction -1), or the end of the word to the right (1).
-std::size_t InputField::wordEnd(std::size_t place, int direction) const {
+// Places the caret, or selects a word after a double click.
+void InputField::press(Point position) {
+  const std::size_t place = caretNear(globalToLocal(position));
+  const bool isDoubleClick = hasFocus() && secondsSinceMove_ < doubleClickTime && place == caret_;
+  takeFocus();
+  if (isDoubleClick) {
+    select(wordEnd(place, Direction::left), wordEnd(place, Direction::right));
+  } else {
+    select(place, place);
+  }
+}
+
+// Returns the start of the word to the left, or the end of the word to the right.
+std::size_t InputField::wordEnd(std::size_t place, Direction direction) const {
   const std::u32string all = decode(text());
   const auto isBlank = [&](std::size_t index) { return all[index] == ' ' || all[index] == '\n'; };
-  if (direction < 0) {
+  if (direction == Direction::left) {
     while (place > 0 && isBlank(place - 1)) --place;
     while (place > 0 && !isBlank(place - 1)) --place;
   } else {
@@ -147,64 +160,70 @@ void InputField::handle(KeyEvent& event) {
   const auto self = shared_from_this();  // keeps this object alive even if a callback removes it
   if (event.code != keyBack) event.stop();
 
+  const std::optional<std::size_t> place = placeAfter(event);
+  if (place) {
+    select(event.shift ? anchor_ : *place, *place);  // Shift extends the selection
+  } else if (event.code == keyBackspace) {
+    erase(Direction::left, /*byWord=*/event.control);
+  } else if (event.code == keyDelete) {
+    erase(Direction::right, /*byWord=*/event.control);
+  } else if (event.code == keyTab) {
+    focusNext(/*backwards=*/event.shift);
+  } else if (event.code == keyEnter) {
+    insert("\n");
+  } else if (event.control) {
+    handleShortcut(event.code);
+  }
+  if (const auto callback = keyPressed) callback(event.code);
+}
+
+// Returns where the key moves the caret. Not set if it is neither an arrow key nor Home or End.
+std::optional<std::size_t> InputField::placeAfter(const KeyEvent& event) const {
   const Rectangle caret = caretBefore(caret_);
-  const double middle = caret.y + caret.height / 2, far = 1e6;
-  const auto go = [&](std::size_t place) { select(event.shift ? anchor_ : place, place); };
-  const auto step = [&](int direction) {
-    if (event.control) return wordEnd(caret_, direction);
-    return direction < 0 ? caret_ - (caret_ > 0) : std::min(caret_ + 1, length(text()));
-  };
+  const double middle = caret.y + caret.height / 2;
+  constexpr double farAway = 1e6;  // beyond the end of each line
   const bool leavesSelection = anchor_ != caret_ && !event.shift && !event.control;
-  const auto erase = [&](int direction) {
-    if (anchor_ == caret_) anchor_ = step(direction);
-    replaceSelection(U"");
-  };
   switch (event.code) {
     case arrowLeft:
-      go(leavesSelection ? std::min(anchor_, caret_) : step(-1));
-      break;
+      return leavesSelection ? std::min(anchor_, caret_) : neighbour(Direction::left, event.control);
     case arrowRight:
-      go(leavesSelection ? std::max(anchor_, caret_) : step(1));
-      break;
+      return leavesSelection ? std::max(anchor_, caret_) : neighbour(Direction::right, event.control);
     case arrowUp:
-      go(caretNear({caret.x, middle - caret.height}));
-      break;
+      return caretNear({caret.x, middle - caret.height});
     case arrowDown:
-      go(caretNear({caret.x, middle + caret.height}));
-      break;
+      return caretNear({caret.x, middle + caret.height});
     case keyHome:
-      go(caretNear({-far, middle}));
-      break;
+      return caretNear({-farAway, middle});
     case keyEnd:
-      go(caretNear({far, middle}));
-      break;
-    case keyBackspace:
-      erase(-1);
-      break;
-    case keyDelete:
-      erase(1);
-      break;
-    case keyTab:
-      focusNext(event.shift);
-      break;
-    case keyEnter:
-      write("\n");
-      break;
+      return caretNear({farAway, middle});
     default:
-      if (event.control) edit(event.code);
+      return std::nullopt;
   }
-  if (const auto call = keyPressed) call(event.code);
 }
 
-void InputField::edit(int code) {
+// The place one character or one word away from the caret
+std::size_t InputField::neighbour(Direction direction, bool byWord) const {
+  if (byWord) return wordEnd(caret_, direction);
+  if (direction == Direction::left) return caret_ > 0 ? caret_ - 1 : 0;
+  return std::min(caret_ + 1, length(text()));
+}
+
+// Erases the selection. If nothing is selected, erases the next character or word in this direction.
+void InputField::erase(Direction direction, bool byWord) {
+  if (anchor_ == caret_) anchor_ = neighbour(direction, byWord);
+  replaceSelection(U"");
+}
+
+void InputField::handleShortcut(int letter) {
   std::string& clipboard = stage()->clipboard;
-  if (code == 'A') select(0, length(text()));
-  if ((code == 'C' || code == 'X') && anchor_ != caret_) clipboard = selectedText();
-  if (code == 'X') replaceSelection(U"");
-  if (code == 'V') write(std::string(clipboard));
+  const bool hasSelection = anchor_ != caret_;
+  if (letter == 'A') select(0, length(text()));
+  if ((letter == 'C' || letter == 'X') && hasSelection) clipboard = selectedText();
+  if (letter == 'X') replaceSelection(U"");
+  if (letter == 'V') insert(std::string(clipboard));  // a copy, because callbacks may change the clipboard
 }
 
-// "A-Z0" allows "A" to "Z" and "0".
+// "A-Z0" allows "A" to "Z" and "0". An empty pattern allows everything.
 static bool allows(std::u32string_view pattern, char32_t code) {
   for (std::size_t i = 0; i < pattern.size(); ++i) {
     const bool isRange = i + 2 < pattern.size() && pattern[i + 1] == '-';
@@ -215,18 +234,23 @@ static bool allows(std::u32string_view pattern, char32_t code) {
   return pattern.empty();
 }
 
-void InputField::write(const std::string& text) {
-  const auto self = shared_from_this();
+// Inserts text that was typed or pasted, without the characters that aren't allowed.
+void InputField::insert(const std::string& text) {
+  const auto self = shared_from_this();  // keeps this object alive even if a callback removes it
   if (readOnly) return;
   std::u32string characters = decode(text);
-  const std::u32string pattern = decode(allowed);
   std::erase_if(characters, [](char32_t code) { return code < ' ' && code != '\n'; });
-  if (!style().wrap) {
+  const bool isSingleLine = !style().wrap;
+  if (isSingleLine) {
     while (characters.ends_with(U'\n')) characters.pop_back();
     std::ranges::replace(characters, U'\n', U' ');
   }
+  const std::u32string pattern = decode(allowed);
   std::erase_if(characters, [&](char32_t code) { return code != '\n' && !allows(pattern, code); });
-  if (const auto call = accepts; call && !text.empty() && text != "\n" && !call(text)) return;
+
+  const auto accepts = this->accepts;  // a copy, because the callback may replace it
+  const bool isChecked = accepts && !text.empty() && text != "\n";
+  if (isChecked && !accepts(text)) return;
   if (!characters.empty()) replaceSelection(characters);
 }
 
@@ -235,13 +259,17 @@ void InputField::replaceSelection(std::u32string_view characters) {
   std::u32string all = decode(text());
   const std::size_t first = std::min({anchor_, caret_, all.size()});
   const std::size_t last = std::min(std::max(anchor_, caret_), all.size());
-  if (maxLength > 0)
-    characters = characters.substr(0, maxLength - std::min(maxLength, all.size() - (last - first)));
-  if (first == last && characters.empty()) return;
-  all.replace(first, last - first, characters);
+  const std::size_t numSelected = last - first, numOthers = all.size() - numSelected;
+  if (maxLength > 0) {
+    const std::size_t room = maxLength - std::min(maxLength, numOthers);
+    characters = characters.substr(0, room);
+  }
+  if (numSelected == 0 && characters.empty()) return;
+  all.replace(first, numSelected, characters);
   TextField::setText(encode(all));
-  select(first + characters.size(), first + characters.size());
-  if (const auto call = changed) call();
+  const std::size_t caret = first + characters.size();
+  select(caret, caret);
+  if (const auto callback = changed) callback();
 }
 
 // Drawing
@@ -254,15 +282,17 @@ void InputField::draw(Canvas& canvas) const {
         {Point{box.x, box.y}, {box.right(), box.y}, {box.x, box.bottom()}, {box.right(), box.bottom()}},
         Color(style().color), alpha);
   };
-  const Point room = boxSize();
-  if (style().boxWidth > 0) canvas.clip({0, 0, room.x, room.y});
+  const Point box = boxSize();
+  if (style().boxWidth > 0) canvas.clip({0, 0, box.x, box.y});
   if (hasFocus()) {
     const std::size_t first = std::min(anchor_, caret_),
                       last = std::min(std::max(anchor_, caret_), length(text()));
-    for (std::size_t i = first; i < last; ++i) fill(characterBox(i), 0.3F);
+    for (std::size_t i = first; i < last; ++i) fill(characterBox(i), /*alpha=*/0.3F);
   }
   TextField::draw(canvas);
-  if (!hasFocus() || readOnly || std::fmod(sinceMove_, 2 * blinkTime) >= blinkTime) return;
+
+  const bool showsCaret = hasFocus() && !readOnly && std::fmod(secondsSinceMove_, 2 * blinkTime) < blinkTime;
+  if (!showsCaret) return;
   Rectangle caret = caretBefore(caret_);
   caret.width = caretWidth();
   fill(caret, 1);

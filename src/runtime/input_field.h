@@ -39,22 +39,28 @@ class InputField : public TextField {
   void draw(Canvas& canvas) const override;
 
  private:
-  void listen(Stage& stage);
+  enum class Direction { left, right };
+
+  void listenTo(Stage& stage);
   bool receivesKeys() const;  // whether it has the focus and is visible
   void focusNext(bool backwards);
 
   void handle(PointerEvent& event);
+  void press(Point position);
   void handle(KeyEvent& event);
-  void edit(int code);  // handles shortcuts such as copy and paste
-  void write(const std::string& text);
+  std::optional<std::size_t> placeAfter(const KeyEvent& event) const;
+  std::size_t neighbour(Direction direction, bool byWord) const;
+  std::size_t wordEnd(std::size_t place, Direction direction) const;
+  void erase(Direction direction, bool byWord);
+  void handleShortcut(int letter);
+  void insert(const std::string& text);
   void replaceSelection(std::u32string_view characters);
-  std::size_t wordEnd(std::size_t place, int direction) const;
   double caretWidth() const;
 
   std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
-  double sinceMove_ = 0;                // seconds since the caret moved last, for its blinking
-  bool isHeld_ = false;                 // whether the user is dragging to select text
-  std::vector<Listener> listeners_, onStage_;
+  double secondsSinceMove_ = 0;         // since the caret moved last, for its blinking
+  bool isSelecting_ = false;            // whether the user is dragging to select text
+  std::vector<Listener> listeners_, stageListeners_;
 };
 
 }  // namespace runtime
