@@ -16,41 +16,47 @@
 
 namespace runtime {
 
+// The language of the environment's locale: "en-US" for "en_US.UTF-8", "en" for "C" or if none is set.
+static std::string systemLanguage() {
+  std::string_view locale;
+  for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {  // the first one that is set counts
+    const char* value = std::getenv(variable);
+    if (value && locale.empty()) locale = value;
+  }
+  const bool hasCountry = locale.size() > 4 && locale[2] == '_';
+  if (!hasCountry) return "en";
+  return std::string(locale.substr(0, 2)) + "-" + std::string(locale.substr(3, 2));
+}
+
 Device Device::here() {
   Device device;
   utsname system{};
   uname(&system);
   device.operatingSystem = system.sysname;
   std::getline(std::ifstream("/sys/devices/virtual/dmi/id/sys_vendor"), device.manufacturer);
-  device.language = "en";
-  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const char* value = std::getenv(name);
-    const std::string_view locale = value ? value : "";
-    if (locale.empty()) continue;
-    if (locale.size() > 4 && locale[2] == '_')  // "en_US.UTF-8" becomes "en-US"
-      device.language = std::string(locale.substr(0, 2)) + "-" + std::string(locale.substr(3, 2));
-    break;
-  }
+  device.language = systemLanguage();
 #ifndef NDEBUG
   device.debug = true;
 #endif
   return device;
 }
 
-static Device completed(const Application::Options& options) {
-  Device device = options.device;
-  SDL_DisplayMode screen{};
-  float dotsPerInch = 0;
+// The device of the options. If they don't set the screen's size or resolution, they are the display's.
+static Device withScreen(const Application::Options& options) {
+  SDL_DisplayMode display{};
+  float displayResolution = 0;
   if (options.display == Application::Display::window && SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) {
-    SDL_GetDesktopDisplayMode(0, &screen);
-    SDL_GetDisplayDPI(0, &dotsPerInch, nullptr, nullptr);
+    SDL_GetDesktopDisplayMode(0, &display);
+    SDL_GetDisplayDPI(0, &displayResolution, nullptr, nullptr);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
   }
+
+  Device device = options.device;
   if (device.screenWidth <= 0 || device.screenHeight <= 0) {
-    device.screenWidth = screen.w > 0 ? screen.w : options.width;
-    device.screenHeight = screen.h > 0 ? screen.h : options.height;
+    device.screenWidth = display.w > 0 ? display.w : options.width;
+    device.screenHeight = display.h > 0 ? display.h : options.height;
   }
-  if (device.dotsPerInch <= 0) device.dotsPerInch = dotsPerInch > 0 ? dotsPerInch : 96;
+  if (device.dotsPerInch <= 0) device.dotsPerInch = displayResolution > 0 ? displayResolution : 96;
   return device;
 }
 
@@ -68,7 +74,7 @@ static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
 Application::Application(Options options)
     : window_(makeWindow(options)),
       errors(log),
-      device(completed(options)),
+      device(withScreen(options)),
       clock(options.clock ? std::move(options.clock) : std::make_shared<SystemClock>()),
       timers(*clock, errors),
       clips(errors),
@@ -84,15 +90,17 @@ Application::Application(Options options)
 
 Application::~Application() {
   stage.removeChildren();
-  freeReleased();
+  destroyReleased();
 }
 
 void Application::turn() {
   timers.beginTurn();
-  serve();
-  if (window_ && window_->pollEvents(stage)) quit();
+  receiveData();
+  const bool isClosedByUser = window_ && window_->pollEvents(stage);
+  if (isClosedByUser) quit();
   if (!canExecuteInBackground && !stage.isActive()) return;
-  if (stage.deliverInput() && device.isPhone()) quit();
+  const bool isBackKeyUnhandled = stage.deliverInput();
+  if (isBackKeyUnhandled && device.isPhone()) quit();
   timers.turn();
 
   const double now = clock->milliseconds(), seconds = (now - lastTurn_) / 1000;
@@ -100,38 +108,53 @@ void Application::turn() {
   clips.advance(seconds);
   stage.frame.dispatch(errors, seconds);
   mixer.completeFinished();
-  if (window_) errors.guard([&] { framesDrawn_ += window_->draw(stage, now); });
-  freeReleased();
+  if (window_) {
+    errors.guard([&] {
+      if (window_->draw(stage, now)) ++framesDrawn_;
+    });
+  }
+  destroyReleased();
 }
 
-void Application::serve() {
+void Application::receiveData() {
   network.serve();
   poll.dispatch(errors);
 }
 
-void Application::freeReleased() {
-  while (!released_.empty()) std::exchange(released_, {}).clear();
-  for (const auto& call : std::exchange(afterRelease_, {})) errors.guard(call);
+void Application::destroyReleased() {
+  while (!released_.empty()) {  // repeated, because the destructors may release more objects
+    auto objects = std::exchange(released_, {});
+    objects.clear();
+  }
+  const auto calls = std::exchange(afterRelease_, {});
+  for (const auto& call : calls) errors.guard(call);
 }
 
 int Application::run() {
   using namespace std::chrono;
-  constexpr milliseconds patience(16);  // longest delay of input, even at a lower frame rate
-  auto next = steady_clock::now();
+  constexpr milliseconds longestInputDelay(16);  // even at a lower frame rate
+  auto nextTurn = steady_clock::now();
+  const auto millisecondsLeft = [&] {
+    return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
+  };
   while (!quitting_) {
-    const auto answer = steady_clock::now() + patience;
+    const auto inputDeadline = steady_clock::now() + longestInputDelay;
     turn();
-    next += duration_cast<steady_clock::duration>(duration<double>(1 / std::clamp(frameRate, 1.0, 1000.0)));
-    next = std::max(next, steady_clock::now());  // a late turn isn't made up for by faster ones
-    const auto left = [&] { return duration<double, std::milli>(next - steady_clock::now()).count(); };
-    while (!quitting_ && left() >= 1) {
-      network.wait(std::min<double>(left(), patience.count()));
-      if (left() > 0) serve();
-      if (window_ && steady_clock::now() >= answer && window_->hasEvents()) next = steady_clock::now();
+
+    const duration<double> turnLength(1 / std::clamp(frameRate, 1.0, 1000.0));
+    nextTurn += duration_cast<steady_clock::duration>(turnLength);
+    nextTurn = std::max(nextTurn, steady_clock::now());  // a late turn isn't made up for by faster ones
+
+    // Receives data until the next turn. If input has waited too long, the next turn begins at once.
+    while (!quitting_ && millisecondsLeft() >= 1) {
+      network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));
+      if (millisecondsLeft() > 0) receiveData();
+      const bool isInputLate = window_ && steady_clock::now() >= inputDeadline && window_->hasEvents();
+      if (isInputLate) nextTurn = steady_clock::now();
     }
-    if (!quitting_) std::this_thread::sleep_until(next);
+    if (!quitting_) std::this_thread::sleep_until(nextTurn);
   }
-  quitting_ = false;
+  quitting_ = false;  // so that `run` can be called again
   return exitCode_;
 }
 
@@ -140,14 +163,16 @@ void Application::quit(int exitCode) {
   exitCode_ = exitCode;
 }
 
+static std::filesystem::path pathInEnvironment(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value ? value : "";
+}
+
 std::filesystem::path Application::userFile(const std::string& name) const {
   if (!userFolder_.empty()) return userFolder_ / name;
-  const auto of = [](const char* variable) -> std::filesystem::path {
-    const char* value = std::getenv(variable);
-    return value ? value : "";
-  };
-  const std::filesystem::path data = of("XDG_DATA_HOME"),
-                              folder = (data.empty() ? of("HOME") / ".local/share" : data) / "Morvane";
+  std::filesystem::path dataFolder = pathInEnvironment("XDG_DATA_HOME");
+  if (dataFolder.empty()) dataFolder = pathInEnvironment("HOME") / ".local/share";
+  const std::filesystem::path folder = dataFolder / "Morvane";
   std::error_code ignored;  // ignored here, because writing a file to the folder will report the error
   create_directories(folder, ignored);
   return folder / name;

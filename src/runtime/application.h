@@ -108,8 +108,8 @@ class Application {
   int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
 
  private:
-  void serve();
-  void freeReleased();
+  void receiveData();
+  void destroyReleased();
 
   std::filesystem::path folder_, userFolder_;
   int framesDrawn_ = 0;

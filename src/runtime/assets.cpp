@@ -18,70 +18,95 @@ Assets::Assets(Application& application, double scale, bool mipmaps)
 Assets::~Assets() = default;
 
 void Assets::enqueue(const std::string& folder) {
+  const std::filesystem::path path = application_.file(folder);
   std::error_code error;
-  std::set<std::filesystem::path> files;
-  for (std::filesystem::recursive_directory_iterator entry(application_.file(folder), error), end;
-       !error && entry != end; entry.increment(error)) {
+  std::set<std::filesystem::path> files;  // sorted, so that the order doesn't depend on the file system
+  for (std::filesystem::recursive_directory_iterator entry(path, error), end; !error && entry != end;
+       entry.increment(error)) {
     if (entry->is_regular_file()) files.insert(entry->path());
   }
-  if (error) application_.log.write(application_.file(folder).string() + ": " + error.message());
+  if (error) application_.log.write(path.string() + ": " + error.message());
   queue_.insert(queue_.end(), files.begin(), files.end());
 }
 
-void Assets::load(std::function<void(double)> progress, std::function<void(const std::string&)> loaded) {
-  progress_ = std::move(progress);
-  loaded_ = std::move(loaded);
-  done_ = 0;
+void Assets::load(std::function<void(double)> onProgress, std::function<void(const std::string&)> onLoaded) {
+  onProgress_ = std::move(onProgress);
+  onLoaded_ = std::move(onLoaded);
+  numLoaded_ = 0;
   loading_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
 }
 
 void Assets::loadSome() {
   const double start = application_.clock->milliseconds();
-  const std::weak_ptr<Listener> alive = loading_;  // expires if a callback destroys this object
-  Errors& errors = application_.errors;
   while (!queue_.empty()) {
-    if (application_.clock->milliseconds() - start > loadingTime) return application_.network.wake();
-    const auto file = std::move(queue_.front());
-    queue_.pop_front();
-    ++done_;
-    loadFile(file);
-    if (const auto loaded = loaded_) errors.guard([&] { loaded(file.stem()); });
-    if (alive.expired()) return;
-    if (queue_.empty()) break;
-    if (const auto progress = progress_) {
-      errors.guard(
-          [&] { progress(static_cast<double>(done_) / static_cast<double>(done_ + queue_.size())); });
+    if (application_.clock->milliseconds() - start > loadingTime) {
+      application_.network.wake();  // otherwise loading would pause until the next turn
+      return;
     }
-    if (alive.expired()) return;
+    if (!loadNext()) return;
   }
   loading_.reset();
-  loaded_ = nullptr;
-  const auto progress = std::exchange(progress_, nullptr);
-  if (progress) errors.guard([&] { progress(1); });
+  onLoaded_ = nullptr;
+  const auto onProgress = std::exchange(onProgress_, nullptr);
+  if (onProgress) application_.errors.guard([&] { onProgress(1); });
+}
+
+// Loads the first file of the queue and calls the callbacks. Returns false if one of them has destroyed this
+// object or called `load` again.
+bool Assets::loadNext() {
+  const std::weak_ptr<Listener> loading = loading_;  // expires in both cases
+  Errors& errors = application_.errors;
+  const std::filesystem::path file = std::move(queue_.front());
+  queue_.pop_front();
+  ++numLoaded_;
+  loadFile(file);
+
+  const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy this object
+  if (onLoaded) errors.guard([&] { onLoaded(file.stem()); });
+  if (loading.expired()) return false;
+
+  if (queue_.empty()) return true;  // `loadSome` reports the end
+  const double share = static_cast<double>(numLoaded_) / static_cast<double>(numLoaded_ + queue_.size());
+  const auto onProgress = onProgress_;
+  if (onProgress) errors.guard([&] { onProgress(share); });
+  return !loading.expired();
 }
 
 void Assets::loadFile(const std::filesystem::path& file) {
-  const std::string name = file.stem(), kind = file.extension();
+  const std::string name = file.stem(), extension = file.extension();
   try {
-    if (kind == ".png" || kind == ".jpg") {
-      textures_[name] = std::make_shared<Texture>(std::make_shared<Picture>(32, 32, 0xFFFF00FF), scale_);
-      const PicturePtr picture = Picture::load(file);
-      if (application_.draws() && !decodesAtFirstUse) std::as_const(*picture).pixels();
-      textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
-    } else if (kind == ".wav" || kind == ".mp3" || kind == ".ogg") {
+    if (extension == ".png" || extension == ".jpg") {
+      loadPicture(name, file);
+    } else if (extension == ".wav" || extension == ".mp3" || extension == ".ogg") {
       sounds_[name] = Sound::load(file);
-    } else if (kind == ".xml" || kind == ".fnt") {
-      const auto document = std::make_shared<pugi::xml_document>();
-      documents_[name] = document;
-      if (const auto result = document->load_file(file.c_str()); !result) {
-        document->reset();  // discards the part that was read before the error
-        throw std::runtime_error(file.string() + ": " + result.description());
-      }
+    } else if (extension == ".xml" || extension == ".fnt") {
+      loadXml(name, file);
     } else {
       throw std::runtime_error(file.string() + ": not a kind of asset");
     }
   } catch (const std::exception& error) {
     application_.log.write(error.what());
+  }
+}
+
+void Assets::loadPicture(const std::string& name, const std::filesystem::path& file) {
+  // This placeholder stays if the file is broken.
+  constexpr Picture::Pixel pink = 0xFFFF00FF;
+  textures_[name] = std::make_shared<Texture>(std::make_shared<Picture>(32, 32, pink), scale_);
+
+  const PicturePtr picture = Picture::load(file);
+  const bool decodesNow = application_.draws() && !decodesAtFirstUse;
+  if (decodesNow) std::as_const(*picture).pixels();  // the first access decodes the picture
+  textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
+}
+
+void Assets::loadXml(const std::string& name, const std::filesystem::path& file) {
+  const auto document = std::make_shared<pugi::xml_document>();
+  documents_[name] = document;
+  const pugi::xml_parse_result result = document->load_file(file.c_str());
+  if (!result) {
+    document->reset();  // discards the part that was read before the error
+    throw std::runtime_error(file.string() + ": " + result.description());
   }
 }
 
@@ -98,11 +123,12 @@ TexturePtr Assets::texture(const std::string& name) const { return find(textures
 SoundPtr Assets::sound(const std::string& name) const { return find(sounds_, name); }
 XmlPtr Assets::xml(const std::string& name) const { return find(documents_, name); }
 
+// Since the map is sorted, names with the same prefix are neighbours.
 static auto withPrefix(const std::map<std::string, TexturePtr>& textures, const std::string& prefix) {
   const auto first = textures.lower_bound(prefix);
-  const auto last = std::find_if(first, textures.end(),
-                                 [&](const auto& entry) { return !entry.first.starts_with(prefix); });
-  return std::ranges::subrange(first, last);
+  const auto end = std::find_if(first, textures.end(),
+                                [&](const auto& entry) { return !entry.first.starts_with(prefix); });
+  return std::ranges::subrange(first, end);
 }
 
 std::vector<TexturePtr> Assets::textures(const std::string& prefix) const {

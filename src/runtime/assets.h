@@ -31,10 +31,10 @@ class Assets {
   // Queues all files in this folder of the application, including its subfolders.
   void enqueue(const std::string& folder);
   int queued() const { return static_cast<int>(queue_.size()); }
-  // Loads the queued files in the following turns. `loaded` is called after each file. `progress` is called
-  // with the share of files that are done, and exactly once with 1 at the end.
-  void load(std::function<void(double progress)> progress,
-            std::function<void(const std::string& name)> loaded = {});
+  // Loads the queued files in the following turns. `onLoaded` is called after each file. `onProgress` is
+  // called with the share of files that are done, and exactly once with 1 at the end.
+  void load(std::function<void(double progress)> onProgress,
+            std::function<void(const std::string& name)> onLoaded = {});
 
   void addSound(const std::string& name, SoundPtr sound);
   void addXml(const std::string& name, XmlPtr document);
@@ -48,7 +48,10 @@ class Assets {
 
  private:
   void loadSome();
+  bool loadNext();
   void loadFile(const std::filesystem::path& file);
+  void loadPicture(const std::string& name, const std::filesystem::path& file);
+  void loadXml(const std::string& name, const std::filesystem::path& file);
 
   Application& application_;
   double scale_;
@@ -57,9 +60,9 @@ class Assets {
   std::map<std::string, TexturePtr> textures_;
   std::map<std::string, SoundPtr> sounds_;
   std::map<std::string, XmlPtr> documents_;
-  std::function<void(double)> progress_;
-  std::function<void(const std::string&)> loaded_;
-  std::size_t done_ = 0;
+  std::function<void(double)> onProgress_;
+  std::function<void(const std::string&)> onLoaded_;
+  std::size_t numLoaded_ = 0;
   std::shared_ptr<Listener> loading_;  // null: nothing is being loaded
 };
 

@@ -26,6 +26,8 @@ class BitmapFont : public Font {
   const Image& image(const Glyph& glyph, double pixels) const override;
 
  private:
+  char32_t shownInsteadOf(char32_t code) const;
+
   std::unordered_map<char32_t, Character> characters_;
   std::unordered_map<std::uint64_t, double> kernings_;
 };

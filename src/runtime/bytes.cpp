@@ -40,14 +40,15 @@ std::string inflate(std::string_view packed, std::size_t limit) {
 }
 
 std::size_t inflate(std::string_view packed, std::span<char> bytes) {
-  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
+  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> decompressor(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-  std::size_t length = 0;
-  if (!unpacker || libdeflate_zlib_decompress_ex(unpacker.get(), packed.data(), packed.size(), bytes.data(),
-                                                 bytes.size(), &length, nullptr) != LIBDEFLATE_SUCCESS) {
-    throw std::runtime_error("packed data is broken");
-  }
-  return length;
+  std::size_t packedLength = 0;
+  // Without a pointer for the unpacked length (null), the data must fill `bytes` exactly.
+  const bool isUnpacked = decompressor && libdeflate_zlib_decompress_ex(
+                                              decompressor.get(), packed.data(), packed.size(), bytes.data(),
+                                              bytes.size(), &packedLength, nullptr) == LIBDEFLATE_SUCCESS;
+  if (!isUnpacked) throw std::runtime_error("packed data is broken");
+  return packedLength;
 }
 
 static std::string compress(std::string_view bytes, int level) {
@@ -123,14 +124,15 @@ std::string toBase64Url(std::string_view bytes) {
 std::string fromBase64(std::string_view text) {
   std::string bytes;
   for (; text.size() >= 4; text.remove_prefix(4)) {
+    // Four characters of 6 bits each are three bytes. With padding, there is one byte less than characters.
     std::uint32_t group = 0;
-    std::size_t size = 0;  // characters before the padding
-    for (; size < 4 && text[size] != '='; ++size) {
-      const auto value = alphabet.find(text[size]);
+    std::size_t numCharacters = 0;  // before the padding
+    for (; numCharacters < 4 && text[numCharacters] != '='; ++numCharacters) {
+      const std::size_t value = alphabet.find(text[numCharacters]);
       if (value == alphabet.npos) return bytes;
-      group |= static_cast<std::uint32_t>(value) << (18 - 6 * size);
+      group |= static_cast<std::uint32_t>(value) << (18 - 6 * numCharacters);
     }
-    for (std::size_t k = 1; k < size; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
+    for (std::size_t k = 1; k < numCharacters; ++k) bytes += static_cast<char>(group >> (24 - 8 * k));
   }
   return bytes;
 }
@@ -138,44 +140,56 @@ std::string fromBase64(std::string_view text) {
 static constexpr std::string_view alphabet91 =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789!#$%&()*+,./:;<=>?@[]^_`{|}~\"";
 
+// Returns how many of the next bits two characters encode. Two characters have 91 * 91 = 8192 + 89 values.
+// This is enough for 13 bits, and for a 14th one if the lower 13 bits are at most 88.
+static int numBitsInPair(std::uint32_t bits) {
+  const std::uint32_t lower13 = bits & 8191;
+  return lower13 > 88 ? 13 : 14;
+}
+
 std::string toBase91(std::string_view bytes) {
   std::string text;
-  std::uint32_t queue = 0;
-  int bits = 0;
+  std::uint32_t bits = 0;
+  int numBits = 0;
   for (const char byte : bytes) {
-    queue |= std::uint32_t{static_cast<unsigned char>(byte)} << bits;
-    bits += 8;
-    if (bits <= 13) continue;
-    const int taken = (queue & 8191) > 88 ? 13 : 14;
-    const std::uint32_t pair = queue & ((1u << taken) - 1);
-    queue >>= taken;
-    bits -= taken;
+    bits |= std::uint32_t{static_cast<unsigned char>(byte)} << numBits;
+    numBits += 8;
+    if (numBits <= 13) continue;
+    const int numTaken = numBitsInPair(bits);
+    const std::uint32_t pair = bits & ((1u << numTaken) - 1);
+    bits >>= numTaken;
+    numBits -= numTaken;
     text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
-  if (bits > 0) text += alphabet91[queue % 91];
-  if (bits > 7 || queue > 90) text += alphabet91[queue / 91];
+  // The last bits take one or two characters.
+  if (numBits > 0) text += alphabet91[bits % 91];
+  if (numBits > 7 || bits > 90) text += alphabet91[bits / 91];
   return text;
 }
 
 std::string fromBase91(std::string_view text) {
   std::string bytes;
-  std::uint32_t queue = 0;
-  int bits = 0;
-  std::optional<std::uint32_t> pending;
+  std::uint32_t bits = 0;
+  int numBits = 0;
+  std::optional<std::uint32_t> firstOfPair;  // not set: the next character begins a pair
   for (const char character : text) {
     const std::size_t value = alphabet91.find(character);
     if (value == alphabet91.npos) continue;
-    if (!pending) {
-      pending = value;
+    if (!firstOfPair) {
+      firstOfPair = value;
       continue;
     }
-    const std::uint32_t pair = *pending + static_cast<std::uint32_t>(value) * 91;
-    pending.reset();
-    queue |= pair << bits;
-    bits += (pair & 8191) > 88 ? 13 : 14;
-    for (; bits > 7; bits -= 8, queue >>= 8) bytes += static_cast<char>(queue);
+    const std::uint32_t pair = *firstOfPair + static_cast<std::uint32_t>(value) * 91;
+    firstOfPair.reset();
+    bits |= pair << numBits;
+    numBits += numBitsInPair(pair);
+    while (numBits > 7) {
+      bytes += static_cast<char>(bits);
+      bits >>= 8;
+      numBits -= 8;
+    }
   }
-  if (pending) bytes += static_cast<char>(queue | *pending << bits);
+  if (firstOfPair) bytes += static_cast<char>(bits | *firstOfPair << numBits);
   return bytes;
 }
 

@@ -11,21 +11,21 @@ struct Done::State {
     ++this->guard->waiting;
   }
   ~State() {
-    if (!waits) return;
-    end();
+    if (!isWaiting) return;
+    stopWaiting();
     if (guard->alive) {
       guard->errors.report(std::make_exception_ptr(
           std::logic_error("a completion callback was destroyed without being called")));
     }
   }
-  void end() {
-    waits = false;
+  void stopWaiting() {
+    isWaiting = false;
     --guard->waiting;
   }
 
   const std::shared_ptr<Guard> guard;
   std::function<void()> call;
-  bool waits = true;
+  bool isWaiting = true;  // neither called nor cancelled yet
 };
 
 Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
@@ -33,23 +33,24 @@ Done::Done(std::shared_ptr<Guard> guard, std::function<void()> call)
 
 void Done::operator()() const {
   if (!*this) return;
-  state_->end();
+  state_->stopWaiting();
   const auto call = std::exchange(state_->call, nullptr);
   call();
 }
 
 void Done::drop() const {
-  if (!state_ || !state_->waits) return;
-  state_->end();
+  if (!state_ || !state_->isWaiting) return;
+  state_->stopWaiting();
   // Destroying the callback also destroys other `Done` objects that it has captured. Their calls are
   // cancelled on purpose, too. So the guard is switched off for this moment, otherwise it would report them
   // as errors.
   bool& alive = state_->guard->alive;
-  const bool before = std::exchange(alive, false);
+  const bool wasAlive = alive;
+  alive = false;
   state_->call = nullptr;
-  alive = before;
+  alive = wasAlive;
 }
 
-Done::operator bool() const { return state_ && state_->waits && state_->guard->alive; }
+Done::operator bool() const { return state_ && state_->isWaiting && state_->guard->alive; }
 
 }  // namespace runtime

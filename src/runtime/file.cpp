@@ -14,53 +14,70 @@ namespace runtime {
 
 std::string readFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  std::error_code unknown;  // set for devices, because they have no size
-  const auto size = file_size(file, unknown);
-  std::string bytes(unknown ? 0 : size, '\0');
+  std::error_code noSize;  // set for devices
+  const auto size = file_size(file, noSize);
+  std::string bytes(noSize ? 0 : size, '\0');
   stream.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
   bytes.resize(static_cast<std::size_t>(stream.gcount()));
+  // Reads on to the end, since devices and growing files contain more than their size says.
   if (stream) bytes.append(std::istreambuf_iterator<char>(stream), {});
   if (!stream.good() && !stream.eof()) throw std::runtime_error(file.string() + ": can't be read");
   return bytes;
 }
 
-void writeFile(const std::filesystem::path& file, std::string_view bytes) {
-  std::error_code error;
-  // Devices and links are written in place. A regular file is replaced by a new one that is written next to
-  // it.
-  const auto status = symlink_status(file, error);
-  const bool beside = !exists(status) || is_regular_file(status);
-  const std::filesystem::path target =
-      beside ? file.string() + "." + std::to_string(getpid()) + ".new" : file.string();
-  std::ofstream stream(target, std::ios::binary);
+static bool writeInPlace(const std::filesystem::path& file, std::string_view bytes) {
+  std::ofstream stream(file, std::ios::binary);
   stream.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
   stream.close();
-  const bool written = !stream.fail();
-  if (written && beside) rename(target, file, error);
-  if (written && !(beside && error)) return;
-  if (beside) remove(target, error);
-  throw std::runtime_error(file.string() + ": can't be written");
+  return !stream.fail();
 }
 
-static bool synced(const std::filesystem::path& place) {
-  const int descriptor = ::open(place.c_str(), O_RDONLY | O_CLOEXEC);
-  const bool done = descriptor >= 0 && ::fsync(descriptor) == 0;
-  if (descriptor >= 0) ::close(descriptor);
-  return done;
+// Writes a new file next to the old one, and then replaces the old one by it.
+static bool writeAndReplace(const std::filesystem::path& file, std::string_view bytes) {
+  const std::filesystem::path newFile = file.string() + "." + std::to_string(getpid()) + ".new";
+  std::error_code error;
+  const bool isWritten = writeInPlace(newFile, bytes);
+  if (isWritten) rename(newFile, file, error);
+  if (isWritten && !error) return true;
+  remove(newFile, error);
+  return false;
+}
+
+void writeFile(const std::filesystem::path& file, std::string_view bytes) {
+  std::error_code ignored;
+  const std::filesystem::file_status status = symlink_status(file, ignored);
+  // Devices and links must not be replaced by a regular file.
+  const bool isReplaceable = !exists(status) || is_regular_file(status);
+  const bool isWritten = isReplaceable ? writeAndReplace(file, bytes) : writeInPlace(file, bytes);
+  if (!isWritten) throw std::runtime_error(file.string() + ": can't be written");
+}
+
+// Waits until the folder's list of files is on the disk. Returns false if this fails.
+static bool syncFolder(const std::filesystem::path& folder) {
+  const int descriptor = ::open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return false;
+  const bool isSynced = ::fsync(descriptor) == 0;
+  ::close(descriptor);
+  return isSynced;
 }
 
 void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
-  const std::string draft = file.string() + ".new";
-  ::unlink(draft.c_str());
-  const int descriptor = ::open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  const bool written = descriptor >= 0 &&
-                       ::write(descriptor, bytes.data(), bytes.size()) == ssize_t(bytes.size()) &&
-                       ::fsync(descriptor) == 0;
-  const std::string fault = written ? "" : std::strerror(errno);
-  if (descriptor >= 0) ::close(descriptor);
-  if (!written) throw std::runtime_error(file.string() + ": can't be written: " + fault);
-  if (::rename(draft.c_str(), file.c_str()) == 0 && synced(file.parent_path())) return;
-  throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(errno));
+  const auto fail = [&](int error) {
+    throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(error));
+  };
+  const std::string newFile = file.string() + ".new";
+  ::unlink(newFile.c_str());  // may be left over from a crash
+  constexpr int onlyForUser = 0600;
+  const int descriptor = ::open(newFile.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, onlyForUser);
+  if (descriptor < 0) fail(errno);
+  const bool isWritten =
+      ::write(descriptor, bytes.data(), bytes.size()) == ssize_t(bytes.size()) && ::fsync(descriptor) == 0;
+  const int writeError = errno;  // `close` may change it
+  ::close(descriptor);
+  if (!isWritten) fail(writeError);
+
+  const bool isReplaced = ::rename(newFile.c_str(), file.c_str()) == 0 && syncFolder(file.parent_path());
+  if (!isReplaced) fail(errno);
 }
 
 std::string randomHexDigits() {

@@ -18,15 +18,19 @@ bool IgnoringCase::operator()(const std::string& a, const std::string& b) const 
 
 // One request and its response. Lives until the network has finished with it.
 struct HttpCall::Exchange {
-  Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest asked,
+  Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest request,
            std::function<void(HttpAnswer)> answered);
   ~Exchange() {
     curl_easy_cleanup(easy);
     curl_slist_free_all(headers);
   }
-  void end(int result);
+  void set(CURLoption option, auto value) { curl_easy_setopt(easy, option, value); }
+  void setBody();
+  void setHeaders();
+  void finish(int result);
 
-  static std::size_t takeHeader(const char* line, std::size_t, std::size_t size, Exchange* exchange);
+  // libcurl calls these with each header line and each part of the body. They return the accepted size.
+  static std::size_t takeHeader(const char* text, std::size_t, std::size_t size, Exchange* exchange);
   static std::size_t takeBody(const char* part, std::size_t, std::size_t size, Exchange* exchange);
 
   Network& network;
@@ -39,34 +43,22 @@ struct HttpCall::Exchange {
   std::array<char, CURL_ERROR_SIZE> error{};
 };
 
-HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest asked,
+HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest request,
                              std::function<void(HttpAnswer)> answered)
     : network(network),
       connections(std::move(connections)),
-      request(std::move(asked)),
+      request(std::move(request)),
       answered(std::move(answered)) {
-  const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(easy, option, value); };
   set(CURLOPT_SHARE, this->connections.get());
-  set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_URL, this->request.url.c_str());
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   set(CURLOPT_FOLLOWLOCATION, 1L);
   set(CURLOPT_MAXREDIRS, 10L);
   set(CURLOPT_QUICK_EXIT, 1L);       // cancelling doesn't wait for a DNS lookup
   set(CURLOPT_ACCEPT_ENCODING, "");  // accepts every compression that libcurl supports
-  if (request.method != "GET") {
-    set(CURLOPT_POSTFIELDS, request.body.data());
-    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
-    if (request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-  }
-  // Disables "Expect: 100-continue", because the request would be delayed if the server ignores it.
-  headers = curl_slist_append(headers, "Expect:");
-  for (const auto& [name, value] : request.headers) {
-    std::string line = name + (value.empty() ? ";" : ": " + value);
-    std::erase_if(line, [](char character) { return character == '\r' || character == '\n'; });
-    headers = curl_slist_append(headers, line.c_str());
-  }
-  set(CURLOPT_HTTPHEADER, headers);
+  if (this->request.method != "GET") setBody();
+  setHeaders();
   set(CURLOPT_HEADERFUNCTION, takeHeader);
   set(CURLOPT_HEADERDATA, this);
   set(CURLOPT_WRITEFUNCTION, takeBody);
@@ -74,16 +66,42 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
   set(CURLOPT_ERRORBUFFER, error.data());
 }
 
+void HttpCall::Exchange::setBody() {
+  set(CURLOPT_POSTFIELDS, request.body.data());  // also sets the method to POST
+  set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+  if (request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+}
+
+void HttpCall::Exchange::setHeaders() {
+  // Disables "Expect: 100-continue", because the request would be delayed if the server ignores it.
+  headers = curl_slist_append(headers, "Expect:");
+  for (const auto& [name, value] : request.headers) {
+    // libcurl sends "Name;" as a header without a value.
+    std::string line = value.empty() ? name + ";" : name + ": " + value;
+    // A line break would begin another header.
+    std::erase_if(line, [](char character) { return character == '\r' || character == '\n'; });
+    headers = curl_slist_append(headers, line.c_str());
+  }
+  set(CURLOPT_HTTPHEADER, headers);
+}
+
+static std::string_view withoutOuterBlanks(std::string_view text) {
+  constexpr std::string_view blanks = " \t\r\n";
+  const std::size_t start = std::min(text.find_first_not_of(blanks), text.size());
+  text.remove_prefix(start);
+  const std::size_t end = text.find_last_not_of(blanks) + 1;
+  return text.substr(0, end);
+}
+
 std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::size_t size,
                                            Exchange* exchange) {
-  const std::string_view line(text, size), blank = " \t\r\n";
+  const std::string_view line(text, size);
   HttpHeaders& headers = exchange->answer.headers;
-  if (line.starts_with("HTTP/")) headers.clear();  // drops the headers of the redirect before this response
-  const auto colon = line.find(':');
+  const bool isNewResponse = line.starts_with("HTTP/");
+  if (isNewResponse) headers.clear();  // drops the headers of the redirect before this response
+  const std::size_t colon = line.find(':');
   if (colon != line.npos) {
-    const auto start = std::min(line.find_first_not_of(blank, colon + 1), size);
-    const auto end = line.find_last_not_of(blank) + 1;
-    headers.emplace(line.substr(0, colon), line.substr(start, std::max(start, end) - start));
+    headers.emplace(line.substr(0, colon), withoutOuterBlanks(line.substr(colon + 1)));
   }
   return size;
 }
@@ -91,12 +109,13 @@ std::size_t HttpCall::Exchange::takeHeader(const char* text, std::size_t, std::s
 std::size_t HttpCall::Exchange::takeBody(const char* part, std::size_t, std::size_t size,
                                          Exchange* exchange) {
   std::string& body = exchange->answer.body;
-  if (size > exchange->request.maxLength - body.size()) return 0;
+  const bool isTooLong = size > exchange->request.maxLength - body.size();
+  if (isTooLong) return 0;  // ends the request with CURLE_WRITE_ERROR
   body.append(part, size);
   return size;
 }
 
-void HttpCall::Exchange::end(int result) {
+void HttpCall::Exchange::finish(int result) {
   if (result == CURLE_WRITE_ERROR) {
     answer.error = "the answer is longer than " + std::to_string(request.maxLength) + " bytes";
   } else if (result != CURLE_OK) {
@@ -133,7 +152,7 @@ HttpCall HttpClient::send(HttpRequest request, std::function<void(HttpAnswer)> a
   Network& network = application_.network;
   const auto exchange =
       std::make_shared<HttpCall::Exchange>(network, connections_, std::move(request), std::move(answered));
-  network.start(exchange->easy, [exchange](int result) { exchange->end(result); });
+  network.start(exchange->easy, [exchange](int result) { exchange->finish(result); });
   HttpCall call;
   call.exchange_ = exchange;
   return call;

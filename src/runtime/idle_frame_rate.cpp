@@ -7,29 +7,34 @@
 namespace runtime {
 
 IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
-    : application_(application), frameRate_(frameRate), lively_(application.clock->milliseconds()) {
-  constexpr int first = std::numeric_limits<int>::max();  // called before listeners that might stop the event
-  const auto wake = [this](auto&) {
-    lively_ = application_.clock->milliseconds();
+    : application_(application), idleRate_(frameRate), lastActivity_(application.clock->milliseconds()) {
+  const auto onInput = [this](auto&) {
+    lastActivity_ = application_.clock->milliseconds();
     end();
   };
-  listeners_.push_back(application.stage.pointerFilter.add(wake, first));
-  listeners_.push_back(application.stage.keyDown.add(wake, first));
+  // Called before listeners that might stop the event.
+  constexpr int highestPriority = std::numeric_limits<int>::max();
+  listeners_.push_back(application.stage.pointerFilter.add(onInput, highestPriority));
+  listeners_.push_back(application.stage.keyDown.add(onInput, highestPriority));
 }
 
 void IdleFrameRate::turn(bool isCalm) {
-  constexpr double patience = 2000;
-  if (!isCalm) lively_ = application_.clock->milliseconds();
-  if (idleMilliseconds() < patience) return end();
-  if (usualRate_ > 0) return;
+  constexpr double calmTime = 2000;  // milliseconds before the frame rate is lowered
+  if (!isCalm) lastActivity_ = application_.clock->milliseconds();
+  if (idleMilliseconds() < calmTime) {
+    end();
+    return;
+  }
+  if (usualRate_ > 0) return;  // it is already lowered
   usualRate_ = application_.frameRate;
-  application_.frameRate = std::min(frameRate_, usualRate_);
+  application_.frameRate = std::min(idleRate_, usualRate_);
 }
 
-// Restores the usual frame rate, unless other code has changed it in the meantime.
 void IdleFrameRate::end() {
-  const double usual = std::exchange(usualRate_, 0);
-  if (usual > 0 && application_.frameRate == std::min(frameRate_, usual)) application_.frameRate = usual;
+  const double usualRate = std::exchange(usualRate_, 0);
+  const bool wasLowered = usualRate > 0;
+  if (wasLowered && application_.frameRate == std::min(idleRate_, usualRate))
+    application_.frameRate = usualRate;
 }
 
 }  // namespace runtime

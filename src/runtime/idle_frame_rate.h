@@ -18,13 +18,13 @@ class IdleFrameRate {
 
   void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
   void end();              // returns to the usual rate
-  double idleMilliseconds() const { return application_.clock->milliseconds() - lively_; }
+  double idleMilliseconds() const { return application_.clock->milliseconds() - lastActivity_; }
 
  private:
   Application& application_;
-  const double frameRate_;
+  const double idleRate_;
   double usualRate_ = 0;  // 0 while the loop runs at its usual rate
-  double lively_;         // when the last input arrived or the scene was last not calm, in milliseconds
+  double lastActivity_;   // when the last input arrived or the scene was last not calm, in milliseconds
   std::vector<Listener> listeners_;
 };
 
