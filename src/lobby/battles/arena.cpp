@@ -28,21 +28,20 @@ void Arena::showArena() {
   Screen_Arena& screen = client_.screens.get<Screen_Arena>();
   client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
   offers_.clear();
-  const auto fill = [this, &screen] {
-    screen.fillup(
-        [this](std::size_t place) {
-          client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.completion([] {}));
-        },
-        [this](std::size_t place) { acceptOffer(place); });
+  const auto showPlayer = [this](std::size_t place) {
+    client_.navigator.fetchAndShowPlayerLookup(offers_[place]->qvuid, client_.completion([] {}));
+  };
+  const auto fill = [this, &screen, showPlayer] {
+    screen.fillup(showPlayer, [this](std::size_t place) { acceptOffer(place); });
     screen.setSlots(offers_);
   };
   const auto leaveRoom = [this] {
     room_ = {};
-    room_again_.remove();
+    room_reconnection_.remove();
   };
   client_.frame.showScreen(screen, {.fill = fill, .on_end = leaveRoom});
   enterRoom();
-  room_again_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
+  room_reconnection_ = client_.server.transport->reconnections.add([this] { enterRoom(); });
 }
 
 void Arena::enterRoom() {
@@ -75,74 +74,76 @@ void Arena::readRoom(const std::string& text) {
 
 void Arena::createOffer() {
   const std::uint32_t coins = client_.screens.get<Screen_Arena>().bet();
-  pledge({.coins = coins,
-          .command = "createoffer",
-          .field = "bet",
-          .value = coins,
-          .refused = {"Не получилось зарегистрировать заявку, попробуйте чуть позже.",
-                      "Unable to register right now, please try again a bit later."},
-          .success_metric = Metric::ARENA_OFFER_CREATED});
+  makeBet({.coins = coins,
+           .command = "createoffer",
+           .field = "bet",
+           .value = coins,
+           .rejected_text = {"Не получилось зарегистрировать заявку, попробуйте чуть позже.",
+                             "Unable to register right now, please try again a bit later."},
+           .success_metric = Metric::ARENA_OFFER_CREATED});
 }
 
 void Arena::acceptOffer(std::size_t place) {
   const ArenaOffer& offer = *offers_[place];
-  pledge({.coins = offer.bet,
-          .command = "acceptoffer",
-          .field = "key_lock",
-          .value = offer.key_lock,
-          .refused = {"Не удалось принять вызов.", "Unable to accept the duel offer."},
-          .success_metric = Metric::ARENA_OFFER_ACCEPTED});
+  makeBet({.coins = offer.bet,
+           .command = "acceptoffer",
+           .field = "key_lock",
+           .value = offer.key_lock,
+           .rejected_text = {"Не удалось принять вызов.", "Unable to accept the duel offer."},
+           .success_metric = Metric::ARENA_OFFER_ACCEPTED});
 }
 
-void Arena::pledge(const Bet& bet) {
-  client_.purchases.showPurchaseConfirmation(
-      bet.coins, CurrencyType::CURRENCY_COINS, [this, bet](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        client_.requests.modalCommand("arena", bet.command,
-                                      {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
-                                       {"maps_list", Record::array({"mode_arena"})},
-                                       {bet.field, bet.value}},
-                                      agreed, [this, bet](const RecordPtr& answer) {
-                                        if (!answer) {  // the server may still have stored the bet
-                                          client_.requests.cancelUnanswered();
-                                          return withdraw();
-                                        }
-                                        if (member(*answer, "result") != "success")
-                                          return tellWhy(bet, *answer);
-                                        client_.track.CustomEvent(bet.success_metric);
-                                        wait();
-                                      });
-      });
+void Arena::makeBet(const Bet& bet) {
+  client_.purchases.showPurchaseConfirmation(bet.coins, CurrencyType::CURRENCY_COINS,
+                                             [this, bet](bool yes, const Requests::Price& agreed) {
+                                               if (yes) sendBet(bet, agreed);
+                                             });
 }
 
-void Arena::tellWhy(const Bet& bet, const Record& refusal) {
+void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
+  const Record params = {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
+                         {"maps_list", Record::array({"mode_arena"})},
+                         {bet.field, bet.value}};
+  client_.requests.modalCommand("arena", bet.command, params, agreed, [this, bet](const RecordPtr& answer) {
+    if (!answer) {  // the server may still have stored the bet
+      client_.requests.cancelUnanswered();
+      return withdrawBet();
+    }
+    if (member(*answer, "result") != "success") return explainRejection(bet, *answer);
+    client_.track.CustomEvent(bet.success_metric);
+    waitForOpponent();
+  });
+}
+
+void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
-  const std::string most = core::FormatPrice(runtime::toUnsigned(member(refusal, "won_a_day")));
-  client_.requests.showNoticeBox(
-      language.tr("РЕЗУЛЬТАТ", "RESULT"),
-      member(refusal, "result") == "won_enough"
-          ? language.tr(
-                "Ставки приносят не больше %1 монет в день, а с этой вышло бы больше. Приходите завтра!",
-                "Bets bring at most %1 coins a day, and with this one you could win more. Come back "
-                "tomorrow!",
-                {most})
-          : std::string(language.tr(bet.refused)));
+  std::string reason(language.tr(bet.rejected_text));
+  if (member(answer, "result") == "won_enough") {
+    const std::string daily_limit = core::FormatPrice(runtime::toUnsigned(member(answer, "won_a_day")));
+    reason =
+        language.tr("Ставки приносят не больше %1 монет в день, а с этой вышло бы больше. Приходите завтра!",
+                    "Bets bring at most %1 coins a day, and with this one you could win more. Come back "
+                    "tomorrow!",
+                    {daily_limit});
+  }
+  client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
 }
 
-void Arena::withdraw() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
+void Arena::withdrawBet() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }
 
-void Arena::wait() {
-  client_.opponent_wait.begin({.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
-                               .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                                             "The search has stopped: keep the game open while it runs."},
-                               .give_up = [this] { withdraw(); },
-                               .on_reconnected =
-                                   [this] {
-                                     client_.opponent_wait.cancel();
-                                     client_.gui.sounds.Play("gong");
-                                   },
-                               .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
-                               .transition = Frame::instantly});
+void Arena::waitForOpponent() {
+  const auto cancelWithSound = [this] {
+    client_.opponent_wait.cancel();
+    client_.gui.sounds.Play("gong");
+  };
+  client_.opponent_wait.begin(
+      {.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
+       .put_away_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                           "The search has stopped: keep the game open while it runs."},
+       .give_up = [this] { withdrawBet(); },
+       .on_reconnected = cancelWithSound,  // the server may have forgotten the bet
+       .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
+       .transition = Frame::instantly});
 }
 
 // New offers
@@ -150,21 +151,20 @@ void Arena::wait() {
 void Arena::subscribeToArenaOffers() {
   const auto subscribe = [this] {
     new_offers_ = client_.server.transport->subscribeChannel(
-        "/arena/newoffers", [this](const Record& news) { tellOffer(toText(member(news, "offer"))); });
+        "/arena/newoffers", [this](const Record& news) { announceOffer(toText(member(news, "offer"))); });
   };
   subscribe();
-  new_offers_again_ = client_.server.transport->reconnections.add(subscribe);
+  new_offers_reconnection_ = client_.server.transport->reconnections.add(subscribe);
 }
 
-void Arena::tellOffer(const std::string& text) {
-  static constexpr double pause = 30;
-  const Record offer = runtime::parseOrNull(text);
+void Arena::announceOffer(const std::string& text) {
+  const Record offer = runtime::parseOrNull(text);  // player id and name
+  if (!offer.is_array() || offer.size() < 2) return;
+  const bool isOwn = offer[0] == client_.session->user.qvuid();
+  constexpr double pause = 30;  // seconds
   const double now = client_.loop.clock.now();
-  if (!offer.is_array() || offer.size() < 2 || offer[0] == client_.session->user.qvuid() ||
-      now < told_at_ + pause) {
-    return;
-  }
-  told_at_ = now;
+  if (isOwn || now < last_announcement_at_ + pause) return;
+  last_announcement_at_ = now;
   const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
   popup->textField("lbl_player_name").setText(core::TruncateCompositeName(toText(offer[1]), 24));
   popup->setUnaffectedByInteractions(true);

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/language.h"
+#include "lobby/requests.h"
 #include "lobby/screens/screen_arena.h"
 #include "net/bayeux_client.h"
 #include "runtime/signal.h"
@@ -28,22 +29,24 @@ class Arena {
   void acceptOffer(std::size_t place);
   struct Bet {
     std::uint32_t coins;
-    const char *command, *field;
+    const char* command;
+    const char* field;  // the command's parameter, and its value
     std::uint32_t value;
-    core::Text refused;
+    core::Text rejected_text;
     std::uint32_t success_metric;
   };
-  void pledge(const Bet& bet);  // makes the bet if the player has enough coins, then waits for the opponent
-  void tellWhy(const Bet& bet, const runtime::Record& refusal);
-  void withdraw();
-  void wait();
-  void tellOffer(const std::string& text);
+  void makeBet(const Bet& bet);  // if the player has enough coins; then waits for the opponent
+  void sendBet(const Bet& bet, const Requests::Price& agreed);
+  void explainRejection(const Bet& bet, const runtime::Record& answer);
+  void withdrawBet();
+  void waitForOpponent();
+  void announceOffer(const std::string& text);
 
   Client& client_;
   Screen_Arena::Offers offers_;
   net::Subscription room_, new_offers_;
-  runtime::Listener room_again_, new_offers_again_;
-  double told_at_ = -std::numeric_limits<double>::infinity();
+  runtime::Listener room_reconnection_, new_offers_reconnection_;  // renew the subscriptions
+  double last_announcement_at_ = -std::numeric_limits<double>::infinity();
 };
 
 }  // namespace lobby

@@ -18,10 +18,10 @@ using runtime::member, runtime::Record, runtime::toText;
 // Before the search
 
 void Matchmaking::search() {
-  if (client_.opponent_wait.running() || !requireAllUnits() ||
-      !checkMyDeckCompletenessAndShowWarning(client_))
-    return;
-  if (!offerGoldenCards()) enqueue();
+  if (client_.opponent_wait.running()) return;
+  if (!requireAllUnits() || !checkMyDeckCompletenessAndShowWarning(client_)) return;
+  const bool isOffered = offerGoldenCards();
+  if (!isOffered) enqueue();
 }
 
 bool Matchmaking::requireAllUnits() {
@@ -41,38 +41,45 @@ bool Matchmaking::requireAllUnits() {
   return false;
 }
 
-bool Matchmaking::offerGoldenCards() {
-  constexpr std::size_t places = DeckPreset::MAX_EXTRA_SPECIAL_CARDS;
+// Fills the free places of the deck with random golden cards that the player owns.
+Matchmaking::GoldenCards Matchmaking::chooseGoldenCards() const {
   User& user = client_.session->user;
   const DeckPreset& deck = user.currentDeck();
-  std::vector<std::string> offer, added, owned;
+  GoldenCards cards;
+  std::vector<std::string> owned;
   for (const std::string& id : client_.items.special_cards) {
-    offer.insert(offer.end(), deck.getCardsNumber(id), id);
+    cards.offered.insert(cards.offered.end(), deck.getCardsNumber(id), id);
     if (user.inventoryCard(id)) owned.push_back(id);
   }
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  while (offer.size() < places && !owned.empty()) {
-    const std::string card = drawCard(owned, chance);
-    if (deck.getCardsNumber(card) > 0) continue;
-    offer.push_back(card);
-    added.push_back(card);
+  while (cards.offered.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
+    const std::string id = drawCard(owned, chance);
+    const bool isInDeck = deck.getCardsNumber(id) > 0;
+    if (isInDeck) continue;
+    cards.offered.push_back(id);
+    cards.missing.push_back(id);
   }
-  if (added.empty()) return false;
+  return cards;
+}
+
+bool Matchmaking::offerGoldenCards() {
+  const GoldenCards cards = chooseGoldenCards();
+  if (cards.missing.empty()) return false;
 
   Dialog_SpecialsRecycle& dialog = client_.dialogs.get<Dialog_SpecialsRecycle>();
   Frame& frame = client_.frame;
-  dialog.fillup(client_.icons, user, offer);
-  const auto close = [&frame, &dialog](std::function<void()> next) {
-    return [&frame, &dialog, next = std::move(next)] { frame.closeModalDialog(dialog, next); };
+  dialog.fillup(client_.icons, client_.session->user, cards.offered);
+  const auto closeAndSearch = [this, &dialog] {
+    client_.frame.closeModalDialog(dialog, [this] { enqueue(); });
   };
-  const auto start = close([this] { enqueue(); });
-  frame.onClick(dialog.btn_yes, [this, added, start] { saveDeckWith(added, start); });
-  frame.onClick(dialog.btn_no, start);
-  frame.onClick(dialog.btn_goto_deck, close([this] {
-                  client_.navigator.showDeck(DeckCategory::SPECIAL, client_.completion([] {}));
-                }));
-  for (std::size_t i = 0; i < dialog.wg_slots.size() && i < offer.size(); ++i) {
-    frame.onClick(*dialog.wg_slots[i], [this, id = offer[i]] {
+  frame.onClick(dialog.btn_yes,
+                [this, missing = cards.missing, closeAndSearch] { saveDeckWith(missing, closeAndSearch); });
+  frame.onClick(dialog.btn_no, closeAndSearch);
+  frame.closeOnClick(dialog.btn_goto_deck, dialog, [this] {
+    client_.navigator.showDeck(DeckCategory::SPECIAL, client_.completion([] {}));
+  });
+  for (std::size_t i = 0; i < dialog.wg_slots.size() && i < cards.offered.size(); ++i) {
+    frame.onClick(*dialog.wg_slots[i], [this, id = cards.offered[i]] {
       client_.navigator.showCardInfo(
           {.sku = client_.items.find(id), .item = client_.session->user.inventoryCard(id)});
     });
@@ -86,40 +93,46 @@ void Matchmaking::saveDeckWith(const std::vector<std::string>& cards, std::funct
   User& user = client_.session->user;
   DeckPreset deck = user.currentDeck();
   for (const std::string& id : cards) deck.appendCard(id, 1);
-  const std::string text = deck.serialize();
+  const std::string new_deck = deck.serialize();
+  const std::string deck_key = "deck_preset" + std::to_string(user.currentDeckIndex() + 1);
   client_.requests.modalServerRequest(
-      "deck.save", {{"autosave", true}, {"deck_preset" + std::to_string(user.currentDeckIndex() + 1), text}},
-      [this, text, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
+      "deck.save", {{"autosave", true}, {deck_key, new_deck}},
+      [this, new_deck, on_saved = std::move(on_saved)](const runtime::RecordPtr& answer) {
         client_.track.CustomEvent(platform::Metric::DECK_AUTOSAVED);
-        if (answer && !answer->contains("error")) client_.session->user.currentDeck().reinit(text);
+        const bool isSaved = answer && !answer->contains("error");
+        if (isSaved) client_.session->user.currentDeck().reinit(new_deck);
         on_saved();
       });
 }
 
 // The search
 
-Record Matchmaking::requestParams(bool bot) const {
-  const std::uint32_t league = client_.session->user.league();
+Record Matchmaking::requestParams() const {
   Record maps = Record::array();
-  const auto add = [&](std::uint32_t of) {
-    for (const std::string_view map : platform::StaticConfig::battlefieldsByLeague(of)) maps.push_back(map);
+  const auto addMapsOf = [&](std::uint32_t league) {
+    for (const std::string_view map : platform::StaticConfig::battlefieldsByLeague(league)) {
+      maps.push_back(map);
+    }
   };
-  add(league);
-  const bool aggressive = client_.options.agressive_lfg;
-  if (aggressive && league < LeagueType::TOP_LEAGUE) add(league + 1);
+  const std::uint32_t league = client_.session->user.league();
+  addMapsOf(league);
+  const bool aggressive = client_.options.agressive_lfg;  // also accepts boards of the next league
+  if (aggressive && league < LeagueType::TOP_LEAGUE) addMapsOf(league + 1);
   return {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
           {"agressive_mode", aggressive},
           {"maps_list", maps},
-          {"bot", bot}};
+          {"bot", accepts_bot_}};
 }
 
 void Matchmaking::enqueue() {
+  accepts_bot_ = false;
   client_.requests.modalServerRequest(
-      "matchmaker.enqueue", requestParams(false), [this](const runtime::RecordPtr& answer) {
-        if (answer && toText(member(*answer, "result")) == "success") return wait();
+      "matchmaker.enqueue", requestParams(), [this](const runtime::RecordPtr& answer) {
+        const bool isQueued = answer && toText(member(*answer, "result")) == "success";
+        if (isQueued) return waitForOpponent();
         if (!answer) {  // the server may still have queued the player
           client_.requests.cancelUnanswered();
-          leave();
+          leaveQueue();
         }
         client_.track.CustomEvent(platform::Metric::DUEL_REG_ERROR);
         client_.requests.showNoticeBox(
@@ -130,50 +143,54 @@ void Matchmaking::enqueue() {
       });
 }
 
-void Matchmaking::leave() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
+void Matchmaking::leaveQueue() { client_.requests.report("matchmaker.leave_queue", Record::object()); }
 
-void Matchmaking::wait() {
-  // Seconds until a bot is requested again, in case the request got lost
-  static constexpr double untilAskedAgain = 10;
+void Matchmaking::waitForOpponent() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  const bool novice = client_.session->user.league() == LeagueType::NOVICES;
+  const bool isNovice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
-  bot_due_at_ = now + (novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
-  accepts_bot_ = false;
+  bot_due_at_ = now + (isNovice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22));
+
   const bool hasBanner = showBanner();
+  const auto giveUp = [this] {
+    leaveQueue();
+    client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
+  };
+  const auto enqueueAgain = [this] { client_.server.Request("matchmaker.enqueue", requestParams()); };
+  const auto hideBanner = [this, hasBanner] {
+    if (hasBanner) client_.adverts->mediaBanner(false);
+  };
   client_.opponent_wait.begin(
       {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
-       .must_stay = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                     "The search has stopped: keep the game open while it runs."},
-       .give_up =
-           [this] {
-             leave();
-             client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
-           },
-       .on_reconnected =
-           [this] { client_.server.Request("matchmaker.enqueue", requestParams(accepts_bot_)); },
-       .on_tick =
-           [this] {
-             if (client_.loop.clock.now() < bot_due_at_) return;
-             bot_due_at_ = client_.loop.clock.now() + untilAskedAgain;
-             accepts_bot_ = true;
-             client_.server.Request("matchmaker.enqueue", requestParams(true));
-           },
-       .on_end =
-           [this, hasBanner] {
-             if (hasBanner) client_.adverts->mediaBanner(false);
-           }});
+       .put_away_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                           "The search has stopped: keep the game open while it runs."},
+       .give_up = giveUp,
+       .on_reconnected = enqueueAgain,
+       .on_tick = [this] { requestBotIfDue(); },
+       .on_end = hideBanner});
+}
+
+// Asks for a bot if the player has waited long enough, and again every 10 seconds in case the request got
+// lost.
+void Matchmaking::requestBotIfDue() {
+  constexpr double retryDelay = 10;
+  const double now = client_.loop.clock.now();
+  if (now < bot_due_at_) return;
+  bot_due_at_ = now + retryDelay;
+  accepts_bot_ = true;
+  client_.server.Request("matchmaker.enqueue", requestParams());
 }
 
 // Shows an advertising banner, but only to players who have never paid, and not in their first days.
 bool Matchmaking::showBanner() {
-  static constexpr double day = 24 * 3600;
+  const bool hasBanners = client_.adverts && (client_.adverts->adsCapabities() &
+                                              platform::AdsManagerCapabilities::HAS_MEDIABANNERS) != 0;
+  if (!hasBanners) return false;
+  constexpr double day = 24 * 3600;
   const GameSession& session = *client_.session;
-  if (!client_.adverts || session.login->last_donation_time ||
-      !(client_.adverts->adsCapabities() & platform::AdsManagerCapabilities::HAS_MEDIABANNERS) ||
-      client_.loop.clock.now() < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day) {
-    return false;
-  }
+  const bool hasPaid = session.login->last_donation_time.has_value();
+  const bool isNew = client_.loop.clock.now() < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day;
+  if (hasPaid || isNew) return false;
   client_.adverts->mediaBanner(true);
   return true;
 }

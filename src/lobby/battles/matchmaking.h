@@ -19,17 +19,24 @@ class Matchmaking {
 
  private:
   bool requireAllUnits();
-  // Offers to add golden cards to the deck. Returns false if there are none to offer.
+  // Offers to add golden cards to the deck, and then begins the search. Returns false if there are none to
+  // offer.
   bool offerGoldenCards();
+  struct GoldenCards {
+    std::vector<std::string> offered;  // all that would go into the duel, including those in the deck
+    std::vector<std::string> missing;  // those that aren't in the deck yet
+  };
+  GoldenCards chooseGoldenCards() const;
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
-  runtime::Record requestParams(bool bot) const;
+  runtime::Record requestParams() const;
   void enqueue();
-  void leave();
-  void wait();
-  bool showBanner();
+  void leaveQueue();
+  void waitForOpponent();
+  void requestBotIfDue();
+  bool showBanner();  // returns false if the player gets no banner
 
   Client& client_;
-  double bot_due_at_ = 0;  // when the server is asked for a bot
+  double bot_due_at_ = 0;  // when the server is asked for a bot, in seconds of the game clock
   bool accepts_bot_ = false;
 };
 

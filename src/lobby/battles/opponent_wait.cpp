@@ -15,117 +15,147 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText;
 
-void OpponentWait::begin(Kind kind) {
-  kind_ = std::make_shared<const Kind>(std::move(kind));
+void OpponentWait::begin(Search search) {
+  search_ = std::make_shared<const Search>(std::move(search));
   auto& transport = *client_.server.transport;
-  pushes_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
-  again_ = transport.reconnections.add([this] {
-    // If the server no longer knows the duel, it answers `sendReady` with the duel's end.
-    found_ ? sendReady() : std::shared_ptr(kind_)->on_reconnected();
+  push_listener_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
+  reconnection_listener_ = transport.reconnections.add([this] {
+    if (found_duel_) {
+      sendReady();  // if the server no longer knows the duel, it answers with the duel's end
+    } else {
+      enqueueAgain();
+    }
   });
-  leaveWhenPutAway();
-  Dialog_LFGProgress& dialog = kind_->dialog;
+  cancelWhenPutAway();
+
+  Dialog_LFGProgress& dialog = search_->dialog;
   dialog.startTimer();
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
   const auto tick = [this, &dialog] {
     dialog.update();
-    const auto kept = kind_;  // null while the dialog closes after the wait
-    if (kept && kept->on_tick) kept->on_tick();
+    const std::shared_ptr<const Search> search = search_;  // null while the dialog closes after the wait
+    if (search && search->on_tick) search->on_tick();
   };
-  client_.frame.showModalDialog(dialog, {.on_tick = tick}, kind_->transition);
+  client_.frame.showModalDialog(dialog, {.on_tick = tick}, search_->transition);
 }
 
-void OpponentWait::leaveWhenPutAway() {
-  // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
-  // other windows.
-  const auto leave = [this, must_stay = kind_->must_stay] {
+// Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
+// other windows.
+void OpponentWait::cancelWhenPutAway() {
+  const auto cancelWithNotice = [this, notice = search_->put_away_notice] {
     cancel();
-    client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(must_stay));
+    client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(notice));
   };
   if (client_.device.mobile()) {
-    left_ = client_.application.stage.deactivated.add(leave);
+    put_away_listener_ = client_.application.stage.deactivated.add(cancelWithNotice);
   } else if (const runtime::Window* window = client_.application.window()) {
-    left_ = client_.loop.enterFrame.add([window, leave] {
-      if (!window->isVisible()) leave();
+    put_away_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
+      if (!window->isVisible()) cancelWithNotice();
     });
   }
 }
 
-// Continues the search, because the duel was called off before it began.
-void OpponentWait::searchAgain() {
-  next_attempt_.cancel();
-  found_.reset();
-  leaveWhenPutAway();
-  std::shared_ptr(kind_)->on_reconnected();
+void OpponentWait::enqueueAgain() {
+  const std::shared_ptr<const Search> search = search_;  // keeps the callback alive, even if it ends the wait
+  search->on_reconnected();
 }
 
 void OpponentWait::cancel() {
   if (!running()) return;
-  const auto kind = end();
-  kind->give_up();
-  client_.frame.closeModalDialog(kind->dialog, {}, kind->transition);
+  const std::shared_ptr<const Search> search = end();
+  search->give_up();
+  client_.frame.closeModalDialog(search->dialog, {}, search->transition);
 }
 
 void OpponentWait::handlePush(const Record& push) {
-  const std::string what = toText(member(push, "__cmd"));
-  if (what == "matchmaker.group_has_complete") {
-    try {
-      found_ = readDuel(push);
-    } catch (const std::exception& error) {  // if the message is broken, ends the duel for both
-      client_.application.log.write(error.what());
-      client_.frame.closeModalDialog(end()->dialog);
-      return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
-    }
-    left_.remove();
-    client_.gui.sounds.Play("bell", {.enforce_volume = true});
-    if (found_->kind == BattleKind::BOTPVP) return play(std::move(*found_));
-    sendReady();
-  } else if (what == "matchmaker.able_to_bootstrap" && found_) {
-    play(std::move(*found_));
-  } else if (what == "gameplay" && found_ && member(push, "event") == "endgame" &&
-             member(push, "uuid") == found_->session_uuid) {
-    searchAgain();
+  const std::string command = toText(member(push, "__cmd"));
+  if (command == "matchmaker.group_has_complete") {
+    handleFoundDuel(push);
+  } else if (command == "matchmaker.able_to_bootstrap" && found_duel_) {  // both players are ready
+    startDuel(std::move(*found_duel_));
+  } else if (command == "gameplay" && found_duel_ && member(push, "event") == "endgame" &&
+             member(push, "uuid") == found_duel_->session_uuid) {
+    handleCalledOffDuel();
   }
 }
 
+void OpponentWait::handleFoundDuel(const Record& push) {
+  try {
+    found_duel_ = readDuel(push);
+  } catch (const std::exception& error) {
+    client_.application.log.write(error.what());
+    client_.frame.closeModalDialog(end()->dialog);
+    // Asking for the results ends the duel for both players.
+    return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
+  }
+  put_away_listener_.remove();
+  client_.gui.sounds.Play("bell", {.enforce_volume = true});
+  if (found_duel_->kind == BattleKind::BOTPVP) {
+    startDuel(std::move(*found_duel_));
+  } else {
+    sendReady();
+  }
+}
+
+// Continues the search, because the duel was called off before it began.
+void OpponentWait::handleCalledOffDuel() {
+  ready_retry_.cancel();
+  found_duel_.reset();
+  cancelWhenPutAway();
+  enqueueAgain();
+}
+
+// Tells the server that the player is ready for the duel, and repeats that until there is an answer.
 void OpponentWait::sendReady() {
-  static constexpr double pause = 500;  // milliseconds
-  const auto again = [this] {
-    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendReady(); });
+  const auto retryLater = [this] {
+    constexpr double delay = 500;  // milliseconds
+    ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
   };
   ready_request_.withdraw();  // may be for an earlier opponent, who didn't join
-  ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_->session_uuid}},
-                                          [this, again](const runtime::RecordPtr& answer) {
-                                            if (found_ && !answer && !ready_request_.refused()) again();
+  ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
+                                          [this, retryLater](const runtime::RecordPtr& answer) {
+                                            const bool isLost = !answer && !ready_request_.refused();
+                                            if (found_duel_ && isLost) retryLater();
                                           });
-  if (ready_request_.sent()) return;
-  ready_request_.withdraw();
-  again();
+  if (!ready_request_.sent()) {
+    ready_request_.withdraw();
+    retryLater();
+  }
 }
 
-void OpponentWait::play(BattleData data) {
-  const auto kind = end();
-  const User& user = client_.session->user;
-  data.stupid_move_chance =
-      (user.league() == LeagueType::NOVICES ? 0.4 : 0) + core::remap(user.MMR(), 0, 300, 0.5, 0);
-  const auto launch = [this, kind, data = std::move(data)] {
-    if (kind->on_duel) kind->on_duel();
-    client_.battles.bootstrapGameplayModule(data, [this, uuid = data.session_uuid](const BattleEnd& end) {
-      client_.duels.queryAndShowDuelResults(uuid, {}, end.extra);
-      client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
-    });
+// How often a bot makes a bad move: more often against novices and against players with a low MMR
+static double stupidMoveChanceAgainst(const User& user) {
+  const double for_novices = user.league() == LeagueType::NOVICES ? 0.4 : 0;
+  const double for_low_mmr = core::remap(user.MMR(), 0, 300, 0.5, 0);
+  return for_novices + for_low_mmr;
+}
+
+void OpponentWait::startDuel(BattleData data) {
+  const std::shared_ptr<const Search> search = end();
+  data.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
+  const auto launch = [this, search, data = std::move(data)] {
+    if (search->on_duel) search->on_duel();
+    launchBattle(data);
   };
-  client_.frame.closeModalDialog(kind->dialog, launch, Frame::instantly);
+  client_.frame.closeModalDialog(search->dialog, launch, Frame::instantly);
 }
 
-std::shared_ptr<const OpponentWait::Kind> OpponentWait::end() {
-  pushes_.remove();
-  again_.remove();
-  left_.remove();
-  next_attempt_.cancel();
-  found_.reset();
-  if (kind_->on_end) kind_->on_end();
-  return std::move(kind_);
+void OpponentWait::launchBattle(const BattleData& data) {
+  const auto showResults = [this, uuid = data.session_uuid](const BattleEnd& end) {
+    client_.duels.queryAndShowDuelResults(uuid, {}, end.extra);
+    client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
+  };
+  client_.battles.bootstrapGameplayModule(data, showResults);
+}
+
+std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
+  push_listener_.remove();
+  reconnection_listener_.remove();
+  put_away_listener_.remove();
+  ready_retry_.cancel();
+  found_duel_.reset();
+  if (search_->on_end) search_->on_end();
+  return std::move(search_);
 }
 
 }  // namespace lobby

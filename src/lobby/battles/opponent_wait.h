@@ -19,9 +19,9 @@ class Dialog_LFGProgress;
 
 class OpponentWait {
  public:
-  struct Kind {
+  struct Search {
     Dialog_LFGProgress& dialog;
-    core::Text must_stay;                  // shown if the wait ends because the player has left the game
+    core::Text put_away_notice;            // shown if the wait ends because the player has left the game
     std::function<void()> give_up;         // tells the server that the player is no longer waiting
     std::function<void()> on_reconnected;  // called when the server may have forgotten the waiting player
     std::function<void()> on_tick = {};    // once a frame
@@ -31,24 +31,28 @@ class OpponentWait {
   };
 
   explicit OpponentWait(Client& client) : client_(client) {}
-  void begin(Kind kind);
+  void begin(Search search);
   void cancel();
-  bool running() const { return kind_ != nullptr; }
+  bool running() const { return search_ != nullptr; }
 
  private:
-  void leaveWhenPutAway();
-  void searchAgain();
+  void cancelWhenPutAway();
+  void enqueueAgain();
   void handlePush(const runtime::Record& push);
+  void handleFoundDuel(const runtime::Record& push);
+  void handleCalledOffDuel();
   void sendReady();
-  void play(BattleData data);
-  std::shared_ptr<const Kind> end();  // returned to keep it alive, since one of its callbacks may be running
+  void startDuel(BattleData data);
+  void launchBattle(const BattleData& data);
+  // Returns the search to keep it alive, since one of its callbacks may be running.
+  std::shared_ptr<const Search> end();
 
   Client& client_;
-  std::shared_ptr<const Kind> kind_;  // null if the player isn't waiting
-  runtime::Listener pushes_, again_, left_;
-  std::optional<BattleData> found_;
+  std::shared_ptr<const Search> search_;  // null if the player isn't waiting
+  runtime::Listener push_listener_, reconnection_listener_, put_away_listener_;
+  std::optional<BattleData> found_duel_;  // set until the duel begins or is called off
   net::SentRequest ready_request_;
-  runtime::DelayedCall next_attempt_;
+  runtime::DelayedCall ready_retry_;
 };
 
 }  // namespace lobby
