@@ -25,7 +25,7 @@ unsigned BattleData::myIndex(const std::string& qvuid) const {
 
 bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& chance, bool onSteam) const {
   const bridge::BattleRow& row = bridge::rowOf(kind);
-  const unsigned me = myIndex(account.user.qvuid());
+  const unsigned my_index = myIndex(account.user.qvuid());
   bridge::Session session;
   session.gameMode = row.mode;
   session.duelBotMode = row.duelBotMode;
@@ -37,49 +37,74 @@ bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& c
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
   session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
-  session.turn_timeout = turn_timeout      ? turn_timeout
-                         : row.turnTimeout ? row.turnTimeout
-                                           : account.login->turn_timeout;
-  session.first_turn_is_mine = first_turn_player_index == me;
+  session.turn_timeout = turn_timeout;
+  if (session.turn_timeout == 0) session.turn_timeout = row.turnTimeout;
+  if (session.turn_timeout == 0) session.turn_timeout = account.login->turn_timeout;
+  session.first_turn_is_mine = first_turn_player_index == my_index;
+  // The computer is a harder opponent on Steam.
   session.stupidMoveChance = onSteam ? stupid_move_chance / 2 : stupid_move_chance;
   session.replayContent = replay_content;
   session.dungeonConfig = dungeon_config;
+  session.language = account.language.code();
 
-  const auto side = [&](const Player& player, core::Text unnamed, std::string& name, unsigned& hp,
-                        unsigned& rating, bridge::CardCounts& cards, bridge::Grinds& grinds) {
-    name = player.name.empty() ? std::string(account.language.tr(unnamed)) : player.name;
-    hp = player.hp;
-    rating = player.rating;
+  const auto nameOf = [&](const Player& player, core::Text default_name) {
+    return player.name.empty() ? std::string(account.language.tr(default_name)) : player.name;
+  };
+  const auto cardsAndLevelsOf = [&](const Player& player) {
     DeckPreset deck(account.items);
     deck.deserialize(player.deck);
-    std::tie(cards, grinds) = deck.extractGameplayForm(player.grinds);
+    return deck.extractGameplayForm(player.grinds);
   };
-  const Player &mine = players[me], &other = players[1 - me];
-  side(mine, {"Я", "Me"}, session.my_name, session.my_hp, session.my_rating, session.my_cards,
-       session.my_grinds);
-  side(other, {"Противник", "Rival"}, session.enemy_name, session.enemy_hp, session.enemy_rating,
-       session.enemy_cards, session.enemy_grinds);
-  session.my_skilled_units = mine.skilled_units;
-  session.enemy_skilled_units = other.skilled_units;
-  session.my_hand = mine.hand;
-  session.enemy_hand = other.hand;
-  session.language = account.language.code();
+  const Player& me = players[my_index];
+  session.my_name = nameOf(me, {"Я", "Me"});
+  session.my_hp = me.hp;
+  session.my_rating = me.rating;
+  std::tie(session.my_cards, session.my_grinds) = cardsAndLevelsOf(me);
+  session.my_skilled_units = me.skilled_units;
+  session.my_hand = me.hand;
+
+  const Player& enemy = players[1 - my_index];
+  session.enemy_name = nameOf(enemy, {"Противник", "Rival"});
+  session.enemy_hp = enemy.hp;
+  session.enemy_rating = enemy.rating;
+  std::tie(session.enemy_cards, session.enemy_grinds) = cardsAndLevelsOf(enemy);
+  session.enemy_skilled_units = enemy.skilled_units;
+  session.enemy_hand = enemy.hand;
   return session;
 }
 
 // The matchmaker's duel message
 
-static std::vector<std::string> texts(const runtime::Record& list) {
-  std::vector<std::string> all;
-  for (const runtime::Record& text : list) all.push_back(toText(text));
-  return all;
+static std::vector<std::string> toTexts(const runtime::Record& list) {
+  std::vector<std::string> texts;
+  for (const runtime::Record& text : list) texts.push_back(toText(text));
+  return texts;
+}
+
+static void requireInDuel(bool isValid, const std::string& key) {
+  if (!isValid) throw std::runtime_error("the matchmaker's duel: \"" + key + "\" is missing or wrong");
+}
+
+static BattleData::Player readDuelist(const std::string& id, const runtime::Record& record) {
+  requireInDuel(record.is_object(), id);
+  BattleData::Player player;
+  player.id = id;
+  player.name = toText(member(record, "name"));
+  player.avatar = toText(member(record, "avatar"));
+  player.rating = toUnsigned(member(record, "rating"));
+  player.hp = toUnsigned(member(record, "hp"));
+  player.deck = toText(member(record, "deck"));
+  player.hand = toTexts(member(record, "hand"));
+  player.skilled_units = toTexts(member(record, "skilled_units"));
+  requireInDuel(player.hp > 0 && player.hp < 100, "hp");
+  requireInDuel(player.hand.size() == handSize, "hand");
+  if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
+    for (const auto& [card_id, level] : grinds.items()) player.grinds[card_id] = toUnsigned(level);
+  }
+  return player;
 }
 
 BattleData readDuel(const runtime::Record& push) {
-  const auto need = [&](bool there, const char* key) {
-    if (!there)
-      throw std::runtime_error(std::string("the matchmaker's duel: \"") + key + "\" is missing or wrong");
-  };
   BattleData data;
   data.kind = member(push, "bot_match") == true ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
   data.session_uuid = toText(member(push, "session_uuid"));
@@ -89,28 +114,15 @@ BattleData readDuel(const runtime::Record& push) {
   data.turn_timeout = toUnsigned(member(push, "turn_timeout"));
   data.first_turn_player_index = toUnsigned(member(push, "first_turn_player_index"));
   if (push.contains("seed")) data.seed = toUnsigned(push["seed"]);
-  need(!data.session_uuid.empty(), "session_uuid");
-  need(!data.snapshot_id.empty(), "snapshot_id");
+  requireInDuel(!data.session_uuid.empty(), "session_uuid");
+  requireInDuel(!data.snapshot_id.empty(), "snapshot_id");
 
-  const runtime::Record& players = member(push, "players");
-  need(players.is_array() && players.size() == 2, "players");
-  for (std::size_t i = 0; i < 2; ++i) {
-    BattleData::Player& player = data.players[i];
-    player.id = toText(players[i]);
-    const runtime::Record& record = member(push, player.id);
-    need(record.is_object(), player.id.c_str());
-    player.name = toText(member(record, "name"));
-    player.avatar = toText(member(record, "avatar"));
-    player.rating = toUnsigned(member(record, "rating"));
-    player.hp = toUnsigned(member(record, "hp"));
-    player.deck = toText(member(record, "deck"));
-    player.hand = texts(member(record, "hand"));
-    player.skilled_units = texts(member(record, "skilled_units"));
-    need(player.hp > 0 && player.hp < 100, "hp");
-    need(player.hand.size() == handSize, "hand");
-    if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
-      for (const auto& [id, level] : grinds.items()) player.grinds[id] = toUnsigned(level);
-    }
+  // "players" contains the two ids. The record of each player is a member of the message, with the id as key.
+  const runtime::Record& ids = member(push, "players");
+  requireInDuel(ids.is_array() && ids.size() == data.players.size(), "players");
+  for (std::size_t i = 0; i < data.players.size(); ++i) {
+    const std::string id = toText(ids[i]);
+    data.players[i] = readDuelist(id, member(push, id));
   }
   return data;
 }
@@ -154,7 +166,8 @@ static std::vector<std::string> extract_skilled_units(const GameSession& session
   std::vector<std::string> units = deck.allUnitCardIds();
   std::erase_if(units, [&](const std::string& id) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    return !card || card->fused_skill_level == 0;
+    const bool hasSkill = card && card->fused_skill_level != 0;
+    return !hasSkill;
   });
   return units;
 }
@@ -166,29 +179,36 @@ std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
   return id;
 }
 
-std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  // The smallest number of units, and of other cards, to draw from. If the deck has fewer, copies are added.
-  constexpr std::size_t least = 4;
-  std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds(), hand;
-  for (auto* cards : {&units, &supports}) {
-    while (!cards->empty() && cards->size() < least) {
-      cards->push_back(std::string((*cards)[chance.Exclusive(static_cast<std::uint32_t>(cards->size()))]));
-    }
+// Adds copies of random cards until there are `amount`. An empty list stays empty.
+static void addCopies(std::vector<std::string>& cards, std::size_t amount, runtime::PRNG& chance) {
+  while (!cards.empty() && cards.size() < amount) {
+    const std::string copy = cards[chance.Exclusive(static_cast<std::uint32_t>(cards.size()))];
+    cards.push_back(copy);
   }
+}
+
+std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
+  constexpr std::size_t minChoice = 4;  // units, and as many other cards, from which the hand is drawn
+  std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds();
+  addCopies(units, minChoice, chance);
+  addCopies(supports, minChoice, chance);
+
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
+  std::vector<std::string> hand;
   while (hand.size() < numUnits && !units.empty()) hand.push_back(drawCard(units, chance));
   while (hand.size() < handSize && !supports.empty()) hand.push_back(drawCard(supports, chance));
+  // A deck without units or without other cards isn't enough for a hand, so the drawn cards are repeated.
   for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) hand.push_back(hand[i]);
   return hand;
 }
 
 void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
   const DeckPreset& deck = session.user.currentDeck();
-  BattleData::Player& me = data.players[0];
-  me.deck = deck.serialize();
-  me.grinds = extract_server_grinds(session, deck);
-  me.skilled_units = extract_skilled_units(session, deck);
-  me.hand = form_hand(deck, chance);
+  BattleData::Player& player = data.players[0];
+  player.deck = deck.serialize();
+  player.grinds = extract_server_grinds(session, deck);
+  player.skilled_units = extract_skilled_units(session, deck);
+  player.hand = form_hand(deck, chance);
 }
 
 }  // namespace lobby

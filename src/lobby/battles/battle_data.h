@@ -32,7 +32,7 @@ struct BattleData {
   };
 
   BattleKind kind{};
-  std::array<Player, 2> players;
+  std::array<Player, 2> players;  // in battles against the computer, the first one is the player
   unsigned first_turn_player_index = 0;
   std::string snapshot_id, setting;  // board and setting, if the kind of battle doesn't determine them
   std::uint32_t turn_timeout = 0;    // seconds; 0 for the default of the battle's kind or of the login data

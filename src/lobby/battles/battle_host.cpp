@@ -32,49 +32,51 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
         on_close_(std::move(on_close)),
         dialog_(client.dialogs.get<Dialog_MapLoading>()),
         console_(client.frame.dev_console),
-        calls_(client.application.timers) {}
+        delayed_calls_(client.application.timers) {}
 
   bool isDuel() const { return data_.kind == BattleKind::MULTIPLAYERPVP || data_.kind == BattleKind::BOTPVP; }
 
   void start() {
-    dialog_.fillup(data_.kind == BattleKind::MULTIPLAYERPVP && !client_.frame.tutorialRuns(),
-                   client_.frame.tutorialRuns());
+    const bool isLesson = client_.frame.tutorialRuns();
+    const bool canCancel = data_.kind == BattleKind::MULTIPLAYERPVP && !isLesson;
+    dialog_.fillup(canCancel, isLesson);
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
-    // Most of these battles are started from a dialog or a map. A transition would briefly show the screen
+    // These battles are mostly started from a dialog or a map. A transition would briefly show the screen
     // below it.
-    const bool isAboveOthers =
+    const bool skipsTransition =
         isDuel() || data_.kind == BattleKind::BOSSDUEL || data_.kind == BattleKind::REPLAY;
-    client_.frame.showModalDialog(dialog_, {}, isAboveOthers ? Frame::instantly : Frame::animated);
+    client_.frame.showModalDialog(dialog_, {}, skipsTransition ? Frame::instantly : Frame::animated);
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);
     if (data_.kind == BattleKind::TUTORIAL) {
-      lesson_ = client_.loop.enterFrame.add([this] {
+      lesson_watch_ = client_.loop.enterFrame.add([this] {
         if (!client_.frame.tutorialRuns()) end({});  // the lesson was skipped
       });
     }
-    calls_.inNextTurn([this] { open(); });  // after the dialog has been drawn
+    delayed_calls_.inNextTurn([this] { prepare(); });  // after the dialog has been drawn
   }
 
-  // Prepares the battle. Errors end it in the same way as the cancel button.
-  void open() {
+  // Creates all that the battle module needs. Errors end the battle in the same way as the cancel button.
+  void prepare() {
     try {
-      session_ = host_.withFiles(data_.session(
-          *client_.session, chance_, client_.device.appPlatform() == platform::ApplicationPlatform::STEAM));
+      const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
+      session_ = host_.withFiles(data_.session(*client_.session, chance_, onSteam));
       session_.safeAreaInsets = client_.frame.safe_area_insets;
       session_.touchScreenMode = client_.device.mobile();
-      session_.gameplayImages["my_name"] = drawNamePlate(session_.my_name, false);
-      session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, true);
+      session_.gameplayImages["my_name"] = drawNamePlate(session_.my_name, /*mirrored=*/false);
+      session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, /*mirrored=*/true);
       if (!client_.frame.tutorialRuns()) {
         client_.frame.muteLobbyJukebox();
-        host_.music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), 0.4);
+        constexpr double volume = 0.4;
+        host_.music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), volume);
       }
       if (isDuel()) relay_.emplace(client_, data_, [this] { end({}); });
-      loadAvatars();
+      startWithAvatars();
     } catch (const std::exception& error) {
       fail(error);
     }
   }
-  void begin() {
+  void startModule() {
     try {
       display_ = std::make_shared<runtime::Container>();
       display_->visible = false;
@@ -90,40 +92,38 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
 
   void end(BattleEnd result) {
-    if (host_.battle_.get() != this) return;
+    const bool hasEnded = host_.battle_.get() != this;
+    if (hasEnded) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
-    result.was_seen |= seen_;
-    if (relay_ && on_close_) relay_->reportPending();
-    calls_.clear();
-    waiting_.remove();
+    result.was_seen |= was_seen_;
+    const bool isSessionOver = !on_close_;  // see `dropCallback`; a duel always has a callback
+    if (relay_ && !isSessionOver) relay_->reportPending();
+    delayed_calls_.clear();
+    avatar_wait_.remove();
     module_.reset();
-    if (host_.music_) host_.music_->stop();
-    client_.frame.unmuteLobbyJukebox();
-    if (display_) display_->removeFromParent();
-    if (console_) takeConsoleBack();
-    client_.gui.displayList.container().visible = true;
-    client_.application.frameRate = LOBBY_FRAMERATE;
+    returnToLobby();
     // The battle is destroyed after this loop iteration, since the module still needs its session.
     client_.application.release(self);
     client_.application.release(host_.assets_);
-    client_.frame.closeModalDialog(
-        dialog_,
-        [on_close = std::move(on_close_), result] {
-          if (on_close) on_close(result);
-        },
-        Frame::instantly);
+    const auto reportEnd = [on_close = std::move(on_close_), result] {
+      if (on_close) on_close(result);
+    };
+    client_.frame.closeModalDialog(dialog_, reportEnd, Frame::instantly);
   }
-  void dropCallback() { on_close_ = {}; }
+  void dropCallback() { on_close_ = {}; }  // called at the end of the session
 
   // Loading
   void LoadingProcess_OnStart(unsigned resources) override {
     if (relay_) relay_->listen();
-    total_ = resources;
-    dialog_.setProgress(0, total_);
+    resources_total_ = resources;
+    dialog_.setProgress(0, resources_total_);
   }
-  void LoadingProcess_OnResourceLoaded() override { dialog_.setProgress(++loaded_ + 1, total_); }
+  void LoadingProcess_OnResourceLoaded() override {
+    ++resources_loaded_;
+    dialog_.setProgress(resources_loaded_ + 1, resources_total_);
+  }
   void LoadingProcess_OnFinish(EventCallback events) override {
-    seen_ = true;
+    was_seen_ = true;
     client_.gui.displayList.container().visible = false;
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
@@ -193,33 +193,49 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   bool isEmulation() const override { return false; }
 
  private:
-  // The battle waits for both avatars, but only for a few seconds.
-  void loadAvatars() {
-    constexpr double patience = 4000;
-    const std::string own = client_.session->user.qvuid();
-    const unsigned me = data_.myIndex(own);
-    const auto load = [&](runtime::PicturePtr bridge::Session::*avatar, const BattleData::Player& player) {
-      const bool isKnown = player.id.find('@') != std::string::npos;  // false for the computer
-      avatars_.push_back(createTriangleAvatarWidget(
-          client_.gui, player.avatar, User::LoginPlatformFromQVUID(isKnown ? player.id : own),
-          avatar == &bridge::Session::enemy_avatar,
-          [battle = weak_from_this(), avatar](const runtime::PicturePtr& picture) {
-            if (const auto self = battle.lock()) (*self).session_.*avatar = picture;
-          }));
-    };
-    load(&bridge::Session::my_avatar, data_.players[me]);
-    load(&bridge::Session::enemy_avatar, data_.players[1 - me]);
-    calls_.after(patience, [this] { has_waited_ = true; });
-    waiting_ = client_.loop.enterFrame.add([this] {
-      for (runtime::PicturePtr* avatar : {&session_.my_avatar, &session_.enemy_avatar}) {
-        if (*avatar) continue;
-        if (!has_waited_) return;
-        createTriangleAvatarWidget(client_.gui, "", 0, false,
-                                   [avatar](const runtime::PicturePtr& unknown) { *avatar = unknown; });
-      }
-      waiting_.remove();
-      begin();
+  void returnToLobby() {
+    if (host_.music_) host_.music_->stop();
+    client_.frame.unmuteLobbyJukebox();
+    if (display_) display_->removeFromParent();
+    if (console_) takeConsoleBack();
+    client_.gui.displayList.container().visible = true;
+    client_.application.frameRate = LOBBY_FRAMERATE;
+  }
+
+  // Loads both players' avatars, and starts the battle module as soon as they are there. After a few seconds
+  // it starts with default pictures instead.
+  void startWithAvatars() {
+    const unsigned me = data_.myIndex(client_.session->user.qvuid());
+    loadAvatar(data_.players[me], &bridge::Session::my_avatar, /*mirrored=*/false);
+    loadAvatar(data_.players[1 - me], &bridge::Session::enemy_avatar, /*mirrored=*/true);
+    constexpr double patience = 4000;  // milliseconds
+    delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
+    avatar_wait_ = client_.loop.enterFrame.add([this] {
+      const bool areLoaded = session_.my_avatar && session_.enemy_avatar;
+      if (!areLoaded && !avatars_timed_out_) return;
+      if (!session_.my_avatar) useDefaultAvatar(session_.my_avatar);
+      if (!session_.enemy_avatar) useDefaultAvatar(session_.enemy_avatar);
+      avatar_wait_.remove();
+      startModule();
     });
+  }
+
+  // `avatar` is the member of the session that gets the picture.
+  void loadAvatar(const BattleData::Player& player, runtime::PicturePtr bridge::Session::*avatar,
+                  bool mirrored) {
+    // The computer has no platform of its own, because its id is a word such as "ai". It gets the player's.
+    const bool isComputer = player.id.find('@') == std::string::npos;
+    const std::string& platform_owner = isComputer ? client_.session->user.qvuid() : player.id;
+    const auto store = [battle = weak_from_this(), avatar](const runtime::PicturePtr& picture) {
+      if (const auto self = battle.lock()) (*self).session_.*avatar = picture;
+    };
+    avatars_.push_back(createTriangleAvatarWidget(
+        client_.gui, player.avatar, User::LoginPlatformFromQVUID(platform_owner), mirrored, store));
+  }
+
+  void useDefaultAvatar(runtime::PicturePtr& avatar) {
+    createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false,
+                               [&avatar](const runtime::PicturePtr& picture) { avatar = picture; });
   }
 
   void takeConsoleBack() {
@@ -237,15 +253,16 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                                 : "dungeon.mp3";
   }
 
-  // Draws a player's name. It stays on the part of the strip that isn't slanted. The opponent's name is
-  // mirrored, because the battle mirrors that side.
+  // Draws a player's name on a strip with a slanted end. The opponent's name is mirrored, because the battle
+  // mirrors that side.
   runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
-    constexpr double width = 538, height = 70, free = 470;
+    constexpr double width = 538, height = 70;
+    constexpr double straight_width = 470;  // without the slanted end
     runtime::TextField text(client_.gui.font, runtime::toUpper(name),
-                            runtime::TextField::Style::centered(46, free, height));
+                            runtime::TextField::Style::centered(46, straight_width, height));
     text.shrinkToFit(430, 50);
-    const runtime::Matrix place = mirrored ? runtime::Matrix{-1, 0, 0, 1, free, 0} : runtime::Matrix{};
-    return client_.application.draw(text, width, height, place);
+    const runtime::Matrix mirror{-1, 0, 0, 1, straight_width, 0};
+    return client_.application.draw(text, width, height, mirrored ? mirror : runtime::Matrix{});
   }
 
   Client& client_;
@@ -261,12 +278,12 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
   std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // destroying them stops their loading
-  bool has_waited_ = false;
-  runtime::Listener waiting_;
-  runtime::Listener lesson_;
-  unsigned total_ = 0, loaded_ = 0;
-  bool seen_ = false;
-  runtime::DelayedCalls calls_;
+  bool avatars_timed_out_ = false;
+  runtime::Listener avatar_wait_;
+  runtime::Listener lesson_watch_;
+  unsigned resources_total_ = 0, resources_loaded_ = 0;
+  bool was_seen_ = false;
+  runtime::DelayedCalls delayed_calls_;
 };
 
 BattleHost::BattleHost(Client& client) : client_(client) {}

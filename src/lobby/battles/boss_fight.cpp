@@ -51,7 +51,7 @@ constexpr std::array<Tier, 10> boss_tiers{{
 constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
 static_assert(healthByLeague.back() > 0);
 
-// Builds a boss's deck. The levels of the cards are the same for all bosses of a tier.
+// Builds a boss's deck. `levels` determines the levels of the cards.
 class BossDeck {
  public:
   BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& levels)
@@ -62,27 +62,13 @@ class BossDeck {
         max_level_(ressurected ? tier.ressurected_level : tier.max_level),
         levels_(levels) {}
 
+  // Adds the strongest cards of a category, such as &CategorizedCardSet::spells.
   template <class Card, class Kind>
   void takeBest(ItemIds CategorizedCardSet::*category, std::size_t amount) {
-    struct Candidate {
-      const std::string* id;
-      std::uint32_t level;
-      double value;
-    };
-    std::vector<Candidate> pool;
-    for (std::uint32_t tier = tier_.cards_league + 1; tier >= 1; --tier) {
-      for (const std::string& id : items_.cards_by_tier[tier].*category) {
-        const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
-        const auto* kind = items_.find<Kind>(id);
-        if (kind->fused && !tier_.fused_units) continue;
-        Card card(*kind);
-        card.setLevel(level);
-        pool.insert(pool.end(), kind->limit, {&id, level, card.rankValue()});
-      }
-    }
-    std::ranges::stable_sort(pool, std::greater(), &Candidate::value);
-    pool.resize(std::min(pool.size(), amount));
-    for (const Candidate& card : pool) {
+    std::vector<Candidate> candidates = candidatesOf<Card, Kind>(category);
+    std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);
+    candidates.resize(std::min(candidates.size(), amount));
+    for (const Candidate& card : candidates) {
       deck.appendCard(*card.id, 1);
       if (card.level > 0) grinds[*card.id] = card.level;
     }
@@ -90,17 +76,37 @@ class BossDeck {
 
   void takeSpecials(runtime::PRNG& chance) {
     std::vector<std::string> variants = runtime::split(tier_.special_variants, " ");
-    for (int i = 0; i < tier_.specials; ++i) {
-      const auto variant = variants.begin() + chance.Exclusive(static_cast<std::uint32_t>(variants.size()));
-      deck.appendCard("sp_" + *variant, 1);
-      variants.erase(variant);
-    }
+    for (int i = 0; i < tier_.specials; ++i) deck.appendCard("sp_" + drawCard(variants, chance), 1);
   }
 
   DeckPreset deck;
   DeckPreset::Cards grinds;
 
  private:
+  struct Candidate {
+    const std::string* id;
+    std::uint32_t level;
+    double strength;
+  };
+
+  // Returns each card of the category as often as a deck may contain it.
+  template <class Card, class Kind>
+  std::vector<Candidate> candidatesOf(ItemIds CategorizedCardSet::*category) {
+    std::vector<Candidate> candidates;
+    for (std::uint32_t tier = tier_.cards_league + 1; tier >= 1; --tier) {
+      for (const std::string& id : items_.cards_by_tier[tier].*category) {
+        // Drawn for skipped cards too, otherwise the cards after them would get other levels.
+        const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
+        const auto* kind = items_.find<Kind>(id);
+        if (kind->fused && !tier_.fused_units) continue;
+        Card card(*kind);
+        card.setLevel(level);
+        candidates.insert(candidates.end(), kind->limit, {&id, level, card.rankValue()});
+      }
+    }
+    return candidates;
+  }
+
   const AllItemsDatabase& items_;
   const Tier& tier_;
   const std::int32_t min_level_, max_level_;
@@ -110,44 +116,50 @@ class BossDeck {
 }  // namespace
 
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
-  const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * (boss_tiers.size() - 1)));
-  runtime::PRNG own(1);
+  const auto strongest_tier = boss_tiers.size() - 1;
+  const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * strongest_tier));
+  runtime::PRNG constant_chance(1);  // gives a boss the same card levels and rating in each fight
+
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
   data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
   data.stupid_move_chance = 0.3 * (1 - boss.power);
 
-  BossDeck cards(session.items, tier, boss.ressurected, own);
+  constexpr std::size_t num_weapons = 6;
+  BossDeck cards(session.items, tier, boss.ressurected, constant_chance);
   cards.takeBest<InventoryUnitCard, InventoryUnitCardSKU>(&CategorizedCardSet::units,
                                                           DeckPreset::MAX_UNIT_CARDS);
-  cards.takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, 6);
+  cards.takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, num_weapons);
   cards.takeBest<InventorySpellCard, InventorySpellCardSKU>(&CategorizedCardSet::spells,
-                                                            DeckPreset::MAX_SUPPORT_CARDS - 6);
+                                                            DeckPreset::MAX_SUPPORT_CARDS - num_weapons);
   cards.takeSpecials(chance);
 
   addOwnDeck(data, session, chance);
-  auto& [me, him] = data.players;
-  me.hp = healthByLeague.at(session.user.league()) + session.user.hasBonusHP();
+  auto& [player, enemy] = data.players;
+  const std::uint32_t bonus_hp = session.user.hasBonusHP() ? 1 : 0;
+  player.hp = healthByLeague.at(session.user.league()) + bonus_hp;
 
-  him.id = boss.id;
-  him.name = boss.name;
-  him.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
-  him.rating = static_cast<std::uint32_t>(own.InclusiveRange(
-      static_cast<std::int32_t>(1000 * boss.power), static_cast<std::int32_t>(1000 + 5000 * boss.power)));
-  him.hp = boss.ressurected ? std::min(2 * tier.health, 8u) : tier.health;
-  him.deck = cards.deck.serialize();
-  him.grinds = std::move(cards.grinds);
-  him.hand = form_hand(cards.deck, chance);
+  enemy.id = boss.id;
+  enemy.name = boss.name;
+  enemy.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
+  const auto min_rating = static_cast<std::int32_t>(1000 * boss.power);
+  const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
+  enemy.rating = static_cast<std::uint32_t>(constant_chance.InclusiveRange(min_rating, max_rating));
+  enemy.hp = boss.ressurected ? std::min(2 * tier.health, 8u) : tier.health;
+  enemy.deck = cards.deck.serialize();
+  enemy.grinds = std::move(cards.grinds);
+  enemy.hand = form_hand(cards.deck, chance);
   return data;
 }
 
 void launchBossFight(Client& client, const Boss& boss, std::function<void(bool)> on_result) {
   client.track.CustomEvent(platform::Metric::VISIT_BOSSFIGHT);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client.application.clock);
-  client.battles.bootstrapGameplayModule(
-      bossFight(*client.session, boss, chance),
-      [on_result = std::move(on_result)](const BattleEnd& end) { on_result(end.victory && !end.retreat); });
+  const auto reportResult = [on_result = std::move(on_result)](const BattleEnd& end) {
+    on_result(end.victory && !end.retreat);
+  };
+  client.battles.bootstrapGameplayModule(bossFight(*client.session, boss, chance), reportResult);
 }
 
 }  // namespace lobby

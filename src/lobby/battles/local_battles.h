@@ -19,7 +19,8 @@ class LocalBattles {
   int campaign_stage() const;  // index of the next mission; -1 if there is none
 
  private:
-  void showPracticeVictory(const runtime::Record& answer);
+  void fetchPracticeReward();
+  void showPracticeReward(const runtime::Record& answer);
 
   Client& client_;
 };

@@ -56,20 +56,20 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
-  data.turn_timeout = 1800;
+  data.turn_timeout = 1800;  // seconds
   data.snapshot_id = row.snapshot_id;
   data.setting = row.map_setting;
   data.stupid_move_chance = row.stupid_move_chance;
 
-  BattleData::Player &me = data.players[0], &boss = data.players[1];
-  me.hp = 6;
-  me.deck = row.deck;
-  me.hand = row.hand;
+  auto& [player, boss] = data.players;
+  player.hp = 6;
+  player.deck = row.deck;
+  player.hand = row.hand;
   DeckPreset deck(session.items);
   deck.deserialize(row.deck);
-  me.grinds = extract_server_grinds(session, deck);
+  player.grinds = extract_server_grinds(session, deck);
   boss.id = "mission";
-  boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(me.id + "Mission");
+  boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(player.id + "Mission");
   boss.rating = row.boss_rating;
   boss.hp = row.boss_hp;
   boss.deck = row.boss_deck;

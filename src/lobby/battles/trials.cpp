@@ -28,10 +28,10 @@ static std::string deckOf(const GameSession& session, const Ids& cards, std::uin
 BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   static constexpr char titan[] = "c_blue_titan";
   BattleData data = battleAgainstComputer(BattleKind::TITAN, session);
-  BattleData::Player &me = data.players[0], &spirit = data.players[1];
-  me.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
-  me.hand.assign(handSize, titan);
-  me.skilled_units = {titan};
+  auto& [player, spirit] = data.players;
+  player.deck = deckOf(session, {titan}, DeckPreset::MAX_UNIT_CARDS);
+  player.hand.assign(handSize, titan);
+  player.skilled_units = {titan};
 
   const Ids units = baseUnits(session.items);
   spirit.deck = deckOf(session, units, 2);
@@ -42,13 +42,13 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
 
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::MORTAL, session);
-  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  auto& [player, spirit] = data.players;
   const Ids& spells = session.items.spell_cards;
   const Ids units = baseUnits(session.items);
-  Ids pile = spells;
+  Ids pile = spells;  // with two copies of each
   pile.insert(pile.end(), spells.begin(), spells.end());
-  while (me.hand.size() < handSize) me.hand.push_back(drawCard(pile, chance));
-  me.deck = deckOf(session, spells, 2) + ";" + deckOf(session, units, 1);
+  while (player.hand.size() < handSize) player.hand.push_back(drawCard(pile, chance));
+  player.deck = deckOf(session, spells, 2) + ";" + deckOf(session, units, 1);
 
   spirit.deck = deckOf(session, units, 1);
   spirit.hand.assign(handSize, "c_red_musketer");
@@ -57,19 +57,25 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
 
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::POWER, session);
-  BattleData::Player &me = data.players[0], &spirit = data.players[1];
+  auto& [player, spirit] = data.players;
   DeckPreset deck = session.user.currentDeck();
   for (const std::string& id : deck.allSupportCardIds()) deck.setCardsNumber(id, 0);
-  me.deck = deck.serialize();
-  Ids own = deck.allUnitCardIds();
-  while (me.hand.size() < handSize) me.hand.push_back(own.size() > 1 ? drawCard(own, chance) : own.front());
-  me.grinds = extract_server_grinds(session, deck);
-  std::erase_if(me.grinds,
-                [&](const auto& grind) { return !session.items.find<InventoryUnitCardSKU>(grind.first); });
+  player.deck = deck.serialize();
+  Ids units = deck.allUnitCardIds();
+  while (player.hand.size() < handSize) {
+    // The last unit stays, because a deck may have fewer different units than a hand.
+    player.hand.push_back(units.size() > 1 ? drawCard(units, chance) : units.front());
+  }
+  player.grinds = extract_server_grinds(session, deck);
+  std::erase_if(player.grinds, [&](const auto& grind) {
+    const auto& [id, level] = grind;
+    const bool isUnit = session.items.find<InventoryUnitCardSKU>(id) != nullptr;
+    return !isUnit;
+  });
 
   static constexpr struct {
     std::size_t tier;
-    std::int32_t from, to;
+    std::int32_t min_level, max_level;
   } rows[] = {
       // tier, lowest and highest level of its five units
       {2, 0, 2},
@@ -77,11 +83,11 @@ BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
       {4, 4, 7},
       {5, 8, 8},
   };
-  for (const auto& [tier, from, to] : rows) {
-    Ids units = session.items.cards_by_tier[tier].units;
+  for (const auto& [tier, min_level, max_level] : rows) {
+    Ids units_of_tier = session.items.cards_by_tier[tier].units;
     for (int i = 0; i < 5; ++i) {
-      const std::string id = drawCard(units, chance);
-      spirit.grinds[id] = static_cast<std::uint32_t>(chance.InclusiveRange(from, to));
+      const std::string id = drawCard(units_of_tier, chance);
+      spirit.grinds[id] = static_cast<std::uint32_t>(chance.InclusiveRange(min_level, max_level));
       spirit.hand.push_back(id);
     }
   }
