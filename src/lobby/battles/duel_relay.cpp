@@ -30,10 +30,13 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
 Record DuelRelay::command(const char* name, const Fields& fields, const Fields& unsignedFields) const {
   Record command{{"command", name}, {"uuid", uuid_}};
   for (const auto& [field, value] : unsignedFields) command[field] = value;
-  std::vector<Record> values{uuid_};
-  for (const auto& [field, value] : fields) values.push_back(command[field] = value);
-  values.push_back(orNull(salt_));
-  command["signature"] = core::calcSignature(values);
+  std::vector<Record> signed_values{uuid_};
+  for (const auto& [field, value] : fields) {
+    command[field] = value;
+    signed_values.push_back(value);
+  }
+  signed_values.push_back(orNull(salt_));
+  command["signature"] = core::calcSignature(signed_values);
   return command;
 }
 
@@ -46,61 +49,63 @@ void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
 }
 
 void DuelRelay::sendFirstPending() {
-  static constexpr double pause = 500;  // milliseconds
-  const auto again = [this] {
-    next_attempt_ = runtime::DelayedCall(client_.application.timers, pause, [this] { sendFirstPending(); });
+  const auto retryLater = [this] {
+    constexpr double delay = 500;  // milliseconds
+    retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendFirstPending(); });
   };
-  asked_ =
-      client_.server.Request("duel.commands", pending_.front().command,
-                             [this, again, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
-                               if (alive.expired()) return;
-                               if (!answer && !asked_.refused()) return again();
-                               const AnswerCallback on_answer = std::move(pending_.front().on_answer);
-                               pending_.pop_front();
-                               if (!pending_.empty()) sendFirstPending();
-                               if (on_answer) on_answer(answer);
-                             });
-  if (asked_.sent()) return;
-  asked_.withdraw();
-  again();
+  const auto handleAnswer = [this, retryLater,
+                             alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
+    if (alive.expired()) return;
+    const bool isLost = !answer && !sent_request_.refused();
+    if (isLost) return retryLater();
+    const AnswerCallback on_answer = std::move(pending_.front().on_answer);
+    pending_.pop_front();
+    if (!pending_.empty()) sendFirstPending();
+    if (on_answer) on_answer(answer);  // may destroy the relay
+  };
+  sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
+  if (!sent_request_.sent()) {
+    sent_request_.withdraw();
+    retryLater();
+  }
 }
 
 void DuelRelay::reportPending() {
   if (!against_bot_) return;
-  next_attempt_.cancel();
-  asked_.withdraw();
-  for (PendingCommand& told : std::exchange(pending_, {})) {
-    client_.requests.report("duel.commands", std::move(told.command));
+  retry_.cancel();
+  sent_request_.withdraw();
+  for (PendingCommand& pending : std::exchange(pending_, {})) {
+    client_.requests.report("duel.commands", std::move(pending.command));
   }
 }
 
 // Loading
 
 void DuelRelay::listen() {
-  pushes_ = client_.server.transport->notifications.add([this](const Record& push) {
+  push_listener_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });
   // A restarted server may not have sent all moves, or may not know the duel any more. This command makes it
   // send the missing moves or the duel's end.
-  again_ = client_.server.transport->reconnections.add([this] {
-    send(command("anim_done", {}, {{"heard", received_moves_}}));
+  reconnection_listener_ = client_.server.transport->reconnections.add([this] {
+    send(command("anim_done", /*fields=*/{}, /*unsignedFields=*/{{"heard", received_moves_}}));
   });
 }
 
 void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
-  events_ = std::move(events);
+  send_event_ = std::move(events);
   battle_is_ready_ = true;
-  const std::weak_ptr alive = alive_;
-  for (const bridge::Event& event : std::exchange(waiting_, {})) {
-    if (!alive.expired()) events_(event);
+  const std::weak_ptr alive = alive_;  // the battle may destroy the relay when it gets an event
+  for (const bridge::Event& event : std::exchange(early_events_, {})) {
+    if (!alive.expired()) send_event_(event);
   }
 }
 
-void DuelRelay::tell(const bridge::Event& event) {
+void DuelRelay::sendToBattle(const bridge::Event& event) {
   if (battle_is_ready_) {
-    events_(event);
+    send_event_(event);
   } else {
-    waiting_.push_back(event);
+    early_events_.push_back(event);
   }
 }
 
@@ -108,44 +113,54 @@ void DuelRelay::bootstrapFinished() {
   if (against_bot_) return;
   sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}},
                     [this](const runtime::RecordPtr& answer) {
-                      if (answer && member(*answer, "opponent_bootstrapped") == true) opponentLoaded();
+                      if (answer && member(*answer, "opponent_bootstrapped") == true) handleOpponentLoaded();
                     });
 }
 
-void DuelRelay::opponentLoaded() {
-  if (!std::exchange(opponent_has_loaded_, true)) tell(bridge::OpponentBootstrapped{});
+void DuelRelay::handleOpponentLoaded() {
+  if (opponent_has_loaded_) return;  // both the server's push and its answer report this
+  opponent_has_loaded_ = true;
+  sendToBattle(bridge::OpponentBootstrapped{});
 }
 
 // The opponent and the server
 
 void DuelRelay::handlePush(const Record& push) {
-  if (push.contains("uuid") && push["uuid"] != uuid_) return;  // the previous duel's end, which came late
+  const bool isFromPreviousDuel = push.contains("uuid") && push["uuid"] != uuid_;
+  if (isFromPreviousDuel) return;
   const std::string event = toText(member(push, "event"));
-  const bool isOwn = push.contains("skips");  // whether the player's own turn has timed out
-  if (event == "enemy_turn" || (event == "enemy_skip" && !isOwn)) ++received_moves_;
   if (event == "opponent_bootstrapped") {
-    opponentLoaded();
+    handleOpponentLoaded();
   } else if (event == "enemy_turn") {
-    bridge::EnemyTurn turn;
-    turn.turn_index = toInteger(member(push, "turn"));
-    turn.card_id = toText(member(push, "card_id"));
-    turn.cell_id = toInteger(member(push, "cell_id"));
-    turn.enemy_turn_is_over = runtime::toBoolean(member(push, "turn_is_over"));
-    turn.fetched_card_id = toText(member(push, "fetched_card_id"));
-    turn.pass_card_id = toText(member(push, "pass_card_id"));
-    turn.card_index = turn.pass_card_index = toInteger(member(push, "card_index"));
-    const std::weak_ptr alive = alive_;
-    tell(turn);
-    if (!alive.expired() && push.contains("result")) handleEnd(toText(push["result"]));
+    ++received_moves_;
+    handleEnemyTurn(push);
   } else if (event == "endgame") {
     handleEnd(toText(member(push, "type")));
   } else if (event == "chat") {
-    tell(bridge::Chat{toInteger(member(push, "smile_id"))});
+    sendToBattle(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
-    // If the player's own turn was skipped, the server sends the number of skips so far.
+    // This also reports that the player's own turn has timed out. Then it contains the number of skips so
+    // far.
+    const bool isOwnSkip = push.contains("skips");
+    if (!isOwnSkip) ++received_moves_;
     skips_ = std::max(skips_, runtime::toUnsigned(member(push, "skips")));
-    tell(bridge::EnemySkip{toInteger(member(push, "turn"))});
+    sendToBattle(bridge::EnemySkip{toInteger(member(push, "turn"))});
   }
+}
+
+void DuelRelay::handleEnemyTurn(const Record& push) {
+  bridge::EnemyTurn turn;
+  turn.turn_index = toInteger(member(push, "turn"));
+  turn.card_id = toText(member(push, "card_id"));
+  turn.cell_id = toInteger(member(push, "cell_id"));
+  turn.enemy_turn_is_over = runtime::toBoolean(member(push, "turn_is_over"));
+  turn.fetched_card_id = toText(member(push, "fetched_card_id"));
+  turn.pass_card_id = toText(member(push, "pass_card_id"));
+  turn.card_index = toInteger(member(push, "card_index"));
+  turn.pass_card_index = turn.card_index;
+  const std::weak_ptr alive = alive_;
+  sendToBattle(turn);  // may destroy the relay
+  if (!alive.expired() && push.contains("result")) handleEnd(toText(push["result"]));
 }
 
 void DuelRelay::handleEnd(const std::string& code) {
@@ -153,15 +168,17 @@ void DuelRelay::handleEnd(const std::string& code) {
   if (result.empty()) {
     client_.application.log.write("unknown result of a duel: \"" + code + "\"");
   } else if (result == bridge::result::NOT_STARTED) {
-    std::exchange(on_not_started_, [] {})();
-  } else if (!std::exchange(over_, true)) {  // the server repeats the end after each later command
-    tell(bridge::Endgame{result});
+    const auto on_not_started = std::exchange(on_not_started_, [] {});
+    on_not_started();        // may destroy the relay
+  } else if (!has_ended_) {  // the server repeats the end after each later command
+    has_ended_ = true;
+    sendToBattle(bridge::Endgame{result});
   }
 }
 
 // The battle's moves
 
-void DuelRelay::move(const Move& move, SuccessCallback answer) {
+void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
                       {"card_index", move.cardIndex},
@@ -170,44 +187,48 @@ void DuelRelay::move(const Move& move, SuccessCallback answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  const Fields unsignedFields{{"debug_data", nullptr}};
-  if (against_bot_) return sendUntilAnswered(command("turn", fields, unsignedFields));
-  sendUntilAnswered(command("turn", fields, unsignedFields), [this, answer](const runtime::RecordPtr& given) {
+  Record turn = command("turn", fields, /*unsignedFields=*/{{"debug_data", nullptr}});
+  if (against_bot_) return sendUntilAnswered(std::move(turn));
+  sendUntilAnswered(std::move(turn), [this, on_answer](const runtime::RecordPtr& answer) {
     const std::weak_ptr alive = alive_;
-    if (!given) return answer(false);
-    if (!given->contains("__gameplay_error")) answer(true);  // after an error, the module gets no answer
-    if (!alive.expired() && given->contains("result")) handleEnd(toText(member(*given, "result")));
+    if (!answer) return on_answer(false);
+    // After an error, the module gets no answer.
+    if (!answer->contains("__gameplay_error")) on_answer(true);
+    if (!alive.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
   });
 }
 
-void DuelRelay::pass(const PassedTurn& pass, SuccessCallback answer) {
+void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
   const Fields fields{{"turn", pass.turn},
                       {"my_turn_is_over", pass.turnIsOver},
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
   if (against_bot_) return sendUntilAnswered(command("turn", fields));
-  sendUntilAnswered(command("turn", fields), [answer](const runtime::RecordPtr& given) {
-    answer(given && !given->contains("__gameplay_error"));
+  sendUntilAnswered(command("turn", fields), [on_answer](const runtime::RecordPtr& answer) {
+    on_answer(answer && !answer->contains("__gameplay_error"));
   });
 }
 
-void DuelRelay::skipTurn(SuccessCallback answer) {
+void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  Record skip = command("skip_turn", {}, {{"skips", ++skips_}});
+  ++skips_;
+  Record skip = command("skip_turn", /*fields=*/{}, /*unsignedFields=*/{{"skips", skips_}});
   if (against_bot_) return sendUntilAnswered(std::move(skip));
-  sendUntilAnswered(std::move(skip), [answer](const runtime::RecordPtr& given) { answer(given != nullptr); });
+  sendUntilAnswered(std::move(skip),
+                    [on_answer](const runtime::RecordPtr& answer) { on_answer(answer != nullptr); });
 }
 
-void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback answer) {
-  sendUntilAnswered(command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}}),
-                    [this, answer](const runtime::RecordPtr& given) {
-                      if (given && toText(member(*given, "error")) == "limit_exceeded")
-                        return;  // without an answer, the turn times out
-                      if (given && given->contains("quest_update"))
-                        client_.session->updateQuest((*given)["quest_update"]);
-                      answer(given != nullptr);
-                    });
+void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer) {
+  const Record check = command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}});
+  sendUntilAnswered(check, [this, on_answer](const runtime::RecordPtr& answer) {
+    const bool isLimited = answer && toText(member(*answer, "error")) == "limit_exceeded";
+    if (isLimited) return;  // without an answer, the turn times out
+    if (answer && answer->contains("quest_update")) {
+      client_.session->updateQuest((*answer)["quest_update"]);
+    }
+    on_answer(answer != nullptr);
+  });
 }
 
 void DuelRelay::animationDone() { send(command("anim_done")); }

@@ -34,10 +34,10 @@ class DuelRelay {
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
   // The battle's moves. In a duel against a bot, moves get no answer.
-  void move(const Move& move, SuccessCallback answer);
-  void pass(const PassedTurn& pass, SuccessCallback answer);
-  void skipTurn(SuccessCallback answer);
-  void checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback answer);
+  void move(const Move& move, SuccessCallback on_answer);
+  void pass(const PassedTurn& pass, SuccessCallback on_answer);
+  void skipTurn(SuccessCallback on_answer);
+  void checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer);
   void animationDone();
   void chat(int emote);
   void retreat();
@@ -57,17 +57,18 @@ class DuelRelay {
   void sendUntilAnswered(runtime::Record command, AnswerCallback on_answer = {});
   void sendFirstPending();
   void handlePush(const runtime::Record& push);
-  void tell(const bridge::Event& event);
-  void opponentLoaded();
+  void handleEnemyTurn(const runtime::Record& push);
+  void handleOpponentLoaded();
   void handleEnd(const std::string& code);
+  void sendToBattle(const bridge::Event& event);  // as soon as the battle has loaded
 
   Client& client_;
   const std::string uuid_, salt_;
   const unsigned my_index_;
   const bool against_bot_;
   std::function<void()> on_not_started_;
-  runtime::Listener pushes_, again_;
-  bool opponent_has_loaded_ = false, battle_is_ready_ = false, over_ = false;
+  runtime::Listener push_listener_, reconnection_listener_;
+  bool opponent_has_loaded_ = false, battle_is_ready_ = false, has_ended_ = false;
   unsigned received_moves_ = 0;  // number of moves received from the opponent
   unsigned skips_ = 0;  // how many turns the player has skipped; prevents the server from counting one twice
   struct PendingCommand {
@@ -75,10 +76,10 @@ class DuelRelay {
     AnswerCallback on_answer;
   };
   std::deque<PendingCommand> pending_;  // unanswered commands; only the first one has been sent
-  net::SentRequest asked_;
-  runtime::DelayedCall next_attempt_;
-  bridge::LobbyConnection::EventCallback events_;
-  std::vector<bridge::Event> waiting_;  // events that arrived before the battle had loaded
+  net::SentRequest sent_request_;       // for the first pending command
+  runtime::DelayedCall retry_;
+  bridge::LobbyConnection::EventCallback send_event_;
+  std::vector<bridge::Event> early_events_;  // events that arrived before the battle had loaded
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay; callbacks check it
 };
 

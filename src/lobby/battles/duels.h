@@ -31,18 +31,22 @@ class Duels {
     runtime::RecordPtr extra;
     bool is_recorded;  // whether the login record already contains the results
   };
-  void fetch(Fetch what, std::function<void()> on_close);
+  void fetch(const Fetch& duel, std::function<void()> on_close);
+  void handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
+                     const std::function<void()>& on_close);
   void setTotals(const runtime::Record& answer, const DuelResults& results);
   // Updates the values for which the answer contains no totals, such as bonuses and victories.
   void applyChanges(const DuelResults& results);
-  void show(const runtime::RecordPtr& answer, const DuelResults& results, std::function<void()> on_close);
-  // `next` is called when the player closes the results. If the player opens the shop instead, `on_close` is
-  // called after that.
-  void showBonuses(DuelResults results, std::function<void()> next, std::function<void()> on_close);
-  void showResults(const DuelResults& results, std::function<void()> next, std::function<void()> on_close);
+  // Each of these opens a box, if there is something to show, and then calls the next.
+  struct FinishedDuel;
+  void show(const FinishedDuel& duel);
+  void showBonuses(FinishedDuel duel);
+  void showResults(const FinishedDuel& duel);
+  void showChest(const FinishedDuel& duel);
+  void proposeToRate(const FinishedDuel& duel);
 
   Client& client_;
-  std::string shown_;  // the last duel whose results were shown
+  std::string last_shown_duel_;  // uuid of the last duel whose results were shown
 };
 
 }  // namespace lobby
