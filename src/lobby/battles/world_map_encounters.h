@@ -27,31 +27,38 @@ class WorldMapEncounters {
  public:
   WorldMapEncounters(Client& client, WorldMapVisit& visit) : client_(client), visit_(visit) {}
 
-  void touched(const Encounter& encounter);
+  void handleTouch(const Encounter& encounter);
   void ressurectBoss(const Encounter& dead);  // asks for confirmation; costs a revival point
   // Cells of dead bosses whose revival the player has paid for, but who haven't been fought yet
   std::vector<std::uint32_t> revived;
 
  private:
   bool requireCompleteDeck();
-  void meet(const Encounter& encounter);
+  void start(const Encounter& encounter);
+  // Reports to the server that the player has emptied the cell.
   void consume(const Encounter& encounter, runtime::Record params,
                std::function<void(const runtime::RecordPtr& answer)> on_answer);
 
   void openChest(const Encounter& encounter);
   void emptyMine(const Encounter& encounter);
 
+  void payRessurection(const Encounter& dead);
+  void fightRessurectedBoss(const Encounter& dead);
   void fight(const Encounter& encounter, bool ressurected);
-  void ressurectedBossBeaten(const Encounter& encounter);
-  void bossBeaten(const Encounter& encounter, double power);
+  void handleDefeat(const Encounter& encounter, bool ressurected);
+  void handleVictoryOverRessurectedBoss(const Encounter& encounter);
+  void handleVictory(const Encounter& encounter, double power);
   struct Reward {                                // only one of these is set
     const InventoryUnitCardSKU* card = nullptr;  // the player gets a shard of this card
     const BossBonus* bonus = nullptr;
   };
   Reward rewardFor(const Encounter& encounter) const;
   void takeReward(const Reward& reward, const runtime::Record& answer);
-  // Shows the map again after the dialog has closed.
+  // `shards`: the player's shards of the reward's card; null if the reward is a bonus or a complete card
+  void showReward(const Reward& reward, const InventoryItem* shards, const runtime::Record& answer);
+  // `info` explains the reward when the player asks for it.
   void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});
+  void showWithVideoOffer(Dialog_BossResults& dialog);
 
   Client& client_;
   WorldMapVisit& visit_;

@@ -17,11 +17,13 @@ static constexpr double almostDiscovered = 0.97;
 
 WorldMapVisit::WorldMapVisit(Client& client)
     : client_(client),
-      deactivated_(client.application.stage.deactivated.add([this] {
+      deactivation_listener_(client.application.stage.deactivated.add([this] {
         if (worldmap_) report_queue(*worldmap_);
       })),
-      resumed_(client.loop.resumed.add([this] { may_be_old_ = true; })),
-      renewed_(client.session_renewed.add([this] { is_old_ |= worldmap_ && may_be_old_; })) {
+      resume_listener_(client.loop.resumed.add([this] { may_be_old_ = true; })),
+      renewal_listener_(client.session_renewed.add([this] {
+        if (worldmap_ && may_be_old_) is_old_ = true;
+      })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
 }
@@ -40,21 +42,42 @@ void WorldMapVisit::showWorldMap() {
   client_.track.ScreenView("worldmap");
   // The callback loads the map now, and again each time the player returns from another view. It waits until
   // no dialog is open and no answer is awaited.
-  showMapLoading(client_, [this, isBack = false]() mutable {
-    const bool isAlone = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    if (isAlone && client_.frame.isIdle()) load(std::exchange(isBack, true));
+  showMapLoading(client_, [this, was_loaded = false]() mutable {
+    const bool isOnTop = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
+    if (!isOnTop || !client_.frame.isIdle()) return;
+    const bool reenter = was_loaded;
+    was_loaded = true;
+    load(reenter);
   });
 }
 
 void WorldMapVisit::reenterWorldMap() {
   Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
-  client_.frame.isOpen(map) ? client_.frame.closeScreensAbove(map) : load(/*reenter=*/true);
+  if (client_.frame.isOpen(map)) {
+    client_.frame.closeScreensAbove(map);
+  } else {
+    load(/*reenter=*/true);
+  }
+}
+
+// The map's cells in the server's answer; empty before the first visit
+static std::vector<std::uint32_t> storageIn(const Record& answer) {
+  const Record& text = runtime::member(answer, "storage");
+  if (text.is_null()) return {};
+  return CellWord::unpack(runtime::toText(text));
+}
+
+void WorldMapVisit::readRevivedBosses(const Record& answer) {
+  encounters_.revived.clear();
+  for (const Record& cell : runtime::member(answer, "revived")) {
+    encounters_.revived.push_back(runtime::toUnsigned(cell));
+  }
 }
 
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
-  const std::optional<double> lost_to = client_.options.lost_to;
+  const std::optional<double> lost_to = client_.options.lost_to;  // a defeat that isn't reported yet
   if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
   client_.requests.modalCommand(
       "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
@@ -62,17 +85,14 @@ void WorldMapVisit::load(bool reenter) {
         if (lost_to) client_.options.lost_to = std::nullopt;
         std::vector<std::uint32_t> storage;
         try {
-          const Record& text = runtime::member(*answer, "storage");
-          if (!text.is_null()) storage = CellWord::unpack(runtime::toText(text));
-          encounters_.revived.clear();
-          for (const Record& boss : runtime::member(*answer, "revived"))
-            encounters_.revived.push_back(runtime::toUnsigned(boss));
+          storage = storageIn(*answer);
+          readRevivedBosses(*answer);
         } catch (const std::runtime_error& error) {  // don't save an empty map over the player's own
           client_.application.log.write(std::string("invalid world map: ") + error.what());
           return closeMapLoading(client_);
         }
-        const std::uint32_t cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
-        if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * cells) {
+        constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
+        if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * num_cells) {
           offerReset(std::move(storage));
         } else {
           actually_launch_map(storage, reenter);
@@ -96,63 +116,78 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
 }
 
 void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, bool reenter) {
-  GameSession& session = *client_.session;
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
-  const auto sellsMore = [&](runtime::DisplayObject& button, auto& shop, auto category) {
-    frame.onClick(button,
-                  [this, &shop, category] { exit_worldmap([&shop, category] { shop(category, {}); }); });
-  };
-  sellsMore(screen.btn_add_expts, client_.navigator.showShop, ShopItemType::CATEGORY_ELIXIRS);
-  sellsMore(screen.btn_add_respts, client_.navigator.showClanShop, ClanShopItemType::CATEGORY_RESPOTIONS);
+  frame.onClick(screen.btn_add_expts, [this] {
+    exit_worldmap([this] { client_.navigator.showShop(ShopItemType::CATEGORY_ELIXIRS, {}); });
+  });
+  frame.onClick(screen.btn_add_respts, [this] {
+    exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
+  });
 
-  // True only if the player returns from another view, not if the map was just updated
-  const bool isBack = reenter && !is_old_;
-  may_be_old_ = is_old_ = false;
-  const bool ressurection = session.user.ressurectionPointsCap() > 0;
+  const bool isUpdate = is_old_;
+  const bool isBackFromOtherView = reenter && !isUpdate;
+  is_old_ = false;
+  may_be_old_ = false;
+  createMap(storage, /*shows_guest=*/!isBackFromOtherView);
+  screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
+  const auto saveAndLeave = [this](const Callback& leave) {
+    commit_queue(*worldmap_, [this, leave](bool) {
+      closeMapLoading(client_);
+      leave();
+    });
+  };
+  frame.showScreen(screen, {.on_tick = [this, &screen] { update(screen); },
+                            .leave = saveAndLeave,
+                            .on_end = [this] { putAway(); }});
+  // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
+  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
+}
+
+void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool shows_guest) {
+  GameSession& session = *client_.session;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
-  worldmap_ =
-      wg_map_->fillupBossWorldmap(platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid()), storage,
-                                  ressurection, isBack || !guest.find ? std::nullopt : guest.find(storage));
-  wg_map_->object_picked = [this](const CustomObject& object) {
-    guest.touched(object, [this] {
-      if (wg_map_) wg_map_->removeCustomObject();
-    });
+  const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
+  const bool canRessurect = session.user.ressurectionPointsCap() > 0;
+  std::optional<CustomObject> figure;
+  if (shows_guest && guest.find) figure = guest.find(storage);
+  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, figure);
+
+  const auto removeGuest = [this] {
+    if (wg_map_) wg_map_->removeCustomObject();
+  };
+  wg_map_->object_picked = [this, removeGuest](const CustomObject& object) {
+    guest.touched(object, removeGuest);
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     const Encounter encounter{cell, x, y, slot, worldmap_};
-    ressurecting ? encounters_.ressurectBoss(encounter) : encounters_.touched(encounter);
+    if (ressurecting) {
+      encounters_.ressurectBoss(encounter);
+    } else {
+      encounters_.handleTouch(encounter);
+    }
   };
-  wg_map_->idle_clicked = [this, &screen](const Cell& cell) {
-    screen.showHint(client_.language.tr(
-        cell.state == Cell::STATE_DISCOVERABLE_LOCKED
-            ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
-            : core::Text("Исследуйте зеленые поля рядом с вашими землями.",
-                         "Explore the green fields next to your lands.")));
+  wg_map_->idle_clicked = [this](const Cell& cell) {
+    const bool isLocked = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+    client_.screens.get<Screen_WorldMap>().showHint(client_.language.tr(
+        isLocked ? core::Text("Сначала победите босса по соседству.", "First defeat the boss next to it.")
+                 : core::Text("Исследуйте зеленые поля рядом с вашими землями.",
+                              "Explore the green fields next to your lands.")));
   };
-  screen.fillup(*wg_map_, ressurection);
-  const auto tick = [this, &screen] {
-    User& user = client_.session->user;
-    wg_map_->update();
-    // Sends changes soon, because the player may continue on another device, which ends this session.
-    constexpr double pause = 3000;
-    if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
-    screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
-                  user.nextRessurectionPointRegenTime());
-    if (is_old_) renewMap();
-  };
-  const auto leave = [this](const Callback& go) {
-    commit_queue(*worldmap_, [this, go](bool) {
-      closeMapLoading(client_);
-      go();
-    });
-  };
-  frame.showScreen(screen, {.on_tick = tick, .leave = leave, .on_end = [this] { putAway(); }});
-  // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
-  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
+}
+
+void WorldMapVisit::update(Screen_WorldMap& screen) {
+  User& user = client_.session->user;
+  wg_map_->update();
+  // Sends changes soon, because the player may continue on another device, which ends this session.
+  constexpr double pause = 3000;  // milliseconds
+  if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
+  screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
+                user.nextRessurectionPointRegenTime());
+  if (is_old_) renewMap();
 }
 
 // Exploring
@@ -184,6 +219,7 @@ void WorldMapVisit::enableMouseEvents(bool enable) {
 
 // Leaving
 
+// Returns the parameters of a request with all unsent changes. After that, the map counts them as sent.
 static Record takeChanges(WorldMap& map) {
   Record changes = {{"command", "commit_queue"},
                     {"queue", map.storageQueueText()},
@@ -195,29 +231,34 @@ static Record takeChanges(WorldMap& map) {
 
 void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callback) {
   if (map.storageQueue().empty()) return callback(true);
-  client_.requests.modalReport(
-      "worldmap", "commit_queue", takeChanges(map),
-      [callback = std::move(callback), isLate = std::make_shared<bool>()](const RecordPtr& answer) {
-        if (!std::exchange(*isLate, true)) callback(answer != nullptr);
-      });
+  // If the first attempts fail, `modalReport` calls back with null, and later again with the answer.
+  const auto callBackOnce = [callback = std::move(callback),
+                             was_called = std::make_shared<bool>(false)](const RecordPtr& answer) {
+    if (*was_called) return;
+    *was_called = true;
+    callback(answer != nullptr);
+  };
+  client_.requests.modalReport("worldmap", "commit_queue", takeChanges(map), callBackOnce);
 }
 
 void WorldMapVisit::report_queue(WorldMap& map) {
   if (map.storageQueue().empty()) return;
-  client_.requests.report("worldmap.commands", takeChanges(map),
-                          [this](const RecordPtr& answer) { may_be_old_ |= !answer; });
+  client_.requests.report("worldmap.commands", takeChanges(map), [this](const RecordPtr& answer) {
+    if (!answer) may_be_old_ = true;
+  });
 }
 
-void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next) {
+void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
   if (map != worldmap_ || is_old_) return;
-  const auto again = [this, map, next] {
+  const auto tryAgain = [this, map, on_synced] {
     // No renewal is scheduled if the session has survived standby. Then no other device was used, and the map
     // is up to date.
-    may_be_old_ &= client_.requests.isRenewalScheduled();
+    if (!client_.requests.isRenewalScheduled()) may_be_old_ = false;
     if (may_be_old_) client_.requests.renewSession();
-    catchUp(map, next);
+    catchUp(map, on_synced);
   };
-  if (!client_.requests.waitForSync(again, may_be_old_)) next();
+  const bool isWaiting = client_.requests.waitForSync(tryAgain, /*anyway=*/may_be_old_);
+  if (!isWaiting) on_synced();
 }
 
 void WorldMapVisit::deductUnsentPoints() {
@@ -233,8 +274,8 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
 
 void WorldMapVisit::putAway() {
   wg_map_->removeFromParent();
-  // The widget is destroyed later, because one of its callbacks may be running.
-  client_.application.release(std::exchange(wg_map_, nullptr));
+  client_.application.release(wg_map_);  // destroys it later, because one of its callbacks may be running
+  wg_map_.reset();
   worldmap_.reset();
 }
 

@@ -13,6 +13,7 @@
 namespace lobby {
 
 class Client;
+class Screen_WorldMap;
 
 class WorldMapVisit {
  public:
@@ -31,8 +32,9 @@ class WorldMapVisit {
   // sent again before any other request.
   void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
   void report_queue(WorldMap& map);  // like `commit_queue`, but in the background
-  // Calls `next` as soon as the server has received all changes, but not if the map turns out to be outdated.
-  void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& next);
+  // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be
+  // outdated.
+  void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced);
   // Deducts exploration points that were used since the last report to the server. To be called after each
   // update of the player's record from the server.
   void deductUnsentPoints();
@@ -44,16 +46,21 @@ class WorldMapVisit {
   } guest;
 
  private:
+  // `reenter`: the player returns to the map, or it is updated. Otherwise a visit begins.
   void load(bool reenter);
+  void readRevivedBosses(const runtime::Record& answer);
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
+  void createMap(std::span<const std::uint32_t> storage, bool shows_guest);
+  void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
   void renewMap();
   void putAway();
 
   Client& client_;
-  runtime::Listener deactivated_;  // saves the changes, since a phone may end the game in the background
-  runtime::Listener resumed_, renewed_;
+  // Saves the changes, since a phone may end the game in the background.
+  runtime::Listener deactivation_listener_;
+  runtime::Listener resume_listener_, renewal_listener_;
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // when the player last explored a cell, in ms
