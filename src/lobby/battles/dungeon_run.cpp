@@ -45,7 +45,8 @@ static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(c
   for (const std::string& id : session.items.unit_cards) {
     const auto* kind = session.items.find<InventoryUnitCardSKU>(id);
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    if (card && kind->tier <= session.user.league() + 1) power[kind->element_type] += card->cornersPower();
+    const bool isUsable = card && kind->tier <= session.user.league() + 1;
+    if (isUsable) power[kind->element_type] += card->cornersPower();
   }
   return power;
 }
@@ -77,8 +78,8 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 
   BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
-  BattleData::Player &me = data.players[0], &enemy = data.players[1];
-  me.deck = heroes;
+  auto& [player, enemy] = data.players;
+  player.deck = heroes;
   enemy.id = "enemy";
   enemy.deck = monsters;
   return data;
@@ -88,7 +89,7 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 
 // State of the last run, stored on the device. If the game is closed during a run, the player may enter once
 // more for free.
-enum LastRun { hasEnded, runs, wasLost };  // wasLost: interrupted; the player knows about the free entry
+enum LastRun { hasEnded, isRunning, wasLost };  // wasLost: interrupted; the player knows about the free entry
 
 DungeonRuns::DungeonRuns(Client& client)
     : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
@@ -98,7 +99,8 @@ DungeonRuns::DungeonRuns(Client& client)
 // After an interrupted run, notifies the player of the free entry as soon as the server grants it.
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
-  if (client_.options.dungeon_run != runs || !client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
+  if (client_.options.dungeon_run != isRunning || !client_.frame.isIdle() || client_.frame.tutorialRuns())
+    return;
   client_.options.dungeon_run = wasLost;
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
@@ -118,7 +120,8 @@ void DungeonRuns::enterDungeon() {
             "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
             "elemental affinity of your clan."));
   }
-  if (client_.session->login->dungeon_is_paid) return buyEntry({});
+  const Requests::Price nothing;
+  if (client_.session->login->dungeon_is_paid) return buyEntry(nothing);
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
                                              CurrencyType::CURRENCY_EMERALDS,
                                              [this](bool yes, const Requests::Price& agreed) {
@@ -127,119 +130,139 @@ void DungeonRuns::enterDungeon() {
 }
 
 void DungeonRuns::buyEntry(const Requests::Price& price) {
-  client_.requests.modalCommand(
-      "misc", "enter_dungeon", {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}}, price,
-      [this](const runtime::RecordPtr& answer) {
-        if (!answer || answer->contains("error")) return;
-        client_.requests.applyTotals(*answer);
-        const bool isSecondTry =
-            client_.session->login->dungeon_is_paid && client_.options.dungeon_run != hasEnded;
-        client_.session->login->dungeon_is_paid = false;
-        client_.frame.refill();  // shows the price again, since the next entry isn't free
-        if (!isSecondTry) {
-          client_.requests.markBattleStarted();
-          client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-        }
-        client_.options.dungeon_run = isSecondTry ? hasEnded : runs;
-        const DungeonEntry entry(*answer);
-        if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
-        if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
-        launchDungeon(entry);
-        client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
-      });
+  client_.requests.modalCommand("misc", "enter_dungeon",
+                                {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}}, price,
+                                [this](const runtime::RecordPtr& answer) {
+                                  if (answer && !answer->contains("error")) handleEntry(*answer);
+                                });
+}
+
+void DungeonRuns::handleEntry(const Record& answer) {
+  client_.requests.applyTotals(answer);
+  bool& is_paid = client_.session->login->dungeon_is_paid;
+  const bool isSecondTry = is_paid && client_.options.dungeon_run != hasEnded;
+  is_paid = false;
+  client_.frame.refill();  // shows the price again, since the next entry isn't free
+  if (isSecondTry) {
+    client_.options.dungeon_run = hasEnded;  // if this run is interrupted too, there is no other free entry
+  } else {
+    client_.requests.markBattleStarted();
+    client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+    client_.options.dungeon_run = isRunning;
+  }
+  const DungeonEntry entry(answer);
+  if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
+  if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
+  launchDungeon(entry);
+  client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
 }
 
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
-  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry),
-                                          [this, entry](const BattleEnd& end) {
-                                            if (end.retreat) {
-                                              client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
-                                            } else {
-                                              report(entry, end);
-                                            }
-                                            client_.options.dungeon_run = hasEnded;
-                                            client_.requests.markBattleEnded();
-                                          });
+  const auto handleEnd = [this, entry](const BattleEnd& end) {
+    if (end.retreat) {
+      client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
+    } else {
+      report(entry, end);
+    }
+    client_.options.dungeon_run = hasEnded;
+    client_.requests.markBattleEnded();
+  };
+  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handleEnd);
 }
 
 // Leaving. The battle reports a victory even if the hero has died, so only the run's record is used.
 
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
-  const bool boss_defeated = member(run, "boss_defeated") == true;
-  const bool boss_met = entry.boss_encounter_room >= 0 &&
-                        runtime::toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
-  const Boss boss = boss_defeated ? Boss::defeated : boss_met ? Boss::stronger : Boss::notMet;
+  const bool isBossDefeated = member(run, "boss_defeated") == true;
+  const bool isBossMet =
+      entry.boss_encounter_room >= 0 && toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
+  BossFight boss_fight = BossFight::none;
+  if (isBossMet) boss_fight = BossFight::lost;
+  if (isBossDefeated) boss_fight = BossFight::won;
   client_.requests.modalReport("misc", "exit_dungeon",
-                               {{"boss_defeated", boss_defeated},
+                               {{"boss_defeated", isBossDefeated},
                                 {"mobs_defeated", toUnsigned(member(run, "mobs_killed"))},
                                 {"chest_received", member(run, "chest_found") == true}},
-                               [this, entry, boss](const runtime::RecordPtr& answer) {
+                               [this, entry, boss_fight](const runtime::RecordPtr& answer) {
                                  if (!answer || answer->contains("error")) return;
-                                 showResults(entry, boss, *answer);
+                                 showResults(entry, boss_fight, *answer);
                                });
 }
 
-void DungeonRuns::showResults(const DungeonEntry& entry, Boss met, const Record& answer) {
-  const core::Language& language = client_.language;
-  User& user = client_.session->user;
-  const std::string recipe = toText(member(answer, "recipe_reward")),
-                    chest = toText(member(answer, "chest_reward_type"));
-  client_.requests.applyTotals(answer);
-  std::string boss;
-  if (const InventorySKU* card = client_.items.find(entry.target_recipe); card && met != Boss::notMet) {
-    if (met == Boss::defeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
-    boss = runtime::capitalized(card->name);
-  }
-  if (!recipe.empty()) {
-    user.appendFuse2Recipe(recipe);
+DungeonRuns::Loot DungeonRuns::takeLoot(const Record& answer) {
+  Loot loot{.recipe = toText(member(answer, "recipe_reward")),
+            .chest = toText(member(answer, "chest_reward_type")),
+            .chest_amount = toUnsigned(member(answer, "chest_reward_amount")),
+            .special_cards = {}};
+  if (!loot.recipe.empty()) {
+    client_.session->user.appendFuse2Recipe(loot.recipe);
     client_.track.CustomEvent(Metric::DUNGEON_RECIPE_RECEIVED);
   }
-  if (!chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
-  SpecialCards cards;
-  if (chest == ResourceType::SPECIALCARDS) {  // the player gets these even without opening the chest
+  if (!loot.chest.empty()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_RECEIVED);
+  if (loot.chest == ResourceType::SPECIALCARDS) {  // the player gets these even without opening the chest
     for (const std::string& id : runtime::split(toText(member(answer, "chest_reward_extra")), ";")) {
       if (const auto* card = client_.items.find<InventorySpecialCardSKU>(id)) {
-        user.putInventorySpecialCard(*card);
-        cards.push_back(card);
+        client_.session->user.putInventorySpecialCard(*card);
+        loot.special_cards.push_back(card);
       }
     }
   }
+  return loot;
+}
+
+// `boss` is the name of the boss whom the player has met, or "".
+static std::string describeRun(const core::Language& language, const std::string& boss, bool isBossDefeated,
+                               bool hasChest) {
+  if (!boss.empty() && !isBossDefeated) {
+    return language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
+                       "%1 was stronger. Next time you'll beat him!", {boss});
+  }
+  if (!boss.empty()) {
+    return language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
+                       "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
+                       "receive a reward:",
+                       {boss});
+  }
+  if (hasChest) return std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"));
+  return std::string(
+      language.tr("Славное вышло приключение! Может быть, в следующий раз вам встретится Босс!",
+                  "What a glorious adventure! Maybe you'll meet a Boss next time!"));
+}
+
+void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, const Record& answer) {
+  client_.requests.applyTotals(answer);
+  std::string boss;
+  const bool isBossDefeated = boss_fight == BossFight::won;
+  const InventorySKU* boss_card = client_.items.find(entry.target_recipe);
+  if (boss_card && boss_fight != BossFight::none) {
+    if (isBossDefeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
+    boss = runtime::capitalized(boss_card->name);
+  }
+  const Loot loot = takeLoot(answer);
+  const bool hasChest = !loot.chest.empty(), hasRecipe = !loot.recipe.empty();
 
   Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
-  dialog.fillup(
-      !chest.empty(), !recipe.empty(), toUnsigned(member(answer, "mobs_reward")),
-      met == Boss::stronger && !boss.empty()
-          ? language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
-                        "%1 was stronger. Next time you'll beat him!", {boss})
-      : !boss.empty()
-          ? language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
-                        "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
-                        "receive a reward:",
-                        {boss})
-      : !chest.empty() ? std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"))
-                       : std::string(language.tr(
-                             "Славное вышло приключение! Может быть, в следующий раз вам встретится Босс!",
-                             "What a glorious adventure! Maybe you'll meet a Boss next time!")),
-      entry.boss_encounter_room >= 0);
+  dialog.fillup(hasChest, hasRecipe, toUnsigned(member(answer, "mobs_reward")),
+                describeRun(client_.language, boss, isBossDefeated, hasChest),
+                entry.boss_encounter_room >= 0);
   client_.gui.sounds.Play("prize_mystery");
-  // Ignores early taps: they were meant for the battle's last box, and would close this one unread.
-  const auto onceSeen = [this](const std::function<void()>& act) {
-    constexpr double firstSight = 500;  // milliseconds
-    return [this, act] {
-      if (client_.application.clock->milliseconds() >= loot_shown_at_ + firstSight) act();
+  // Early taps were meant for the battle's last box, and would close this one unread.
+  const auto ignoringEarlyTaps = [this](const std::function<void()>& handler) {
+    constexpr double delay = 500;  // milliseconds
+    return [this, handler] {
+      if (client_.application.clock->milliseconds() >= results_shown_at_ + delay) handler();
     };
   };
-  client_.frame.onClick(dialog.btn_close,
-                        onceSeen([&dialog, &frame = client_.frame] { frame.closeModalDialog(dialog); }));
-  client_.frame.onClick(
-      dialog.btn_get_loot, onceSeen([this, &dialog, recipe, chest, cards,
-                                     amount = toUnsigned(member(answer, "chest_reward_amount"))] {
-        client_.gui.sounds.Play("chest_opening");
-        client_.frame.closeModalDialog(dialog, [=, this] { openLoot(recipe, chest, amount, cards); });
-      }));
+  const auto close = [this, &dialog] { client_.frame.closeModalDialog(dialog); };
+  const auto closeAndOpenLoot = [this, &dialog, loot] {
+    client_.gui.sounds.Play("chest_opening");
+    client_.frame.closeModalDialog(dialog, [this, loot] { openLoot(loot); });
+  };
+  client_.frame.onClick(dialog.btn_close, ignoringEarlyTaps(close));
+  client_.frame.onClick(dialog.btn_get_loot, ignoringEarlyTaps(closeAndOpenLoot));
   client_.frame.showModalDialog(
-      dialog, {.on_open = [this] { loot_shown_at_ = client_.application.clock->milliseconds(); }});
+      dialog, {.on_open = [this] { results_shown_at_ = client_.application.clock->milliseconds(); }});
 }
 
 void DungeonRuns::showCards(SpecialCards cards) {
@@ -253,36 +276,43 @@ void DungeonRuns::showCards(SpecialCards cards) {
                                   .disable_dissipation = true});
 }
 
-void DungeonRuns::openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
-                           const SpecialCards& cards) {
-  const core::Language& language = client_.language;
-  if (recipe.empty()) {
-    client_.gui.sounds.Play("prize_mystery");
-    return showCollectedResources(
-        client_,
-        chest == ResourceType::SPECIALCARDS
-            ? language.tr("На дне сундука вы увидели что-то блестящее:",
-                          "At the bottom of the chest you saw something glittering:")
-        : chest == ResourceType::SCROLLS
-            ? language.tr(
-                  "Сундук распахнулся и обнажил свои сокровища! Свитки улучшают оружие и заклятия.",
-                  "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells.")
-            : language.tr("Сундук распахнулся и обнажил свои сокровища!",
-                          "The chest burst open and revealed its treasures!"),
-        chest, amount, [this, cards] { showCards(cards); });
+// If there is a recipe too, the chest's content isn't shown. The player has received it already.
+void DungeonRuns::openLoot(const Loot& loot) {
+  if (loot.recipe.empty()) {
+    openChest(loot);
+  } else {
+    offerRecipe(loot.recipe);
   }
+}
+
+void DungeonRuns::openChest(const Loot& loot) {
+  const core::Language& language = client_.language;
+  std::string_view text = language.tr("Сундук распахнулся и обнажил свои сокровища!",
+                                      "The chest burst open and revealed its treasures!");
+  if (loot.chest == ResourceType::SPECIALCARDS) {
+    text = language.tr("На дне сундука вы увидели что-то блестящее:",
+                       "At the bottom of the chest you saw something glittering:");
+  } else if (loot.chest == ResourceType::SCROLLS) {
+    text =
+        language.tr("Сундук распахнулся и обнажил свои сокровища! Свитки улучшают оружие и заклятия.",
+                    "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells.");
+  }
+  client_.gui.sounds.Play("prize_mystery");
+  showCollectedResources(client_, text, loot.chest, loot.chest_amount,
+                         [this, cards = loot.special_cards] { showCards(cards); });
+}
+
+void DungeonRuns::offerRecipe(const std::string& id) {
   client_.gui.sounds.Play("gong");
   client_.requests.showConfirmationBox(
-      language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
-      language.tr(
+      client_.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"),
+      client_.language.tr(
           "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
           "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?"),
-      [this, recipe](bool yes) {
+      [this, id](bool yes) {
         if (!yes) return;
         client_.gui.sounds.Play("prize_mystery");
-        if (const InventorySKU* card = client_.items.find(recipe)) {
-          client_.navigator.showRecipe(*card, {});
-        }
+        if (const InventorySKU* card = client_.items.find(id)) client_.navigator.showRecipe(*card, {});
       });
 }
 

@@ -34,16 +34,25 @@ class DungeonRuns {
   void buyEntry(const Requests::Price& price);
   void launchDungeon(const DungeonEntry& entry);
   void tellOfLostRun();
+  void handleEntry(const runtime::Record& answer);
   void report(const DungeonEntry& entry, const BattleEnd& end);
-  enum class Boss { notMet, stronger, defeated };
-  void showResults(const DungeonEntry& entry, Boss met, const runtime::Record& answer);
+  enum class BossFight { none, lost, won };
+  void showResults(const DungeonEntry& entry, BossFight boss_fight, const runtime::Record& answer);
   using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
-  void openLoot(const std::string& recipe, const std::string& chest, std::uint32_t amount,
-                const SpecialCards& cards);
+  struct Loot {
+    std::string recipe;              // id of the card; "" if there is none
+    std::string chest;               // the resource in the chest; "" if there is no chest
+    std::uint32_t chest_amount = 0;  // of this resource
+    SpecialCards special_cards;      // if these are in the chest
+  };
+  Loot takeLoot(const runtime::Record& answer);  // adds the loot to the player's record
+  void openLoot(const Loot& loot);
+  void openChest(const Loot& loot);
+  void offerRecipe(const std::string& id);
   void showCards(SpecialCards cards);  // shows them one after another
 
   Client& client_;
-  double loot_shown_at_ = 0;  // milliseconds of the device's clock
+  double results_shown_at_ = 0;  // milliseconds of the device's clock
   runtime::Listener frames_;
 };
 

@@ -19,7 +19,8 @@ void GameModes::showGameModeSelection() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   client_.track.CustomEvent(platform::Metric::VISIT_MATCHMAKER);
   client_.track.ScreenView("gamemodes");
-  wire();
+  setClickHandlers();
+  setHelpTexts();
 
   client_.frame.showScreen(
       screen,
@@ -32,45 +33,55 @@ void GameModes::fill() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const User& user = client_.session->user;
   const ServerVariables& variables = client_.session->server_vars;
-  const int arena =
+  const auto extra_reward = static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS);
+  const int top_league_rating =  // the arena is only for the top league
       variables.league_thresholds.empty() ? 0 : static_cast<int>(variables.league_thresholds.back());
-  screen.fillup(
-      {.duel_extra_reward = user.firstDuelVictoryRewardAvailable()
-                                ? static_cast<std::uint32_t>(variables.REWARD_FIRST_VICTORY_EMERALDS)
-                                : 0,
-       .campaign_stage = client_.local_battles.campaign_stage(),
-       .arena_rating = static_cast<int>(user.rating()) < arena ? arena : -1,
-       .has_clan = user.clanTag.has_value(),
-       .dungeon_price = client_.session->login->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
+  const bool canEnterArena = static_cast<int>(user.rating()) >= top_league_rating;
+  screen.fillup({.duel_extra_reward = user.firstDuelVictoryRewardAvailable() ? extra_reward : 0,
+                 .campaign_stage = client_.local_battles.campaign_stage(),
+                 .arena_rating = canEnterArena ? -1 : top_league_rating,
+                 .has_clan = user.clanTag.has_value(),
+                 .dungeon_price = client_.session->login->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
 }
 
 void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
-  if (const int stage = client_.local_battles.campaign_stage(); stage != shown_mission_) {
-    screen.fillupTutorialCampaignStage(shown_mission_ = stage);  // changes if the lesson is skipped here
+  const int mission = client_.local_battles.campaign_stage();
+  if (mission != shown_mission_) {  // for instance because the player has skipped the lesson on this screen
+    shown_mission_ = mission;
+    screen.fillupTutorialCampaignStage(mission);
   }
   User& user = client_.session->user;
   const bool is_rewarded = user.firstDuelVictoryRewardAvailable();
   if (is_rewarded && !screen.wg_reward.visible) fill();  // the reward appeared while the screen was open
-  screen.wg_duel_excl_icon.visible = screen.wg_reward.visible = is_rewarded;
+  screen.wg_duel_excl_icon.visible = is_rewarded;
+  screen.wg_reward.visible = is_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }
 
-void GameModes::wire() {
+void GameModes::setClickHandlers() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   Frame& frame = client_.frame;
-  Navigator& go = client_.navigator;
+  Navigator& navigator = client_.navigator;
   frame.onClick(screen.btn_duel, [this] { client_.matchmaking.search(); });
-  frame.onClick(screen.btn_arena, [&go] { go.showArena(); });
-  frame.onClick(screen.btn_worldmap, [&go] { go.showWorldMap(); });
-  frame.onClick(screen.btn_raid, [&go] { go.searchRaid(); });
-  frame.onClick(screen.btn_dungeon, [&go] { go.enterDungeon(); });
+  frame.onClick(screen.btn_arena, [&navigator] { navigator.showArena(); });
+  frame.onClick(screen.btn_worldmap, [&navigator] { navigator.showWorldMap(); });
+  frame.onClick(screen.btn_raid, [&navigator] { navigator.searchRaid(); });
+  frame.onClick(screen.btn_dungeon, [&navigator] { navigator.enterDungeon(); });
   frame.onClick(screen.btn_practice, [&battles = client_.local_battles] {
-    battles.campaign_stage() < 0 ? battles.launchPractice() : battles.launchMission();
+    const bool hasMission = battles.campaign_stage() >= 0;
+    if (hasMission) {
+      battles.launchMission();
+    } else {
+      battles.launchPractice();
+    }
   });
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
+}
 
+void GameModes::setHelpTexts() {
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const struct {
     gui::Button& button;
     core::Text text;
@@ -115,12 +126,13 @@ void GameModes::wire() {
         "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
         "takes points, which are restored over time."}}};
   for (const auto& help : helps) {
-    frame.onClick(help.button, [this, text = help.text] {
+    client_.frame.onClick(help.button, [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     });
   }
-  if (client_.session->login->superuser_level && !client_.replay.empty()) {
-    frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
+  const bool isDeveloper = client_.session->login->superuser_level.has_value();
+  if (isDeveloper && !client_.replay.empty()) {  // the button starts the replay instead
+    client_.frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
   }
 }
 

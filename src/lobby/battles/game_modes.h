@@ -11,12 +11,13 @@ class GameModes {
   void showGameModeSelection();
 
  private:
-  void wire();
   void fill();
-  void searchClan();
   void updateMarks();
+  void setClickHandlers();
+  void setHelpTexts();
+  void searchClan();
   Client& client_;
-  int shown_mission_ = -1;
+  int shown_mission_ = -1;  // index of the mission that replaces practice; -1 if there is none
 };
 
 }  // namespace lobby

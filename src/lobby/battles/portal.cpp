@@ -16,12 +16,12 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-static constexpr std::uint32_t numTrials = 3;
+static constexpr std::uint32_t numTrials = 3, lastTrial = numTrials - 1;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
   // Items: the trial uses up the `seal`, and a victory brings a piece of the `prize`.
   const char *seal, *prize;
-  std::uint32_t tried, won;
+  std::uint32_t tried_metric, won_metric;
   core::Text help;
 } trials[numTrials] = {
     {titanTrial,
@@ -98,44 +98,47 @@ void Portal::showSeal(std::uint32_t trial) {
 
 void Portal::completeWhiteSeal() {
   const std::uint32_t price = client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_EMERALDS, [this, price](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(), agreed,
-                                      [this, price](const runtime::RecordPtr& answer) {
-                                        if (!answer || !answer->contains("hardcurrency")) return;
-                                        client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
-                                        client_.gui.sounds.Play("gui_purchase_complete");
-                                        client_.requests.applyTotals(*answer);
-                                        client_.track.Purchase("portal_speedup", "emeralds", price);
-                                        client_.session->user.speedupWhitePortalSeal();
-                                        showSeal(0);
-                                      });
-      });
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
+                                             [this, price](bool yes, const Requests::Price& agreed) {
+                                               if (yes) buyWhiteSeal(price, agreed);
+                                             });
+}
+
+void Portal::buyWhiteSeal(std::uint32_t price, const Requests::Price& agreed) {
+  client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(), agreed,
+                                [this, price](const runtime::RecordPtr& answer) {
+                                  const bool isPaid = answer && answer->contains("hardcurrency");
+                                  if (!isPaid) return;
+                                  client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
+                                  client_.gui.sounds.Play("gui_purchase_complete");
+                                  client_.requests.applyTotals(*answer);
+                                  client_.track.Purchase("portal_speedup", "emeralds", price);
+                                  client_.session->user.speedupWhitePortalSeal();
+                                  showSeal(0);
+                                });
 }
 
 void Portal::launch(std::uint32_t trial) {
   if (client_.requests.waitForSync()) return;  // an unanswered report may have used up this seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance),
-                                          [this, trial](const BattleEnd& end) {
-                                            if (end.was_seen)
-                                              report(trial, end);  // this report uses up the seal
-                                          });
+  const auto reportIfSeen = [this, trial](const BattleEnd& end) {
+    if (end.was_seen) report(trial, end);  // this report uses up the seal
+  };
+  client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance), reportIfSeen);
 }
 
 void Portal::report(std::uint32_t trial, const BattleEnd& end) {
-  Record extra;
-  if (trial == 2) extra = end.extra ? toUnsigned(member(*end.extra, "progress")) : 0;
+  Record progress;  // how far the player has got; null except for the last trial
+  if (trial == lastTrial) progress = end.extra ? toUnsigned(member(*end.extra, "progress")) : 0;
   client_.requests.modalReport("portal", "challenge_result",
-                               {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", extra}},
+                               {{"victory", end.victory}, {"challenge_idx", trial}, {"extra", progress}},
                                [this, trial, end](const runtime::RecordPtr& answer) {
                                  if (!answer || answer->contains("error")) return;
                                  useSeal(trial);
                                  if (!end.victory) return showDefeat();
-                                 client_.track.CustomEvent(trials[trial].won);
-                                 reward(trial, *answer);
+                                 client_.track.CustomEvent(trials[trial].won_metric);
+                                 takeReward(trial, *answer);
                                });
 }
 
@@ -147,10 +150,10 @@ void Portal::useSeal(std::uint32_t trial) {
     user.consumeWhitePortalSeal();
   }
   showSeal(trial);
-  client_.track.CustomEvent(trials[trial].tried);
+  client_.track.CustomEvent(trials[trial].tried_metric);
 }
 
-void Portal::reward(std::uint32_t trial, const Record& answer) {
+void Portal::takeReward(std::uint32_t trial, const Record& answer) {
   User& user = client_.session->user;
   if (const char* prize = trials[trial].prize) {
     user.increasePortalSealProgress(prize);
@@ -168,51 +171,61 @@ void Portal::reward(std::uint32_t trial, const Record& answer) {
   }
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("win");
-
-  const core::Language& language = client_.language;
-  Frame& frame = client_.frame;
-  if (!card) {
-    Dialog_PortalResults& dialog = client_.dialogs.get<Dialog_PortalResults>();
-    return frame.showInTurn(dialog, [&frame, &dialog, coins, trial] {
-      dialog.fillup(coins, trial);
-      frame.closeOnClick(dialog.btn_close, dialog);
-      frame.showModalDialog(dialog);
-    });
+  if (card) {
+    showCardReward(trial, {.card = *card, .shards = shards, .coins = coins});
+  } else {
+    showCoins(trial, coins);
   }
+}
+
+void Portal::showCoins(std::uint32_t trial, std::uint32_t coins) {
+  Dialog_PortalResults& dialog = client_.dialogs.get<Dialog_PortalResults>();
+  client_.frame.showInTurn(dialog, [this, &dialog, coins, trial] {
+    dialog.fillup(coins, trial);
+    client_.frame.closeOnClick(dialog.btn_close, dialog);
+    client_.frame.showModalDialog(dialog);
+  });
+}
+
+void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
-  frame.showInTurn(dialog, [=, this, &dialog, &language, &frame] {
+  client_.frame.showInTurn(dialog, [this, &dialog, trial, reward] {
+    const core::Language& language = client_.language;
+    const InventoryUnitCardSKU& card = reward.card;
+    const bool isCardComplete = !reward.shards;
     dialog.fillup(
         client_.icons,
         {.victory = true,
-         .text = trial == 2
+         .text = trial == lastTrial
                      ? language.tr("Испытание позади. Чем дальше вы прошли, тем больше награда!",
                                    "The challenge is over. The farther you got, the greater your reward!")
                      : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
                                    "You've passed a part of the challenge and get a small reward."),
-         .coins_amount = coins,
-         .boss_card_sku = card,
-         .boss_card_shards_container = shards,
+         .coins_amount = reward.coins,
+         .boss_card_sku = &card,
+         .boss_card_shards_container = reward.shards,
          .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-         .enable_info_btn = shards != nullptr},
-        [this, card] { client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true}); });
-    frame.onClick(dialog.btn_info, [this] {
+         .enable_info_btn = !isCardComplete},
+        [this, &card] { client_.navigator.showCardInfo({.sku = &card, .disable_upgrade = true}); });
+    client_.frame.onClick(dialog.btn_info, [this] {
       client_.requests.showNoticeBox(
           client_.language.tr("СПРАВКА", "INFO"),
           client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
                               "These shards are required to collect a Portal Card."));
     });
-    std::function<void()> showCard;
-    if (!shards) {  // the player owns the complete card
-      showCard = [this, card] {
-        client_.gui.sounds.Play("prize_mystery");
-        client_.navigator.showCardInfo({.sku = card,
-                                        .item = client_.session->user.inventoryCard(card->id),
-                                        .disable_dissipation = true,
-                                        .disable_upgrade = true});
-      };
+    const auto showNewCard = [this, &card] {
+      client_.gui.sounds.Play("prize_mystery");
+      client_.navigator.showCardInfo({.sku = &card,
+                                      .item = client_.session->user.inventoryCard(card.id),
+                                      .disable_dissipation = true,
+                                      .disable_upgrade = true});
+    };
+    if (isCardComplete) {
+      client_.frame.closeOnClick(dialog.btn_close, dialog, showNewCard);
+    } else {
+      client_.frame.closeOnClick(dialog.btn_close, dialog);
     }
-    frame.closeOnClick(dialog.btn_close, dialog, showCard);
-    frame.showModalDialog(dialog);
+    client_.frame.showModalDialog(dialog);
   });
 }
 

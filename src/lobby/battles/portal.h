@@ -4,11 +4,14 @@
 #include <cstdint>
 
 #include "lobby/battles/battle_host.h"
+#include "lobby/requests.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
+class InventoryItem;
+struct InventoryUnitCardSKU;
 
 class Portal {
  public:
@@ -17,10 +20,18 @@ class Portal {
 
  private:
   void completeWhiteSeal();  // sells the missing pieces for emeralds
+  void buyWhiteSeal(std::uint32_t price, const Requests::Price& agreed);
   void launch(std::uint32_t trial);
   void report(std::uint32_t trial, const BattleEnd& end);
   void useSeal(std::uint32_t trial);
-  void reward(std::uint32_t trial, const runtime::Record& answer);
+  void takeReward(std::uint32_t trial, const runtime::Record& answer);
+  void showCoins(std::uint32_t trial, std::uint32_t coins);
+  struct CardReward {
+    const InventoryUnitCardSKU& card;
+    const InventoryItem* shards;  // the player's shards of this card; null if the card is complete
+    std::uint32_t coins;
+  };
+  void showCardReward(std::uint32_t trial, const CardReward& reward);
   void showDefeat();
   void showSeal(std::uint32_t trial);
 

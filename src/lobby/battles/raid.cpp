@@ -39,19 +39,9 @@ void Raid::modalQueryAndShowRaid() {
 }
 
 void Raid::showRaid(const Record& found) {
-  // The place of a candidate that can't be read stays empty.
-  Screen_Raid::Candidates candidates;
-  bool any = false;
-  for (std::size_t i = 0; i < std::min(found.size(), candidates.size()); ++i) {
-    if (found[i].is_null()) continue;
-    try {
-      candidates[i].emplace(found[i], client_.items);
-      any = true;
-    } catch (const std::exception& error) {
-      client_.application.log.write(error.what());
-    }
-  }
-  if (!any) {
+  const Screen_Raid::Candidates candidates = readCandidates(found);
+  const bool hasAny = std::ranges::any_of(candidates, [](const auto& slot) { return slot.has_value(); });
+  if (!hasAny) {
     client_.track.CustomEvent(Metric::RAID_NO_CANDIDATES);
     return client_.requests.showNoticeBox(
         client_.language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
@@ -59,7 +49,24 @@ void Raid::showRaid(const Record& found) {
                             "We couldn't find opponents of your level. Please try again later."));
   }
   client_.track.CustomEvent(Metric::RAID_SEARCH_DONE);
+  openScreen(candidates);
+}
 
+// The slot of a candidate that can't be read stays empty.
+Screen_Raid::Candidates Raid::readCandidates(const Record& found) const {
+  Screen_Raid::Candidates candidates;
+  for (std::size_t i = 0; i < std::min(found.size(), candidates.size()); ++i) {
+    if (found[i].is_null()) continue;
+    try {
+      candidates[i].emplace(found[i], client_.items);
+    } catch (const std::exception& error) {
+      client_.application.log.write(error.what());
+    }
+  }
+  return candidates;
+}
+
+void Raid::openScreen(const Screen_Raid::Candidates& candidates) {
   client_.track.CustomEvent(Metric::VISIT_RAID_SELECTOR);
   client_.track.ScreenView("raid_search");
   Screen_Raid& screen = client_.screens.get<Screen_Raid>();
@@ -73,32 +80,34 @@ void Raid::showRaid(const Record& found) {
     client_.videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS,
                                       client_.session->user.raidTrialsCap());
   });
+  const auto fill = [this, &screen, candidates] { screen.fillup(*client_.session, candidates); };
   const auto tick = [this, &screen] {
     screen.btn_raids_rewads.visible = client_.adverts && client_.adverts->rewardedVideoReady();
     screen.update(*client_.session);
   };
-  client_.frame.showScreen(
-      screen, {.fill = [this, &screen, candidates] { screen.fillup(*client_.session, candidates); },
-               .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
 }
 
 void Raid::speedUp() {
   const std::uint32_t price = client_.session->user.raidRenewalPrice();
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_EMERALDS,
-      [this, price](bool yes, const Requests::Price& agreed) {
-        if (!yes) return;
-        client_.requests.modalCommand("raid", "speedup_renewal", Record::object(), agreed,
-                                      [this, price](const RecordPtr& answer) {
-                                        if (!answer) return;
-                                        client_.session->user.renewRaidTrials();
-                                        client_.requests.applyTotals(*answer);
-                                        client_.track.Purchase("raids_speedup", "emeralds", price);
-                                        client_.gui.sounds.Play("gui_purchase_complete");
-                                        client_.track.CustomEvent(Metric::RAID_RENEWAL);
-                                      });
-      },
-      {Metric::PURCHASEINTENT_RAIDSPEEDUP_SUCCESS, Metric::PURCHASEINTENT_RAIDSPEEDUP_FAILED});
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
+                                             [this, price](bool yes, const Requests::Price& agreed) {
+                                               if (yes) buyAttempts(price, agreed);
+                                             },
+                                             {.purchased = Metric::PURCHASEINTENT_RAIDSPEEDUP_SUCCESS,
+                                              .skipped = Metric::PURCHASEINTENT_RAIDSPEEDUP_FAILED});
+}
+
+void Raid::buyAttempts(std::uint32_t price, const Requests::Price& agreed) {
+  client_.requests.modalCommand("raid", "speedup_renewal", Record::object(), agreed,
+                                [this, price](const RecordPtr& answer) {
+                                  if (!answer) return;
+                                  client_.session->user.renewRaidTrials();
+                                  client_.requests.applyTotals(*answer);
+                                  client_.track.Purchase("raids_speedup", "emeralds", price);
+                                  client_.gui.sounds.Play("gui_purchase_complete");
+                                  client_.track.CustomEvent(Metric::RAID_RENEWAL);
+                                });
 }
 
 // The raid
@@ -114,15 +123,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
   client_.requests.modalCommand(
       "raid", "choose_opponent", {{"qvuid", candidate.qvuid}, {"index", slot}},
       [this, candidate](const RecordPtr& answer) {
-        try {
-          if (answer) {
-            client_.session->user.consumeRaidTrial();
-            client_.requests.markBattleStarted();
-            return launch(candidate, {*answer, client_.items}, toText(member(*answer, "salt")));
-          }
-        } catch (const std::exception& error) {
-          client_.application.log.write(error.what());
-        }
+        const bool hasBegun = answer && begin(candidate, *answer);
+        if (hasBegun) return;
         client_.requests.showNoticeBox(
             client_.language.tr(captions::error),
             client_.language.tr("К сожалению, при выборе оппонента произошла ошибка. Попробуйте еще раз.",
@@ -130,12 +132,27 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
       });
 }
 
+// Returns false if the server's answer is broken.
+bool Raid::begin(const RaidCandidate& candidate, const Record& answer) {
+  try {
+    client_.session->user.consumeRaidTrial();
+    client_.requests.markBattleStarted();
+    const RaidForces forces(answer, client_.items);
+    launch(candidate, forces, toText(member(answer, "salt")));
+    return true;
+  } catch (const std::exception& error) {
+    client_.application.log.write(error.what());
+    return false;
+  }
+}
+
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
                       runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
-  BattleData::Player &me = data.players[0], &victim = data.players[1];
-  me.grinds = forces.grinds;
-  me.hand = extract_best_units(session.items, session.user.league(), forces, chance, true);
+  auto& [player, victim] = data.players;
+  player.grinds = forces.grinds;
+  player.hand =
+      extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
   victim = {.id = candidate.qvuid,
             .name = candidate.name.value_or(""),
             .avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
@@ -143,32 +160,34 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
             .hp = victim.hp,
             .grinds = candidate.grinds,
             .hand = extract_best_units(session.items, candidate.league, candidate, chance)};
-  for (BattleData::Player* player : {&me, &victim}) {
+  for (BattleData::Player& side : data.players) {
     DeckPreset deck(session.items);
-    for (const std::string& id : player->hand) deck.setCardsNumber(id, 1);
-    player->deck = deck.serialize();
+    for (const std::string& id : side.hand) deck.setCardsNumber(id, 1);
+    side.deck = deck.serialize();
   }
   return data;
 }
 
 void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  client_.battles.bootstrapGameplayModule(
-      raidBattle(*client_.session, forces, candidate, chance), [this, salt](const BattleEnd& end) {
-        client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
-          if (!end.retreat) finish(salt, end.victory);
-          client_.requests.markBattleEnded();
-        });
-      });
+  const auto closeScreenAndFinish = [this, salt](const BattleEnd& end) {
+    client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
+      if (!end.retreat) finish(salt, end.victory);
+      client_.requests.markBattleEnded();
+    });
+  };
+  client_.battles.bootstrapGameplayModule(raidBattle(*client_.session, forces, candidate, chance),
+                                          closeScreenAndFinish);
 }
 
 void Raid::finish(const std::string& salt, bool victory) {
-  client_.requests.modalReport(
-      "raid", "finish",
-      {{"retreat", false}, {"victory", victory}, {"signature", core::calcSignature({victory, false, salt})}},
-      [this, victory](const RecordPtr& answer) {
-        if (answer) showResults(*answer, victory);
-      });
+  const bool retreat = false;  // `launch` doesn't report retreats
+  const std::string signature = core::calcSignature({victory, retreat, salt});
+  client_.requests.modalReport("raid", "finish",
+                               {{"retreat", retreat}, {"victory", victory}, {"signature", signature}},
+                               [this, victory](const RecordPtr& answer) {
+                                 if (answer) showResults(*answer, victory);
+                               });
 }
 
 void Raid::showResults(const Record& answer, bool victory) {

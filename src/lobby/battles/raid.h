@@ -5,13 +5,13 @@
 #include <string>
 
 #include "lobby/battles/battle_data.h"
+#include "lobby/requests.h"
+#include "lobby/screens/screen_raid.h"
 
 namespace lobby {
 
 class Client;
 struct BattleEnd;
-struct RaidCandidate;
-struct RaidForces;
 
 // `forces`: the player's fused units and card levels
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& victim,
@@ -23,9 +23,13 @@ class Raid {
   void modalQueryAndShowRaid();  // finds candidates, and lets the player choose one
 
  private:
-  void showRaid(const runtime::Record& candidates);
+  void showRaid(const runtime::Record& found);
+  Screen_Raid::Candidates readCandidates(const runtime::Record& found) const;
+  void openScreen(const Screen_Raid::Candidates& candidates);
   void speedUp();
+  void buyAttempts(std::uint32_t price, const Requests::Price& agreed);
   void choose(const RaidCandidate& candidate, std::size_t slot);
+  bool begin(const RaidCandidate& candidate, const runtime::Record& answer);
   void launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt);
   void finish(const std::string& salt, bool victory);
   void showResults(const runtime::Record& answer, bool victory);
