@@ -20,7 +20,8 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 namespace server {
 
-static Record payCoins(Player& player, std::uint32_t coins) {
+// Gives the player a reward, and returns the fields of the answer.
+static Record rewardCoins(Player& player, std::uint32_t coins) {
   const std::uint32_t earned = player.earn("softcurrency", coins);
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
@@ -31,23 +32,24 @@ static Record payCoins(Player& player, std::uint32_t coins) {
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
-  Record& last = player.record["practice_won"];
-  const double earliest = player.now - longestAbsence,
-               since = last.is_number() && toNumber(last) <= player.now ? std::max(toNumber(last), earliest)
-                                                                        : earliest,
-               won = since + shortestBattle * 1000;
-  demand(won <= player.now, "nobody can win this fast");
-  last = won;
-  return payCoins(player, request.game.rules.number("rules.practice.coins"));
+  Record& lastVictory = player.record["practice_won"];
+  const bool isInPast = lastVictory.is_number() && toNumber(lastVictory) <= player.now;
+  const double earliest = player.now - longestAbsence;
+  const double battleBegan = isInPast ? std::max(toNumber(lastVictory), earliest) : earliest;
+  const double battleWon = battleBegan + shortestBattle * 1000;
+  demand(battleWon <= player.now, "nobody can win this fast");
+  lastVictory = battleWon;
+  return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
 // The dungeon. A run and its treasures are saved until the client reports the exit. The player can have
 // beaten at most one enemy per second, and can't have a treasure if the run was shorter than a battle.
 
-// The player can enter this run again for free, unless another device has begun a new one since.
-static void keepRun(Player& player, const std::string& number) {
+// Called if the client hasn't got the answer to `enterDungeon`. The player can enter this run again for free,
+// unless another device has begun a new one since.
+static void allowFreeEntry(Player& player, const std::string& requestNumber) {
   const Record& run = member(player.record, "dungeon");
-  if (member(run, "number") == number) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+  if (member(run, "number") == requestNumber) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
 }
 
 // The total power of the player's units. The lobby computes the same sum for the health of heroes.
@@ -56,7 +58,8 @@ static double powerOfUnits(const Player& player) {
   double power = 0;
   for (const std::string& id : items.unit_cards) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);
-    if (!player.ownsCard(id) || kind->tier > player.league() + 1) continue;
+    const bool isAllowedInLeague = kind->tier <= player.league() + 1;
+    if (!player.ownsCard(id) || !isAllowedInLeague) continue;
     lobby::InventoryUnitCard card(*kind);
     card.setLevel(player.itemNumber(id, ItemKey::LEVEL));
     power += card.cornersPower();
@@ -72,51 +75,71 @@ static double dungeonDifficulty(const Player& player) {
   const auto rule = [&](const std::string& name) {
     return toNumber(player.rules.value("rules.dungeon." + name));
   };
-  double strongest = 0;
+  double strongestHero = 0;
   for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
     const std::string name(lobby::CardElementType::names[element].en);
-    if (player.clan()->faction() == element || player.itemNumber("dhero_" + name) > 0)
-      strongest = std::max(strongest, rule("difficulty." + name));
+    // Members of a clan have the hero of its faction, and can buy the others.
+    const bool hasHero = player.clan()->faction() == element || player.itemNumber("dhero_" + name) > 0;
+    if (hasHero) strongestHero = std::max(strongestHero, rule("difficulty." + name));
   }
-  return std::max(rule("least_difficulty"), strongest * std::pow(powerOfUnits(player), growth));
+  return std::max(rule("least_difficulty"), strongestHero * std::pow(powerOfUnits(player), growth));
+}
+
+// Cards whose recipe the player can still find
+static std::vector<std::string> unknownRecipes(const Player& player) {
+  const std::vector<std::string> known =
+      runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
+  std::vector<std::string> unknown;
+  std::ranges::copy_if(player.rules.items.fuse2_cards, std::back_inserter(unknown),
+                       [&](const std::string& card) { return !runtime::holds(known, card); });
+  return unknown;
+}
+
+struct DungeonRooms {
+  int boss, chest;  // -1 if there is none
+};
+
+// There is a boss, a chest or both, but never in the same room.
+static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
+  const auto rule = [&](const std::string& name) { return game.rules.number("rules.dungeon." + name); };
+  const int first = static_cast<int>(rule("first_room")), last = static_cast<int>(rule("last_room"));
+  const auto drawRoom = [&] { return first + static_cast<int>(game.pick(last - first + 1)); };
+  const auto happens = [&](const char* chance) { return game.pick(100) < rule(chance); };
+
+  const bool hasBoss = canHaveBoss && happens("boss_chance");
+  const int boss = hasBoss ? drawRoom() : -1;
+  const bool hasChest = !hasBoss || happens("chest_chance");
+  int chest = hasChest ? drawRoom() : -1;
+  if (chest == boss) chest = chest == last ? first : chest + 1;  // the next room
+  return {boss, chest};
 }
 
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   demand(player.clan(), "only for members of a clan");
-  if (player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0 && player.record.contains("dungeon")) {
+  const bool isFree = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
+  if (isFree && player.record.contains("dungeon")) {
     player.record["dungeon"]["number"] = request["__once"];
-    Record run = player.record["dungeon"];
-    run["hardcurrency"] = player.total("hardcurrency");
-    return run;
+    Record answer = player.record["dungeon"];
+    answer["hardcurrency"] = player.total("hardcurrency");
+    return answer;
   }
-  const std::vector<std::string> known =
-      runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  std::vector<std::string> recipes;
-  std::ranges::copy_if(game.rules.items.fuse2_cards, std::back_inserter(recipes),
-                       [&](const std::string& card) { return !runtime::holds(known, card); });
-  const int first = static_cast<int>(game.rules.number("rules.dungeon.first_room")),
-            last = static_cast<int>(game.rules.number("rules.dungeon.last_room"));
-  const auto anyRoom = [&] { return first + static_cast<int>(game.pick(last - first + 1)); };
-  const auto holds = [&](const char* chance) {
-    return game.pick(100) < game.rules.number(std::string("rules.dungeon.") + chance);
-  };
-  // There is a boss, a chest or both, but never in the same room.
-  const int boss = !recipes.empty() && holds("boss_chance") ? anyRoom() : -1;
-  int chest = boss < 0 || holds("chest_chance") ? anyRoom() : -1;
-  if (chest == boss) chest = chest == last ? first : chest + 1;
+
+  const std::vector<std::string> recipes = unknownRecipes(player);
+  const DungeonRooms rooms = drawDungeonRooms(game, /*canHaveBoss=*/!recipes.empty());
   const std::uint32_t emeralds = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
-  Record run = {{"boss_encounter_room", boss},
-                {"chest_encounter_room", chest},
-                {"boss_reward", "recipe"},
-                {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
-                {"difficulty", dungeonDifficulty(player)}};
-  player.record["dungeon"] = run;
-  player.record["dungeon"]["since"] = player.now;
-  player.record["dungeon"]["number"] = request["__once"];
-  run["hardcurrency"] = emeralds;
-  return run;
+  Record answer = {{"boss_encounter_room", rooms.boss},
+                   {"chest_encounter_room", rooms.chest},
+                   {"boss_reward", "recipe"},
+                   {"target_recipe", recipes.empty() ? "" : recipes[game.pick(recipes.size())]},
+                   {"difficulty", dungeonDifficulty(player)}};
+  Record& run = player.record["dungeon"];
+  run = answer;
+  run["since"] = player.now;
+  run["number"] = request["__once"];  // identifies the run if the answer gets lost
+  answer["hardcurrency"] = emeralds;
+  return answer;
 }
 
 static Record exitDungeon(const Request& request) {
@@ -128,24 +151,27 @@ static Record exitDungeon(const Request& request) {
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
-  const auto most =
+  const auto mostMobs =
       static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, rules.number("rules.dungeon.most_mobs")));
-  const std::uint32_t beaten = request.amount("mobs_defeated", most);
-  const bool hadTime = seconds >= shortestBattle,
-             hasTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
-  if (toNumber(request["mobs_defeated"]) > most || (hasTreasure && !hadTime)) {
+  const bool hadTimeForTreasure = seconds >= shortestBattle;
+  const bool claimsRecipe = request["boss_defeated"] == true, claimsChest = request["chest_received"] == true;
+  const bool claimsTooMuch =
+      toNumber(request["mobs_defeated"]) > mostMobs || ((claimsRecipe || claimsChest) && !hadTimeForTreasure);
+  if (claimsTooMuch) {
     request.game.log.write(player.id + " reports more loot from the dungeon than can be found in " +
                            std::to_string(static_cast<int>(seconds)) + " s");
   }
+
+  const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
   Record answer = {
-      {"mobs_reward", player.earn("softcurrency", beaten * rules.number("rules.dungeon.coins_per_mob"))}};
-  if (hadTime && request["boss_defeated"] == true && toInteger(run["boss_encounter_room"]) >= 0) {
+      {"mobs_reward", player.earn("softcurrency", mobs * rules.number("rules.dungeon.coins_per_mob"))}};
+  if (hadTimeForTreasure && claimsRecipe && toInteger(run["boss_encounter_room"]) >= 0) {
     const std::string recipe = toText(run["target_recipe"]),
                       known = toText(member(player.user(), UserKey::FUSE2_RECIPES));
     player.user()[UserKey::FUSE2_RECIPES] = known.empty() ? recipe : known + ";" + recipe;
     answer["recipe_reward"] = recipe;
   }
-  if (hadTime && request["chest_received"] == true && toInteger(run["chest_encounter_room"]) >= 0) {
+  if (hadTimeForTreasure && claimsChest && toInteger(run["chest_encounter_room"]) >= 0) {
     const std::uint32_t scrolls = rules.number("rules.dungeon.chest_scrolls");
     answer["chest_reward_type"] = "scrolls";
     answer["chest_reward_amount"] = scrolls;
@@ -160,43 +186,52 @@ static Record exitDungeon(const Request& request) {
 static constexpr const char* seals[] = {"", PORTAL_SEAL2_ID,
                                         PORTAL_SEAL3_ID};  // the first seal regenerates by itself
 
-static lobby::RegeneratingPool::Rate whiteShards(const Rules& rules) {
+// The first seal consists of white shards, which regenerate.
+static lobby::RegeneratingPool::Rate whiteShardRate(const Rules& rules) {
   return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
 }
 
-static bool isWhole(const Player& player, std::uint32_t trial) {
-  if (trial == 0) return player.points("portal_shard", whiteShards(player.rules)) >= PORTAL_SEAL_SHARDS;
-  return player.itemNumber(seals[trial]) >= PORTAL_SEAL_SHARDS;
+static bool isSealComplete(const Player& player, std::uint32_t trial) {
+  const std::uint32_t shards = trial == 0 ? player.points("portal_shard", whiteShardRate(player.rules))
+                                          : player.itemNumber(seals[trial]);
+  return shards >= PORTAL_SEAL_SHARDS;
 }
 
-static Record rewardTrial(const Request& request, std::uint32_t trial) {
-  Player& player = request.player();
-  Game& game = request.game;
-  // The reward of the last trial depends on how far the player got. This is the whole way, past twenty
-  // enemies.
-  constexpr std::uint32_t path = 21;
-  const std::uint32_t gone = trial < 2 ? path : std::max(request.amount("extra", path), 1u);
-  const auto earned = [&](std::uint32_t whole) { return std::max(whole * gone / path, 1u); };
-  Record answer = payCoins(player, earned(toUnsigned(game.rules.value("rules.trials.coins").at(trial))));
-  if (trial < 2) {
-    player.give(seals[trial + 1]);
-    return answer;
-  }
-  player.increment(StatisticKey::PORTALS_COMPLETED);
-  std::vector<std::string> cards;  // cards that the player can still win
+// Adds shards of a card that can only be won here, unless the player owns all of these cards.
+static void addShardsOfTrial(Game& game, Player& player, std::uint32_t shards, Record& answer) {
+  std::vector<std::string> missing;
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-    if (kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL && !player.ownsCard(card))
-      cards.push_back(card);
+    const bool isFromPortal = kind->subtier == lobby::CardSubtierType::SUBTIER_PORTAL;
+    if (isFromPortal && !player.ownsCard(card)) missing.push_back(card);
   }
-  if (cards.empty()) return answer;
-  const std::string card = cards[game.pick(cards.size())];
-  const std::uint32_t shards = earned(game.rules.number("rules.trials.shards"));
+  if (missing.empty()) return;
+  const std::string card = missing[game.pick(missing.size())];
   answer["reward_card_id"] = card;
   if (!giveShards(game, player, card, shards)) {
     answer["reward_shard_id"] = lobby::AllItemsDatabase::ExtractShardId(card);
     answer["reward_shards"] = shards;
   }
+}
+
+static Record rewardTrial(const Request& request, std::uint32_t trial) {
+  Player& player = request.player();
+  const Rules& rules = request.game.rules;
+  const std::uint32_t coins = toUnsigned(rules.value("rules.trials.coins").at(trial));
+  const bool isLast = trial == std::size(seals) - 1;
+  if (!isLast) {
+    Record answer = rewardCoins(player, std::max(coins, 1u));
+    player.give(seals[trial + 1]);
+    return answer;
+  }
+
+  // The reward of the last trial depends on how far the player got.
+  constexpr std::uint32_t wholeWay = 21;  // past twenty enemies
+  const std::uint32_t way = std::max(request.amount("extra", wholeWay), 1u);
+  const auto partOf = [&](std::uint32_t reward) { return std::max(reward * way / wholeWay, 1u); };
+  Record answer = rewardCoins(player, partOf(coins));
+  player.increment(StatisticKey::PORTALS_COMPLETED);
+  addShardsOfTrial(request.game, player, partOf(rules.number("rules.trials.shards")), answer);
   return answer;
 }
 
@@ -204,7 +239,7 @@ static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   demand(trial < std::size(seals), "no such trial");
-  demand(isWhole(player, trial), "the seal isn't complete");
+  demand(isSealComplete(player, trial), "the seal isn't complete");
   if (trial == 0) {
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {
@@ -216,9 +251,9 @@ static Record endTrial(const Request& request) {
 // Completes the first seal for emeralds. This is free if the seal has regenerated in the meantime.
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
-  if (!isWhole(player, 0)) {
+  if (!isSealComplete(player, /*trial=*/0)) {
     player.pay("hardcurrency", player.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
-    player.user().erase(UserKey::PORTAL_SHARD_REGEN_START_MS);
+    player.user().erase(UserKey::PORTAL_SHARD_REGEN_START_MS);  // without a start, the seal is complete
   }
   return {{"hardcurrency", player.total("hardcurrency")}};
 }
@@ -256,7 +291,7 @@ static Record fetchDuel(const Request& request) {
 
 static constexpr OperationRow battleRows[] = {
     {"misc: practice_reward", rewardPractice},
-    {"misc: enter_dungeon", enterDungeon, OnRepeat::sendFirstAnswer, keepRun},
+    {"misc: enter_dungeon", enterDungeon, OnRepeat::sendFirstAnswer, allowFreeEntry},
     {"misc: exit_dungeon", exitDungeon},
     {"portal: challenge_result", endTrial},
     {"portal: speedup_white_seal", completeWhiteSeal},
