@@ -74,8 +74,7 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
 static void giveSupportCards(const Request& request, Player& player) {
   static constexpr std::uint32_t highestLevel = 5;
   for (const auto& [card, level] : request["support_cards"].items()) {
-    const bool exists = request.game.rules.items.find<lobby::InventoryCardSKU>(card) != nullptr;
-    if (!exists) continue;
+    if (!request.game.rules.items.find<lobby::InventoryCardSKU>(card)) continue;
     Record& item = player.user()[UserKey::INV_ITEMS]["items"][card];
     const std::uint32_t ownedAmount = toUnsigned(member(item, ItemKey::AMOUNT)),
                         ownedLevel = toUnsigned(member(item, ItemKey::LEVEL));

@@ -17,29 +17,33 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
+// Throws an error code for the client if the player can't have this deck.
+static void expectAllowed(const lobby::DeckPreset& deck, const Player& player) {
+  for (const auto& [id, copies] : deck.allIds()) {
+    const auto* card = player.rules.items.find<lobby::InventoryCardSKU>(id);
+    expect(card && player.ownsCard(id), "card_not_owned");
+    expect(card->tier <= player.league() + 1, "card_of_higher_league");
+    expect(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
+  }
+  expect(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
+             deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
+             deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
+         "too_many_cards");
+}
+
 // Saves the player's decks. The client shows the same message for all errors.
 static Record saveDecks(const Request& request) {
   Player& player = request.player();
-  const Rules& rules = request.game.rules;
-  for (const char* number : {"1", "2", "3"}) {
-    const Record& given = request[("deck_preset" + std::string(number)).c_str()];
-    if (given.is_null()) continue;
-    const std::string text = toText(given);
-    lobby::DeckPreset deck(rules.items);
+  for (const std::string number : {"1", "2", "3"}) {
+    const Record& sent = request[("deck_preset" + number).c_str()];
+    if (sent.is_null()) continue;
+    const std::string text = toText(sent);
+    lobby::DeckPreset deck(player.rules.items);
     deck.deserialize(text);
     // The cards may be in a different order, but none may be listed twice.
     expect(deck.serialize().size() == text.size(), "card_twice");
-    for (const auto& [id, copies] : deck.allIds()) {
-      const auto* card = rules.items.find<lobby::InventoryCardSKU>(id);
-      expect(card && player.ownsCard(id), "card_not_owned");
-      expect(card->tier <= player.league() + 1, "card_of_higher_league");
-      expect(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
-    }
-    expect(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
-               deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
-               deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
-           "too_many_cards");
-    player.user()["deck" + std::string(number)] = deck.serialize();
+    expectAllowed(deck, player);
+    player.user()["deck" + number] = deck.serialize();
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
     demand(toUnsigned(current) < 3, "no such deck");
@@ -66,6 +70,7 @@ static Record& entryOf(Player& player, const std::string& card) {
   return entry;
 }
 
+// Not set if the player doesn't have the building
 static std::optional<std::uint32_t> buildingLevel(const Player& player, const std::string& building) {
   if (player.itemNumber(building) == 0) return std::nullopt;
   return player.itemNumber(building, ItemKey::LEVEL);
@@ -76,12 +81,14 @@ static std::optional<std::uint32_t> buildingLevel(const Player& player, const st
 // Whether this is the player's first upgrade, in a lesson. It always succeeds.
 static bool isLesson(const Request& request) {
   const Player& player = request.player();
-  return request["tutorial"] == true && player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0 &&
+  const bool hasFinishedLesson = player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) > 0;
+  return request["tutorial"] == true && !hasFinishedLesson &&
          std::ranges::none_of(request.game.rules.items.unit_cards, [&](const std::string& card) {
            return player.itemNumber(card, ItemKey::LEVEL) > 0;
          });
 }
 
+// The obelisk of the player's clan makes catalysts stronger.
 static std::uint32_t catalystBonus(const Player& player) {
   const char* obelisk = lobby::ClanBuildingType::OBELISK;
   const auto level = player.clanBuilding(obelisk);
@@ -89,6 +96,7 @@ static std::uint32_t catalystBonus(const Player& player) {
   return static_cast<std::uint32_t>(std::max(bonus, 0));
 }
 
+// One attempt to upgrade a card. It may fail, and then also lower the card's level.
 static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency,
                       bool isLesson = false) {
   Player& player = request.player();
@@ -105,14 +113,20 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
     answer["catalysts"] = player.pay("catalysts", attempt.catalysts);
     chance = lobby::catalysedChance(variables, chance, catalystBonus(player));
   }
+
   const auto happens = [&](std::uint32_t percent) { return request.game.pick(100) < percent; };
+  const bool isSafe = isCatalysed || player.vip() || level == 0;
+  std::uint32_t newLevel = level;
   if (isLesson || happens(chance)) {
-    answer["new_level"] = level + 1;
-    request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, level + 1});
-  } else if (!isCatalysed && !player.vip() && level > 0 && happens(attempt.downgrade_chance)) {
-    answer["new_level"] = level - 1;
+    newLevel = level + 1;
+    request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, newLevel});
+  } else if (!isSafe && happens(attempt.downgrade_chance)) {
+    newLevel = level - 1;
   }
-  if (answer.contains("new_level")) entryOf(player, card.id)[ItemKey::LEVEL] = answer["new_level"];
+  if (newLevel != level) {
+    answer["new_level"] = newLevel;
+    entryOf(player, card.id)[ItemKey::LEVEL] = newLevel;
+  }
   player.increment(StatisticKey::CARD_UPGRADE_ATTEMPTS);
   if (!isLesson) maybeFindTrophyChest(request.game, player, "card_upgrade", answer);
   return answer;
@@ -144,11 +158,12 @@ static Record unlockSkill(const Request& request) {
 
 // Limits, scrolls for golden cards
 
+// Lets the player have one more copy of a card in each deck. This is possible once for each card.
 static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
-  demand(!card.tierless() || !dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card),
-         "the player can have only one of this card");
+  const bool isUnit = dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card) != nullptr;
+  demand(!isUnit || !card.tierless(), "the player can have only one of this card");
   demand(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
@@ -161,20 +176,22 @@ static void demandIdleCards(const Request& request) {
   demand(!request.game.duels.fights(request.sender), "the player is in a duel");
 }
 
+// Turns one or all copies of a golden card into scrolls.
 static Record dissipate(const Request& request) {
   Player& player = request.player();
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
   demand(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
-  const std::uint32_t number = request["all"] == true ? player.itemNumber(card.id) : 1;
-  for (std::uint32_t i = 0; i < number; ++i) player.take(card.id);
-  const std::uint32_t scrolls = number * request.game.rules.number("rules.scrolls_per_card");
+  const std::uint32_t copies = request["all"] == true ? player.itemNumber(card.id) : 1;
+  for (std::uint32_t i = 0; i < copies; ++i) player.take(card.id);
+  const std::uint32_t scrolls = copies * request.game.rules.number("rules.scrolls_per_card");
   return {
-      {"cards_dissipated", number}, {"scrolls_gain", scrolls}, {"scrolls", player.gain("scrolls", scrolls)}};
+      {"cards_dissipated", copies}, {"scrolls_gain", scrolls}, {"scrolls", player.gain("scrolls", scrolls)}};
 }
 
 // Fusing
 
+// Makes a new card from a base card, which the player keeps, and golden cards, which are used up.
 static Record fuse(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
@@ -182,27 +199,29 @@ static Record fuse(const Request& request) {
   const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(id);
   const auto recipe = rules.variables.fusing_recipes.find(id);
   demand(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
-  const auto& [base, special] = recipe->second;
-  demand(toText(request["recipe"]) == base + "+" + special, "the recipe doesn't match the card");
+  const auto& [baseCard, goldenCard] = recipe->second;
+  demand(toText(request["recipe"]) == baseCard + "+" + goldenCard, "the recipe doesn't match the card");
   demand(!player.ownsCard(id), "the player already has this card");
-  const bool isSecond = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
-  const auto known = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  demand(!isSecond || runtime::holds(known, id), "the player doesn't know this recipe yet");
+
+  // The recipes of such cards have to be found in the dungeon.
+  const bool isAdvanced = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
+  const auto knownRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
+  demand(!isAdvanced || runtime::holds(knownRecipes, id), "the player doesn't know this recipe yet");
 
   const char* lab = lobby::BuildingType::ALCHEMYLAB;
   const auto labLevel = buildingLevel(player, lab);
   const auto tier = static_cast<std::int32_t>(card->tier);
   demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier,
          "the laboratory's level is too low");
-  demand(player.ownsCard(base) && player.itemNumber(base, ItemKey::LEVEL) + 1 >= card->tier,
+  demand(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) + 1 >= card->tier,
          "the base card is too weak");
-  const std::uint32_t amount = card->tier * (isSecond ? rules.variables.FUSE2_RESOURCES_MOD : 1);
-  const bool isBlack = player.hasBlack(special);
-  demand(isBlack || player.itemNumber(special) >= amount, "too few golden cards");
+  const std::uint32_t needed = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
+  const bool isBlack = player.hasBlack(goldenCard);  // black cards are never used up, so one is enough
+  demand(isBlack || player.itemNumber(goldenCard) >= needed, "too few golden cards");
 
   demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
-  for (std::uint32_t i = 0; i < amount && !isBlack; ++i) player.take(special);
+  for (std::uint32_t i = 0; i < needed && !isBlack; ++i) player.take(goldenCard);
   player.give(id);
   player.increment(StatisticKey::CARDS_FUSED);
   return {{"coins", coins}};

@@ -42,22 +42,24 @@ static Clan& clanLedBy(const Player& player) {
 
 // Finding and joining
 
+// Finds the clan with the given tag or, without a tag, some clans that still have room.
 static Record search(const Request& request) {
   static constexpr std::size_t most = 3;
   Player& player = request.player();
   Game& game = request.game;
-  std::vector<std::string> found;
+  std::vector<std::string> tags;
   if (const Record& tag = request["tag"]; tag.is_null()) {
-    found = game.database.clansWithRoom(most);
+    tags = game.database.clansWithRoom(most);
   } else if (const Clan* clan = game.clan(toText(tag))) {
-    if (const double wait = clan->requestExpires(player.id) - game.clock.unixTime(); wait > 0) {
-      return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
-    }
-    found = {clan->tag()};
+    // The player has asked this clan lately, and can't ask again yet.
+    const double wait = clan->requestExpires(player.id) - game.clock.unixTime();
+    if (wait > 0) return {{"error", "antispam_triggered"}, {"again_in_ms", wait}};
+    tags = {clan->tag()};
   }
-  if (found.empty()) return Record::object();
+  if (tags.empty()) return Record::object();
+
   Record clans = Record::array();
-  for (const std::string& tag : found) clans.push_back(game.clan(tag)->describe(game, ClanDetail::summary));
+  for (const std::string& tag : tags) clans.push_back(game.clan(tag)->describe(game, ClanDetail::summary));
   const std::uint32_t price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
   return {{"softcurrency", player.pay("softcurrency", price)}, {"clans", clans.dump()}};
 }
@@ -80,11 +82,13 @@ static Record create(const Request& request) {
   Game& game = request.game;
   const std::string tag = toText(request["tag"]);
   const std::uint32_t faction = toUnsigned(request["faction"]);
-  if (const char* fault = Clan::faultOf(tag); *fault) throw CodedRefusal(fault);
+  const char* tagFault = Clan::faultOf(tag);
+  if (*tagFault) throw CodedRefusal(tagFault);
   expect(!game.clan(tag), "tag_exists");
-  expect(player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0 &&
-             faction < lobby::ClanFactionType::FACTIONS_NUM,
-         "unknown");
+  const bool mayCreate =
+      player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0;
+  expect(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
+
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
   Record& snapshot = clan.change()["snapshot"];
   snapshot["faction"] = faction;
@@ -114,14 +118,15 @@ static Record leave(const Request& request) {
   return Record::object();
 }
 
+// Makes the player the clan's leader if the former one has been absent for long.
 static Record takeLead(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
-  const double absent = game.clock.unixTime() - profileOf(game, clan.leader()).visit;
+  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).visit;
   expect(player.vip(), "no_vip");
   expect(clan.leader() != player.id, "leader");
-  expect(absent >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
+  expect(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
   clan.change()["snapshot"]["leader_qvuid"] = player.id;
   return answerWith(request, clan);
 }
@@ -138,6 +143,7 @@ static Record kick(const Request& request) {
 
 // Buildings, which are paid from the treasury
 
+// Also notes the payment for the player, so that it is compared with the price that the client has shown.
 static void payFor(Player& player, Clan& clan, std::uint32_t coins) {
   clan.pay(coins);
   player.paid[ClanBuildingType::TREASURY] += coins;
@@ -153,18 +159,19 @@ static Record purchaseBuilding(const Request& request) {
   expect(!clan.building(id), "built_already");
   const std::uint32_t price = prices.find(id)->second.price;
   payFor(player, clan, price);
-  clan.build(id, 0);
+  clan.build(id, /*level=*/0);
   clan.addToLog("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
   return {{"treasury", clan.treasury()}};
 }
 
 // No building can have a higher level than the citadel, and the citadel can only be upgraded when the others
 // have reached its level.
-static bool mayRise(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
+static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
-  return std::ranges::all_of(
-      rules.items.required_clan_buildings_for_citadel_upgrade,
-      [&](const std::string& other) { return clan.building(other) && clan.building(other) >= level; });
+  const auto hasReachedCitadel = [&](const std::string& other) {
+    return clan.building(other) && clan.building(other) >= level;
+  };
+  return std::ranges::all_of(rules.items.required_clan_buildings_for_citadel_upgrade, hasReachedCitadel);
 }
 
 static Record upgradeClanBuilding(const Request& request) {
@@ -174,12 +181,12 @@ static Record upgradeClanBuilding(const Request& request) {
   const std::string id = toText(request["sku_id"]);
   const std::optional<std::uint32_t> level = clan.building(id);
   expect(level.has_value(), "no_building");
-  const lobby::BuildingUpgradeInfo* next = game.rules.variables.buildingUpgrade(id, *level);
-  expect(next && mayRise(game.rules, clan, id, *level), "no_upgrade");
-  payFor(player, clan, next->price);
+  const lobby::BuildingUpgradeInfo* upgrade = game.rules.variables.buildingUpgrade(id, *level);
+  expect(upgrade && canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
+  payFor(player, clan, upgrade->price);
   clan.build(id, *level + 1);
   clan.addToLog("UPGRADE_COMPLETE", player, game.clock.unixTime(),
-                {{"building", id}, {"level", *level + 1}, {"price", next->price}});
+                {{"building", id}, {"level", *level + 1}, {"price", upgrade->price}});
   return {{"treasury", clan.treasury()}};
 }
 
@@ -187,36 +194,39 @@ static Record upgradeClanBuilding(const Request& request) {
 
 static constexpr std::uint32_t coinsPerHonor = 100;
 
+// Moves coins from the player to the clan's treasury. The player gets honour for them, and the treasury a
+// bonus that depends on its level.
 static Record deposit(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
   Clan& clan = clanOf(player);
-  const auto& prices = game.rules.variables.honor_pricelist;
-  const Record& pack = request["idx"];
-  expect(pack.is_number() && toUnsigned(pack) < prices.size(), "no_pack");
-  const std::uint32_t price = prices[toUnsigned(pack)], honor = price / coinsPerHonor,
-                      bonus = price * clan.valueOf(ClanBuildingType::TREASURY) / 100,
-                      coins = player.pay("softcurrency", price);
-  clan.gain(price + bonus);
-  increase(clan.change()["members"][player.id]["deposit"], price);
-  clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", price}});
+  const auto& amounts = game.rules.variables.honor_pricelist;
+  const Record& index = request["idx"];
+  expect(index.is_number() && toUnsigned(index) < amounts.size(), "no_pack");
+  const std::uint32_t amount = amounts[toUnsigned(index)], honor = amount / coinsPerHonor,
+                      bonusPercent = clan.valueOf(ClanBuildingType::TREASURY),
+                      bonus = amount * bonusPercent / 100, coinsLeft = player.pay("softcurrency", amount);
+  clan.gain(amount + bonus);
+  increase(clan.change()["members"][player.id]["deposit"], amount);
+  clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", amount}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},
-          {"softcurrency", coins},
+          {"softcurrency", coinsLeft},
           {"bonus_softcurrency", bonus}};
 }
 
 // Gives the player the whole points of honour that are pending. A remaining fraction stays pending.
 static Record collectHonor(const Request& request) {
   Player& player = request.player();
-  Record& pending = player.user()[UserKey::PENDING_HONOR_X100];
-  const std::uint32_t honor = toUnsigned(pending) / 100;
-  pending = toUnsigned(pending) % 100;
+  Record& pendingX100 = player.user()[UserKey::PENDING_HONOR_X100];  // in hundredths of a point
+  const std::uint32_t honor = toUnsigned(pendingX100) / 100;
+  pendingX100 = toUnsigned(pendingX100) % 100;
   return {{"honor", player.gain("honor", honor)}, {"honor_gain", honor}};
 }
 
 // Shop and altar, which are paid with honour
 
+// Ranks can only be bought one after the other.
 static void giveRank(Player& player, const std::string& id) {
   expect(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
   player.give(MILITARY_RANK_ID);
@@ -229,6 +239,7 @@ static void giveShard(Game& game, Player& player, const Clan& clan, const std::s
   giveShards(game, player, card->id, 1);
 }
 
+// Members already have the hero of their clan's faction.
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
   expect(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
   expect(player.itemNumber(id) == 0, "owned_already");
@@ -238,11 +249,11 @@ static void giveHero(Player& player, const Clan& clan, const std::string& id) {
 static Record payWithHonor(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
-  const lobby::ServerVariables& variables = game.rules.variables;
   Clan& clan = clanOf(player);
   const std::string id = toText(request["sku_id"]);
-  const auto goods = variables.clanshop_pricelist.find(id);
-  expect(goods != variables.clanshop_pricelist.end(), "no_such_goods");
+  const auto& prices = game.rules.variables.clanshop_pricelist;
+  const auto goods = prices.find(id);
+  expect(goods != prices.end(), "no_such_goods");
   Record answer;
   if (id.starts_with("mrank_")) {
     giveRank(player, id);
@@ -253,11 +264,11 @@ static Record payWithHonor(const Request& request) {
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
     giveShard(request.game, player, clan, id);
   } else {
-    const auto vial = variables.pack_amounts.find(id);
-    expect(runtime::holds(game.rules.items.respotions, id) && vial != variables.pack_amounts.end(),
-           "no_such_goods");
-    increase(player.user()[UserKey::RESPTS_EXTRA], vial->second);
-    answer["ressurection_points_gain"] = vial->second;
+    const auto& amounts = game.rules.variables.pack_amounts;
+    const auto potion = amounts.find(id);
+    expect(runtime::holds(game.rules.items.respotions, id) && potion != amounts.end(), "no_such_goods");
+    increase(player.user()[UserKey::RESPTS_EXTRA], potion->second);
+    answer["ressurection_points_gain"] = potion->second;
   }
   answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));
   return answer;
@@ -268,23 +279,26 @@ static Record sacrifice(const Request& request) {
   Player& player = request.player();
   const Rules& rules = player.rules;
   const Clan& clan = clanOf(player);
-  const std::string id = toText(request["id"]), victim = toText(request["victim_id"]);
+  const std::string id = toText(request["id"]), victimId = toText(request["victim_id"]);
   const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
-             *other = rules.items.find<lobby::InventoryUnitCardSKU>(victim);
-  const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
-                      highest = lobby::altarMaxLevel(rules.variables);
+             *victim = rules.items.find<lobby::InventoryUnitCardSKU>(victimId);
   expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
-  expect(card && other && card != other && !card->tierless() && card->tier == other->tier &&
-             card->subtier == other->subtier,
+  expect(card && victim && card != victim, "no_such_cards");
+  expect(!card->tierless() && card->tier == victim->tier && card->subtier == victim->subtier,
          "no_such_cards");
-  expect(level > 0 && level < highest && player.itemNumber(victim, ItemKey::LEVEL) == level, "wrong_level");
+
+  const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
+                      victimLevel = player.itemNumber(victimId, ItemKey::LEVEL),
+                      highest = lobby::altarMaxLevel(rules.variables);
+  expect(level > 0 && level < highest && victimLevel == level, "wrong_level");
   expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
+
   const std::uint32_t price =
       lobby::ServerVariables::at(rules.variables.ALTAR_PRICELIST, static_cast<std::size_t>(level - 1));
   const std::uint32_t honor = player.pay("honor", clan.discounted(price, ClanBuildingType::ALTAR));
   Record& items = player.user()[UserKey::INV_ITEMS]["items"];
   items[id][ItemKey::LEVEL] = level + 1;
-  items[victim][ItemKey::LEVEL] = 0;
+  items[victimId][ItemKey::LEVEL] = 0;
   return {{"new_level", level + 1}, {"honor", honor}};
 }
 
@@ -307,30 +321,30 @@ static Record countVolunteers(const Request& request) {
 // All players can watch a war, even if they aren't members of its clans.
 static Record fetchWar(const Request& request) {
   const ClanWar war = request.game.wars.loadAndSettle(toText(request["id"]));
-  const std::optional<std::size_t> who = war.find(request.sender);
-  const auto team = who ? std::optional(war.fighters()[*who].team) : std::nullopt;
-  Record told = war.describe(team);
-  for (Record& fighter : told["snapshot"]["players_info"]) {
-    fighter["avatar"] = request.game.pictures.shown(toText(fighter["avatar"]));
+  const std::optional<std::size_t> fighter = war.find(request.sender);
+  const auto team = fighter ? std::optional(war.fighters()[*fighter].team) : std::nullopt;
+  Record description = war.describe(team);
+  for (Record& player : description["snapshot"]["players_info"]) {
+    player["avatar"] = request.game.pictures.shown(toText(player["avatar"]));
   }
-  return {{"clanwar", told.dump()}};
+  return {{"clanwar", description.dump()}};
 }
 
 static Record actInWar(const Request& request) {
   Player& player = request.player();
   ClanWar war = request.game.wars.loadAndSettle(toText(request["war_id"]));
-  const std::optional<std::size_t> who = war.find(player.id);
+  const std::optional<std::size_t> fighter = war.find(player.id);
   const std::string action = toText(request["action"]);
-  expect(who.has_value(), "no_fighter");
+  expect(fighter.has_value(), "no_fighter");
   expect(!war.over(), "war_is_over");
   expect(request["turn"] == war.turn(), "invalid_turn");
   if (action == "move") {
-    war.move(*who, {runtime::toInteger(request["x"]), runtime::toInteger(request["y"])});
+    war.move(*fighter, {runtime::toInteger(request["x"]), runtime::toInteger(request["y"])});
   } else if (action == "debuff") {
-    war.weaken(*who, toUnsigned(request["target"]));
+    war.weaken(*fighter, toUnsigned(request["target"]));
   } else {
     expect(action == "buff", "no_action");
-    war.strengthen(*who, toUnsigned(request["target"]));
+    war.strengthen(*fighter, toUnsigned(request["target"]));
   }
   request.game.wars.save(war);
   const auto honor = static_cast<std::uint32_t>(request.game.rules.variables.CLANWAR_ACTION_REWARD);

@@ -14,6 +14,18 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
+// Gives shards of the first loyalty card that the player doesn't own, and returns the fields of the answer.
+// Returns null if the player owns them all.
+static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
+  for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
+    const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
+    if (kind->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
+    giveShards(game, player, card, shards);
+    return {{"card_id", card}, {"shards_gain", shards}};
+  }
+  return nullptr;
+}
+
 // Pays the daily bonus. If it consists of a card's shards, but the player already has all possible cards, it
 // is paid in emeralds.
 static Record collectDailyBonus(const Request& request) {
@@ -28,12 +40,8 @@ static Record collectDailyBonus(const Request& request) {
     return {{"softcurrency_gain", amount}, {"softcurrency", player.gain("softcurrency", amount)}};
   }
   if (kind == "LOYALTY_CARD_SHARDS") {
-    for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
-      const auto* unit = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
-      if (unit->subtier != lobby::CardSubtierType::SUBTIER_LOYALTY || player.ownsCard(card)) continue;
-      giveShards(game, player, card, amount);
-      return {{"card_id", card}, {"shards_gain", amount}};
-    }
+    const Record answer = giveLoyaltyShards(game, player, amount);
+    if (!answer.is_null()) return answer;
   }
   return {{"hardcurrency_gain", amount}, {"hardcurrency", player.gain("hardcurrency", amount)}};
 }
@@ -47,15 +55,18 @@ static Record collectQuest(const Request& request) {
 
 // Weekly events. They all share one waiting time.
 
-static Record begin(const Request& request, std::string_view type, Record answer) {
+// Begins an attempt if there is such an event now, and the waiting time after the last attempt is over. Adds
+// the end of the new waiting time to the answer.
+static Record beginAttempt(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
   const double now = request.game.clock.unixTime();
   const Calendar::Event event = request.game.calendar.at(now);
   demand(event.type == type && now < event.end - Calendar::attemptTime, "no such event now");
   demand(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
          "too early");
-  const double end = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
-  player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = answer["new_cd_ms"] = end;
+  const double waitEnd = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
+  player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = waitEnd;
+  answer["new_cd_ms"] = waitEnd;
   return answer;
 }
 
@@ -64,19 +75,20 @@ static bool canWin(const Player& player, const lobby::ItemIds& cards, const std:
   return runtime::holds(cards, card) && !player.ownsCard(card);
 }
 
+// Chooses one of the client's riddles.
 static Record askRiddle(const Request& request) {
   Player& player = request.player();
   const lobby::ItemIds& cards = request.game.rules.items.goblin_cards;
   demand(std::ranges::any_of(cards, [&](const std::string& card) { return canWin(player, cards, card); }),
          "nothing left to win");
-  const std::uint32_t riddles = toUnsigned(request["nq"]);
-  demand(riddles > 0, "no riddles");
-  Record answer = begin(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddles)}});
-  player.record["event_attempt"] = {{"prize", true}};
+  const std::uint32_t riddleCount = toUnsigned(request["nq"]);
+  demand(riddleCount > 0, "no riddles");
+  Record answer = beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddleCount)}});
+  player.record["event_attempt"] = {{"prize", true}};  // until it is taken
   return answer;
 }
 
-// Allows another attempt, unless the prize was taken
+// Called if the client hasn't got the riddle. Allows another attempt, unless the prize was taken.
 static void giveRiddleBack(Player& player, const std::string&) {
   if (!member(player.record, "event_attempt").contains("prize")) return;
   player.record.erase("event_attempt");
@@ -112,14 +124,14 @@ static Record playWarlock(const Request& request) {
     answer["shards_gain"] = game.rules.number("rules.events.warlock.shards");
     giveShards(game, player, card, toUnsigned(answer["shards_gain"]));
   }
-  return begin(request, WeeklyEventType::WARLOCK, std::move(answer));
+  return beginAttempt(request, WeeklyEventType::WARLOCK, std::move(answer));
 }
 
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
-  const Record& due = member(player.user(), LoginKey::SECRET_END_TIME_MS);
-  demand(due.is_number(), "there is no chest to open");
-  demand(player.now + clockTolerance >= toNumber(due), "too early");
+  const Record& waitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);
+  demand(waitEnd.is_number(), "there is no chest to open");
+  demand(player.now + clockTolerance >= toNumber(waitEnd), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));

@@ -48,28 +48,33 @@ static Record upgradeBuilding(const Request& request) {
   demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
          "the castle's level is too low");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
-  const Record ends = itemOf(player, id)[ItemKey::UPGRADE_END] = endOf(player, upgrade->time_minutes);
-  Record answer = {{"upgrade_end_time", ends}, {"softcurrency", coins}};
+  const double end = endOf(player, upgrade->time_minutes);
+  itemOf(player, id)[ItemKey::UPGRADE_END] = end;
+  Record answer = {{"upgrade_end_time", end}, {"softcurrency", coins}};
   maybeFindTrophyChest(request.game, player, "building_upgrade", answer);
   return answer;
 }
 
+// Completes an upgrade for emeralds. This is free if it was completed in the meantime.
 static Record speedUpUpgrade(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   const Record& building = itemOf(player, id);
-  if (const double end = runtime::toNumber(member(building, ItemKey::UPGRADE_END)); end > 0) {
+  const double end = runtime::toNumber(member(building, ItemKey::UPGRADE_END));  // 0 if there is no upgrade
+  if (end > 0) {
     const ServerVariables& variables = player.rules.variables;
     const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, ItemKey::LEVEL)));
     demand(upgrade, "there is no such level");
-    player.pay("hardcurrency", ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes,
-                                                             end - player.now * 0.001));
+    const double secondsLeft = end - player.now * 0.001;
+    player.pay("hardcurrency",
+               ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes, secondsLeft));
     player.completeUpgrade(id);
   }
   return {{"hardcurrency", player.total("hardcurrency")}};
 }
 
-// Mines
+// Mines. These are columns in the table of a mine's levels.
+static constexpr unsigned minutesColumn = 1, openSlotsColumn = 2;
 
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
   demand(runtime::holds(player.rules.items.mines, id), "not a mine");
@@ -86,7 +91,8 @@ static Record collectFromMine(const Request& request) {
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
   demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "the mine is still working");
-  demand(variables.buildingValue(id, mine.level(), 1) > 0, "the mine produces nothing at this level");
+  demand(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
+         "the mine produces nothing at this level");
   building[ItemKey::TIMER_END] =
       endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
@@ -108,15 +114,28 @@ static void demandFriend(const Player& player, const std::string& uid) {
   }
 }
 
+static std::uint32_t workingRobots(const Player& player) {
+  std::uint32_t working = 0;
+  for (const std::string& mine : player.rules.items.mines) working += mineOf(player, mine).assigned_miners();
+  return working;
+}
+
+// Puts a friend into a mine's slot or, if the request names none, one of the player's robots.
 static Record assignMiner(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["building_id"]);
   InventoryBuildingMine mine = mineOf(player, id);
   idleBuilding(player, id);
-  const std::uint32_t slot = toUnsigned(request["index"]), row = platform::StaticConfig::MINERS_PER_TIER;
-  const auto open = static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), 2));
-  demand(slot < open / row * row && slot < mine.slots.size(), "the slot isn't open");
+
+  // Slots are opened in whole rows.
+  constexpr std::uint32_t rowLength = platform::StaticConfig::MINERS_PER_TIER;
+  const std::uint32_t slot = toUnsigned(request["index"]);
+  auto openSlots =
+      static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), openSlotsColumn));
+  openSlots -= openSlots % rowLength;
+  demand(slot < openSlots && slot < mine.slots.size(), "the slot isn't open");
   demand(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
+
   std::string worker(InventoryBuildingMine::MINER);
   if (const Record& uid = request["uid"]; !uid.is_null()) {
     worker = toText(uid);
@@ -124,13 +143,11 @@ static Record assignMiner(const Request& request) {
     demand(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
            "this friend doesn't play the game");
   } else {
-    std::uint32_t assigned = 0;
-    for (const std::string& other : player.rules.items.mines)
-      assigned += mineOf(player, other).assigned_miners();
-    demand(assigned < player.total("miners"), "all robots are already working");
+    demand(workingRobots(player) < player.total("miners"), "all robots are already working");
   }
   mine.assignSlot(slot, worker);
-  std::string slots;
+
+  std::string slots;  // such as "m;-;12345;"
   for (const std::string& content : mine.slots) slots += (content.empty() ? "-" : content) + ";";
   player.session()[id] = slots;
   return Record::object();
@@ -147,36 +164,39 @@ static Record openChest(const Request& request) {
   demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
-  const std::string type = toText(member(chest, ItemKey::CONTENT));
+  const std::string content = toText(member(chest, ItemKey::CONTENT));
   const std::uint32_t amount = toUnsigned(member(chest, ItemKey::CONTENT_AMOUNT));
   Record answer = Record::object();
-  if (type == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
-    const lobby::ItemIds& all = player.rules.items.special_cards;
-    std::vector<std::string> cards;
-    while (cards.size() < amount) cards.push_back(all[request.game.pick(all.size())]);
-    player.giveGolden(cards, answer);
-    answer["resulting_cards"] = runtime::join(cards, ";");
+  if (content == lobby::InventoryTrophy::CONTENT_SPECIALCARD) {
+    const lobby::ItemIds& goldenCards = player.rules.items.special_cards;
+    std::vector<std::string> drawn;
+    while (drawn.size() < amount) drawn.push_back(goldenCards[request.game.pick(goldenCards.size())]);
+    player.giveGolden(drawn, answer);
+    answer["resulting_cards"] = runtime::join(drawn, ";");
   } else {
-    demand(lobby::findResource(type), "the chest's content is an unknown resource");
-    player.earn(type, amount);
-    answer[type] = player.total(type);
+    demand(lobby::findResource(content), "the chest's content is an unknown resource");
+    player.earn(content, amount);
+    answer[content] = player.total(content);
   }
   player.increment(StatisticKey::TROPHIES_OPENED);
   return answer;
 }
 
+// Unlocks a chest for keys. This is free if it was unlocked in the meantime.
 static Record speedUpChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
   idleBuilding(player, BuildingType::WAREHOUSE);
   const Record& chest = itemOf(player, id);
-  if (const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END)); end > 0) {
+  const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END));  // 0 if it is unlocked
+  if (end > 0) {
     const auto& kinds = player.rules.variables.trophy_chests_info;
     const auto kind = kinds.find(toText(member(chest, ItemKey::CHEST)));
     demand(kind != kinds.end(), "there is no such size");
     const auto& [minutes, price] = kind->second;
-    player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, end - player.now * 0.001));
+    const double secondsLeft = end - player.now * 0.001;
+    player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, secondsLeft));
     itemOf(player, id)[ItemKey::TIMER_END] = 0;
   }
   return {{"chestkeys", player.total("chestkeys")}};
@@ -186,9 +206,10 @@ static Record unlockPlace(const Request& request) {
   using namespace platform::StaticConfig;
   Player& player = request.player();
   idleBuilding(player, BuildingType::WAREHOUSE);
-  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID);
+  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
+  constexpr unsigned priceColumn = 2;
   const std::int32_t price =
-      player.rules.variables.buildingValue(BuildingType::WAREHOUSE, bought / 2, 2);  // rises every two slots
+      player.rules.variables.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
   demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
          "no more slots can be bought");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
@@ -198,20 +219,22 @@ static Record unlockPlace(const Request& request) {
 
 // Costs the sender nothing. The receiver gets the key at once, and the sender's name at the next login.
 static Record sendKey(const Request& request) {
-  const std::string platform = request.sender.substr(0, request.sender.find('@') + 1),
-                    sender = request.sender.substr(platform.size()), target = toText(request["target_uid"]);
+  const std::size_t platformLength = request.sender.find('@') + 1;  // ids are such as "fb@12345"
+  const std::string platform = request.sender.substr(0, platformLength),
+                    sender = request.sender.substr(platformLength), target = toText(request["target_uid"]);
   demand(target != sender, "players can't send keys to themselves");
   Player& receiver = request.game.player(platform + target);
   const double now = receiver.now * 0.001;
-  Record keys = Record::object();  // times of the keys received in the last day, by sender
-  for (const auto& [friendly, time] : member(receiver.record, "keys_from").items()) {
-    if (now - runtime::toNumber(time) < secondsInDay) keys[friendly] = time;
+  Record keysOfLastDay = Record::object();  // when they were received, by sender
+  for (const auto& [formerSender, time] : member(receiver.record, "keys_from").items()) {
+    if (now - runtime::toNumber(time) < secondsInDay) keysOfLastDay[formerSender] = time;
   }
-  demand(!keys.contains(sender), "only one key a day for each friend");
-  demand(keys.size() < request.game.rules.number("rules.friends_keys_a_day"),
+  demand(!keysOfLastDay.contains(sender), "only one key a day for each friend");
+  demand(keysOfLastDay.size() < request.game.rules.number("rules.friends_keys_a_day"),
          "this friend has already received enough keys today");
-  keys[sender] = now;
-  receiver.record["keys_from"] = std::move(keys);
+  keysOfLastDay[sender] = now;
+  receiver.record["keys_from"] = std::move(keysOfLastDay);
+
   const std::uint32_t total = receiver.gain("chestkeys", 1);
   request.game.push(receiver.id,
                     {{"__cmd", "resource.add"}, {"resource", ResourceType::CHESTKEYS}, {"amount", total}});
@@ -221,28 +244,31 @@ static Record sendKey(const Request& request) {
 
 // The library
 
+// Turns a random golden card into a black one, which isn't used up when it is played.
 static Record blackenCard(const Request& request) {
   Player& player = request.player();
-  std::vector<std::string> cards;
+  std::vector<std::string> candidates;
   for (const std::string& card : player.rules.items.special_cards) {
-    if (!player.hasBlack(card)) cards.push_back(card);
+    if (!player.hasBlack(card)) candidates.push_back(card);
   }
-  demand(!cards.empty(), "all golden cards are already black");
-  const std::string& card = cards[request.game.pick(cards.size())];
+  demand(!candidates.empty(), "all golden cards are already black");
+  const std::string& card = candidates[request.game.pick(candidates.size())];
   Record answer{{"card_id", card}};
   player.blacken(card, answer);
   return answer;
 }
 
+// Sells one of the library's goods for scrolls. Each level of the library adds one of them.
 static Record useLibrary(const Request& request) {
   enum Good : std::uint32_t { health, tome, rune, blackCard, numGoods };
   Player& player = request.player();
   const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), ItemKey::LEVEL)),
                       good = toUnsigned(request["sku_idx"]);
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, good);
-  demand(request["sku_idx"].is_number_unsigned() && good < numGoods && good <= level && price > 0,
-         "not for sale");
+  const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
+  demand(exists && good <= level && price > 0, "not for sale");
   player.pay("scrolls", static_cast<std::uint32_t>(price));
+
   Record answer = Record::object();
   if (good == health) {
     demand(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "the player already has one");
@@ -250,8 +276,8 @@ static Record useLibrary(const Request& request) {
   } else if (good == blackCard) {
     answer = blackenCard(request);
   } else {
-    const char* bought = good == tome ? "tomes" : "runes";
-    answer[bought] = player.gain(bought, 1);
+    const char* resource = good == tome ? "tomes" : "runes";
+    answer[resource] = player.gain(resource, 1);
   }
   answer["scrolls"] = player.total("scrolls");
   return answer;

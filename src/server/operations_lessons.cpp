@@ -14,13 +14,14 @@ static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));
   demand(stage, "no such stage");
-  if (player.itemNumber(stage->id) > 0)
-    return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
+  const bool isPaid = player.itemNumber(stage->id) > 0;
+  if (isPaid) return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
   player.give(stage->id);
-  const int done = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1 if it was skipped
-  const auto reward =
-      static_cast<std::uint32_t>((done + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD);
-  return {{"softcurrency", player.gain("softcurrency", reward)}, {"softcurrency_gain", reward}};
+  const int steps = std::clamp(toInteger(request["steps_done"]), -1, stage->steps);  // -1 if it was skipped
+  // The end of a lesson is rewarded like another step.
+  const int reward = (steps + 1) * request.game.rules.variables.TUTORIAL_STEP_REWARD;
+  const auto coins = static_cast<std::uint32_t>(reward);
+  return {{"softcurrency", player.gain("softcurrency", coins)}, {"softcurrency_gain", coins}};
 }
 
 static constexpr OperationRow lessonRows[] = {

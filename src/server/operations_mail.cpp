@@ -16,48 +16,62 @@ namespace server {
 // messages still exist. The mail then isn't marked as read, so that the client is still notified of new
 // messages.
 static Record fetchMail(const Request& request) {
+  const bool onlyCompares = request["compares"] == true;
+  if (!onlyCompares) markMailFetched(request.game, request.player());
   Record texts = Record::array();
-  if (request["compares"] != true) markMailFetched(request.game, request.player());
   for (const Record& mail : mailOf(request.game, request.player())) {
-    const auto fact = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
-    const Record& sender = mail["sender"];
-    // If the sender is a clan, `id` is "", and `picture` is the number of its insignia.
-    const std::string id = toText(sender[0]), picture = toText(sender[2]);
-    texts.push_back(runtime::join(
-        {toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), id, toText(sender[1]),
-         id.empty() ? picture : request.game.pictures.shown(picture), fact("attachment"), fact("resource")},
-        "\n"));
+    const auto jsonOrDash = [&](const char* name) { return mail[name].is_null() ? "-" : mail[name].dump(); };
+    const Mail::Sender sender = senderIn(mail);
+    const bool isFromClan = sender.id.empty();  // then the picture is the number of its insignia
+    const std::string picture = isFromClan ? sender.picture : request.game.pictures.shown(sender.picture);
+    texts.push_back(
+        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), sender.id,
+                       sender.name, picture, jsonOrDash("attachment"), jsonOrDash("resource")},
+                      "\n"));
   }
   return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
 }
 
+// The mail may be missing because the client repeats the request after a lost answer. The totals then include
+// what the player has already got.
+static Record answerWithoutMail(const Player& player) {
+  Record answer = {{"error", "missing"}};
+  for (const lobby::Resource& resource : lobby::resources) {
+    answer[resource.total_key] = player.total(resource.name);
+  }
+  return answer;
+}
+
+static void decideJoinRequest(const Request& request, const Record& mail, bool accepts) {
+  const Player& player = request.player();
+  const std::string tag = toText(mail["clan"]);
+  const Clan* clan = request.game.clan(tag);
+  expect(clan && clan->leader() == player.id, "not_leader");
+  writeMail(request.game, senderIn(mail).id,
+            {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
+             .sender = senderOf(player),
+             .clan = tag});
+}
+
+// Accepts or declines a mail.
 static Record act(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;
   const Record mail = takeMail(request.game, player, request["id"]);
-  // The mail may be missing because the client repeats the request after a lost answer.
-  if (mail.is_null()) {
-    Record answer = {{"error", "missing"}};
-    for (const lobby::Resource& good : lobby::resources) answer[good.total_key] = player.total(good.name);
-    return answer;
-  }
-  lobby::ReceivedMail read;
-  read.type = toText(mail["kind"]);
-  demand(read.flags() & (accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED),
-         "this mail can't be accepted or declined");
+  if (mail.is_null()) return answerWithoutMail(player);
+
+  lobby::ReceivedMail received;  // knows which actions its type allows
+  received.type = toText(mail["kind"]);
+  const auto neededFlag = accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED;
+  demand(received.flags() & neededFlag, "this mail can't be accepted or declined");
+
   Record answer = Record::object();
-  const lobby::Resource* good = lobby::findResource(toText(member(mail["resource"], "type")));
-  if (accepts && good)
-    answer[good->total_key] = player.gain(good->name, toUnsigned(mail["resource"]["amount"]));
-  if (read.type == "CLAN_JOIN_REQUEST") {
-    const Clan* clan = request.game.clan(toText(mail["clan"]));
-    expect(clan && clan->leader() == player.id, "not_leader");
-    writeMail(request.game, toText(mail["sender"][0]),
-              {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
-               .sender = senderOf(player),
-               .clan = toText(mail["clan"])});
+  const lobby::Resource* gift = lobby::findResource(toText(member(mail["resource"], "type")));
+  if (accepts && gift) {
+    answer[gift->total_key] = player.gain(gift->name, toUnsigned(mail["resource"]["amount"]));
   }
-  if (read.type == "CLAN_JOIN_ALLOWED" && accepts) {
+  if (received.type == "CLAN_JOIN_REQUEST") decideJoinRequest(request, mail, accepts);
+  if (received.type == "CLAN_JOIN_ALLOWED" && accepts) {
     Clan* clan = request.game.clan(toText(mail["clan"]));
     expect(!player.clan(), "already_in_clan");
     expect(clan && clan->freePlaces() > 0, "cannot_join");

@@ -23,12 +23,13 @@ static Record nothing(const Request&) { return Record::object(); }
 
 // Returns the player's login record. Clients request it at a login, and whenever an answer got lost.
 static Record fetchOwnData(const Request& request) {
-  const bool isLogin = request["given_up"].is_null();
+  const bool isLogin = request["given_up"].is_null();  // requests whose answers the client has given up
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   // Counts as a login, since players may keep the game open for weeks.
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   request.game.calendar.updateEvents(player);  // a new week may have begun since the login
+
   Record login = player.record;
   if (const Clan* clan = player.clan()) {
     login["session"]["clan"] = clan->describe(request.game, ClanDetail::withMembers);
@@ -40,16 +41,18 @@ static Record fetchOwnData(const Request& request) {
   Record answer = loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(),
                               request.game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
-  if (Record bought = nextTransaction(request.game, player); !bought.is_null()) answer["inapp_txn"] = bought;
+  Record purchase = nextTransaction(request.game, player);
+  if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
   if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // the answer contains them
   return answer;
 }
 
-// The player's own web page, which others only open if they want to
+// Returns the address of a player's own web page, or a placeholder if it isn't valid. Unlike pictures, others
+// only open it if they want to, so any host is allowed.
 static std::string page(const std::string& url) {
   static constexpr std::size_t longest = 300;
-  const bool fromWeb = url.starts_with("https://") || url.starts_with("http://");
-  return url.size() <= longest && fromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
+  const bool isFromWeb = url.starts_with("https://") || url.starts_with("http://");
+  return url.size() <= longest && isFromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
 }
 
 // Personal data as others may see it
@@ -58,17 +61,23 @@ static Record shownData(const Game& game, Record data) {
   return data;
 }
 
+// Other names than the player's own choice are only accepted until the player has chosen one.
+static void updateName(const Request& request, Record& data) {
+  static constexpr std::size_t longest = 40;
+  const Record& name = request["name"];
+  const bool isChosenNow = request["fixate"] == true;
+  const bool wasChosen = request.player().session().contains(LoginKey::LAST_PDATA_SET_MS);
+  if (!name.is_string() || (wasChosen && !isChosenNow)) return;
+  const std::string visible = cleaned(toText(name), longest);
+  if (!visible.empty() || !data.contains("name")) data["name"] = visible;
+  if (visible.empty()) request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
+}
+
 static Record updatePersonalData(const Request& request) {
-  static constexpr std::size_t longestName = 40, longestCode = 10, longestUrl = 1000;
+  static constexpr std::size_t longestCode = 10, longestUrl = 1000;
   Player& player = request.player();
   Record& data = player.session()[UserKey::PERSONAL_DATA];
-  const bool fixate = request["fixate"] == true;
-  const bool isFixed = player.session().contains(LoginKey::LAST_PDATA_SET_MS);
-  if (const Record& name = request["name"]; name.is_string() && (fixate || !isFixed)) {
-    const std::string seen = cleaned(toText(name), longestName);
-    if (!seen.empty() || !data.contains("name")) data["name"] = seen;
-    if (seen.empty()) request.game.log.write(player.id + " wants an invisible name: " + quote(name));
-  }
+  updateName(request, data);
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
   if (request["lang"].is_string()) data["lang"] = cleaned(toText(request["lang"]), longestCode);
@@ -76,9 +85,9 @@ static Record updatePersonalData(const Request& request) {
   if (const Record& url = request["avatar_url"]; url.is_string()) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
-  if (fixate) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
+  if (request["fixate"] == true) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
   // Updates the name in the ranking by coins; other rankings are updated whenever the player is saved.
-  request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), 0});
+  request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), /*value=*/0});
   return Record::object();
 }
 
@@ -96,10 +105,9 @@ static Record fetchPlayer(const Request& request) {
   Record answer = {
       {"user", user.dump()},
       {"pdata", shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA)).dump()}};
-  // Converts the end of VIP to the game clock of the player who asks.
   if (player.vip()) {
-    answer["vip_ends_ms"] =
-        toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now + request.player().now;
+    const double timeLeft = toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now;
+    answer["vip_ends_ms"] = request.player().now + timeLeft;  // on the game clock of the player who asks
   }
   const Clan* clan = request["fetch_clan"] == true ? player.clan() : nullptr;
   if (clan) answer["clan"] = clan->describe(request.game, ClanDetail::summary).dump();
@@ -110,14 +118,14 @@ static Record fetchPlayer(const Request& request) {
 // unknown players the entry is empty.
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
+  static constexpr const char* path[] = {"session.personal_data"};
   const Record& ids = request["qvuids"];
   demand(ids.is_array() && ids.size() <= most, "not a list of ids, or too long");
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
-    static constexpr const char* shown[] = {"session.personal_data"};
-    const Record data =
-        shownData(request.game, request.game.database.values(Database::Table::players, toText(id), shown)[0]);
+    const Record saved = request.game.database.values(Database::Table::players, toText(id), path)[0];
+    const Record data = shownData(request.game, saved);
     if (onlyNames) {
       list.push_back(toText(member(data, "name")));
     } else if (data.is_null()) {
@@ -174,23 +182,26 @@ static Record nameReferrer(const Request& request) {
   return Record::object();
 }
 
+// The prize is a random loyalty card with its skill, unless the player owns them all.
 static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
+  static constexpr std::size_t neededReferrals = 2;
   Player& player = request.player();
   demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "already collected");
   demand(!member(player.user(), UserKey::REFERRER).is_null() &&
-             listIn(player.user(), UserKey::REFERRALS).size() >= 2,
+             listIn(player.user(), UserKey::REFERRALS).size() >= neededReferrals,
          "not all conditions are met");
-  player.give(REFPROG_PRIZE_ID);
+  player.give(REFPROG_PRIZE_ID);  // marks the prize as collected
+
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  std::vector<std::string> cards;  // cards that the player doesn't own
+  std::vector<std::string> missing;
   for (const std::string& card : items.cards_by_tier[0].units) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
-    if (kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY && !player.ownsCard(card))
-      cards.push_back(card);
+    const bool isLoyaltyCard = kind->subtier == lobby::CardSubtierType::SUBTIER_LOYALTY;
+    if (isLoyaltyCard && !player.ownsCard(card)) missing.push_back(card);
   }
-  if (cards.empty()) return Record::object();
-  const std::string card = cards[request.game.pick(cards.size())];
+  if (missing.empty()) return Record::object();
+  const std::string card = missing[request.game.pick(missing.size())];
   player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   return {{"card_id", card}};
 }
@@ -199,14 +210,15 @@ static Record fetchRanking(const Request& request) {
   return request.game.ranking.fetch(toText(request["table_type"]), runtime::toInteger(request["season_id"]));
 }
 
+// A ticket is a message to the support, which is written to the log.
 static Record takeTicket(const Request& request) {
   static constexpr std::size_t longest = 2000;
   static constexpr double pause = 20 * 3600e3;  // milliseconds, as in lobbies
   Player& player = request.player();
-  Record& last = player.user()[LoginKey::LAST_TICKET_SENT_MS];
-  demand(!last.is_number() || player.now + clockTolerance >= toNumber(last) + pause,
+  Record& lastTicket = player.user()[LoginKey::LAST_TICKET_SENT_MS];
+  demand(!lastTicket.is_number() || player.now + clockTolerance >= toNumber(lastTicket) + pause,
          "too early for another one");
-  last = player.now;
+  lastTicket = player.now;
   request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
   return Record::object();
 }
@@ -217,23 +229,24 @@ static Record reportError(const Request& request) {
   return Record::object();
 }
 
+// Pays the rewards of some achievements in one row of the client's view. Items mark them as collected.
 static Record collectAchievements(const Request& request) {
   using lobby::AchievementsSet;
   Player& player = request.player();
-  const auto& rewards = request.game.rules.variables.ACHIEVEMENT_REWARDS;
+  const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;
   const std::uint32_t row = toUnsigned(request["row_index"]);
-  const Record& slots = request["reward_slots"];
-  demand(row < rewards.size() && !slots.empty(), "nothing to collect");
+  const Record& columns = request["reward_slots"];
+  demand(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
   const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
-  for (const Record& slot : slots) {
-    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(slot));
-    std::uint32_t bit = 0;
+  for (const Record& column : columns) {
+    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
+    std::uint32_t bit = 0;  // of the achievement with this reward
     while (bit < AchievementsSet::ACHIEVEMENTS_NUM && AchievementsSet::rewardOf(bit) != reward) ++bit;
     demand(bit < AchievementsSet::ACHIEVEMENTS_NUM && earned >> bit & 1, "not earned");
     demand(player.itemNumber(reward) == 0, "already rewarded");
     player.give(reward);
   }
-  const std::uint32_t emeralds = rewards[row] * static_cast<std::uint32_t>(slots.size());
+  const std::uint32_t emeralds = emeraldsByRow[row] * static_cast<std::uint32_t>(columns.size());
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 
@@ -241,11 +254,11 @@ static Record collectAchievements(const Request& request) {
 static Record detectFriends(const Request& request) {
   std::vector<std::string> ids;
   for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
-  Record places = Record::array();
-  for (const std::string& place : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
-    places.push_back(toUnsigned(Record(place)));
+  Record indexes = Record::array();
+  for (const std::string& index : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
+    indexes.push_back(toUnsigned(Record(index)));
   }
-  return {{"result", std::move(places)}};
+  return {{"result", std::move(indexes)}};
 }
 
 static constexpr OperationRow peopleRows[] = {

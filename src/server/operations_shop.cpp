@@ -27,8 +27,9 @@ namespace server {
 static bool needsTutorialCard(const Request& request) {
   static const std::string card = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   const Player& player = request.player();
-  return request["tutorial_mode"] == card &&
-         player.itemNumber(card) + player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) == 0;
+  const bool hasCard = player.itemNumber(card) > 0;
+  const bool hasFinishedLesson = player.itemNumber(lobby::TutorialStages::STAGE_COMPLEX) > 0;
+  return request["tutorial_mode"] == card && !hasCard && !hasFinishedLesson;
 }
 
 static Record sellBooster(const Request& request, const std::string& item) {
@@ -79,6 +80,7 @@ static Record sellBuilding(const Request& request, const std::string& item) {
 
 // Packages, which are only sold to players who lack their contents
 
+// Raises the player's rating to the threshold of the highest league.
 static Record sellRating(const Request& request, const std::string&) {
   Player& player = request.player();
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
@@ -88,19 +90,20 @@ static Record sellRating(const Request& request, const std::string&) {
   return {{"rating", top}, {"league", player.league()}};
 }
 
+// Gives the player all fused cards of a kind, and unlocks their skills.
 static Record sellFusedCards(const Request& request, const std::string& item) {
   Player& player = request.player();
   const lobby::AllItemsDatabase& items = request.game.rules.items;
-  bool isMissing = false;
-  for (const std::string& card :
-       item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards) {
+  const auto& cards = item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards;
+  bool wasAnyMissing = false;
+  for (const std::string& card : cards) {
     if (!player.ownsCard(card)) {
-      isMissing = true;
+      wasAnyMissing = true;
       player.give(card);
     }
     player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }
-  demand(isMissing, "the player already has all of these cards");
+  demand(wasAnyMissing, "the player already has all of these cards");
   return Record::object();
 }
 
@@ -113,10 +116,10 @@ static Record purchase(const Request& request) {
     bool bringsChest = false;  // the player may also find a trophy chest, as the client expects
   };
   const Goods all[] = {{items.boosters, sellBooster},
-                       {items.catalysts, sellCatalysts, true},
-                       {items.chests, sellCoins, true},
-                       {items.elixirs, sellElixir, true},
-                       {items.vips, sellVip, true},
+                       {items.catalysts, sellCatalysts, /*bringsChest=*/true},
+                       {items.chests, sellCoins, /*bringsChest=*/true},
+                       {items.elixirs, sellElixir, /*bringsChest=*/true},
+                       {items.vips, sellVip, /*bringsChest=*/true},
                        {{RATINGPACK_ID}, sellRating},
                        {{FUSE1PACK_ID, FUSE2PACK_ID}, sellFusedCards},
                        {items.allowed_buildings, sellBuilding}};
@@ -139,6 +142,7 @@ static Record purchase(const Request& request) {
 
 // Store purchases, lottery, videos, and the dragon egg that players crack for coins
 
+// Ends the transaction that the client has received, and returns the next one.
 static Record deliver(const Request& request) {
   Player& player = request.player();
   endTransaction(request.game, player, toText(request["received"]));
@@ -166,14 +170,14 @@ static Record watchVideo(const Request& request) {
 static Record crackEgg(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
-  const double ready = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
-  if (player.now + clockTolerance < ready) return {{"error", "not_ready"}};
-  const double next = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
-  player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = next;
+  const double readyTime = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
+  if (player.now + clockTolerance < readyTime) return {{"error", "not_ready"}};
+  const double nextReadyTime = player.now + rules.number("rules.dragonegg.minutes") * 60e3;
+  player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = nextReadyTime;
   const std::uint32_t coins = rules.number("rules.dragonegg.coins");
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.gain("softcurrency", coins)},
-          {"next_regen_time_ms", next}};
+          {"next_regen_time_ms", nextReadyTime}};
 }
 
 static constexpr OperationRow shopRows[] = {
