@@ -85,8 +85,7 @@ void broadcast(Game& game, const std::string& language, const Mail& mail, double
   game.database.save(Table::state, broadcasts, kept);
 }
 
-// If the attachment has a text in both languages, such as {"en": "Hello", "ru": "Привет"}, keeps only the
-// player's.
+// Keeps only one language of a text such as {"en": "Hello", "ru": "Привет"}.
 static void chooseText(Record& attachment, const std::string& language) {
   Record& text = attachment["text"];
   if (text.is_object()) text = text[language == "ru" ? "ru" : "en"];
@@ -112,8 +111,7 @@ static bool reaches(const Player& player, const Record& broadcast, double time) 
   const bool isCurrent = broadcast["time"] <= time && broadcast["until"] > time;
   const bool isForPlayer =
       broadcast["time"] > player.registered() && broadcast["language"] == member(player.record, "language");
-  const bool isDone =  // accepted or deleted
-      member(player.record, "broadcasts_done").contains(toText(broadcast["id"]));
+  const bool isDone = member(player.record, "broadcasts_done").contains(toText(broadcast["id"]));
   return isCurrent && isForPlayer && !isDone;
 }
 

@@ -368,10 +368,9 @@ void Player::applyPassedTime() {
   renewSubscription();
   resetImpossibleWaits();
 
-  const auto isOver = [this](const Record& endInSeconds) {
+  const auto isOver = [this](const Record& endInSeconds) {  // 0 if nothing is waiting
     const double end = toNumber(endInSeconds) * 1000;
-    const bool isSet = end != 0;
-    return isSet && (now + clockTolerance >= end || end > now + mostAhead);
+    return end != 0 && (now + clockTolerance >= end || end > now + mostAhead);
   };
   std::vector<std::string> upgraded;
   for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {
@@ -456,8 +455,7 @@ Record Player::beginDayIfDue() {
   // The new quests follow the current rules.
   session()[LoginKey::DAILY_QUESTS] = rules.value("players.new.session.daily_quests");
   // Bonuses are counted instead of days, so players who stay away for days don't miss any.
-  const bool hasPlayedBefore = member(record, "logins") > 0;
-  if (hasPlayedBefore) {
+  if (member(record, "logins") > 0) {
     const std::size_t slots = std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
     session()[LoginKey::DAILYBONUS_SLOT] = toUnsigned(member(record, "bonuses")) % slots;
   }

@@ -27,8 +27,7 @@ static constexpr std::size_t mostListed = 100;
 static int monthOf(double unixTime) {
   const int days = static_cast<int>(std::floor(unixTime / core::MS_IN_DAY));
   const std::chrono::year_month_day date = std::chrono::sys_days(std::chrono::days(days));
-  const int months = static_cast<int>(static_cast<unsigned>(date.month())) - 1;  // of this year
-  return static_cast<int>(date.year()) * 12 + months;
+  return static_cast<int>(date.year()) * 12 + static_cast<int>(static_cast<unsigned>(date.month())) - 1;
 }
 
 static double startOfMonth(int month) {
@@ -78,8 +77,7 @@ void Ranking::endSeasons() {
       const int number = endSeasonsOf(table, state, now);
       state["current"][table] = number;
       const auto [start, end] = season(state, table, number);
-      const bool isFirst = number == 0;  // it also includes all earlier times
-      if (!isFirst) unchanged.start = std::max(unchanged.start, start);
+      if (number > 0) unchanged.start = std::max(unchanged.start, start);  // the first includes earlier times
       unchanged.end = std::min(unchanged.end, end);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
@@ -104,8 +102,8 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
   while (now >= season(state, table, number).end) {
     interrupted = 0;
     game_.database.save(Database::Table::state, keyOf(table, number), listBest(table));
-    const bool startsAtZero = table == ScoreTableType::COINS || table == ScoreTableType::CLAN;
-    if (startsAtZero) game_.database.forgetScores(table);
+    // These count what was won during a season; ratings continue in the next one.
+    if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN) game_.database.forgetScores(table);
     ++number;
   }
   return number;
@@ -127,11 +125,12 @@ Record Ranking::seasons() {
 
 void updateRatings(Database& database, const std::string& player, const Record& record) {
   static constexpr std::pair<const char*, const char*> ratings[] = {
-      {ScoreTableType::RATING_CURRENT, UserKey::RATING}, {ScoreTableType::MMR, UserKey::RATING_ELO}};
+      // tables, and keys in the record
+      {ScoreTableType::RATING_CURRENT, UserKey::RATING},
+      {ScoreTableType::MMR, UserKey::RATING_ELO}};
   const std::string name = toText(member(member(member(record, "session"), UserKey::PERSONAL_DATA), "name"));
   for (const auto& [table, key] : ratings) {
-    const std::uint32_t rating = toUnsigned(member(member(record, "user"), key));
-    database.setScore(table, {player, name, rating});
+    database.setScore(table, {player, name, toUnsigned(member(member(record, "user"), key))});
   }
 }
 

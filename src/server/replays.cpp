@@ -47,8 +47,7 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
 }
 
 void Replays::forgetDuel(const std::string& uuid) {
-  const bool isLinkedInChat = game_.database.mentions(Table::chats, Chat::events, uuid);
-  if (isLinkedInChat) return;
+  if (game_.database.mentions(Table::chats, Chat::events, uuid)) return;
   const std::uint64_t all = sizeOfDuels(), freed = game_.database.size(Table::duels, uuid);
   setSizeOfDuels(all - std::min(all, freed));
   game_.database.remove(Table::duels, uuid);
@@ -59,8 +58,7 @@ void Replays::forgetOldDuels() {
   const std::vector<std::string> ids = game_.database.next(Table::duels, lastCheckedDuel_, checkedAtOnce);
   lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
   for (const std::string& id : ids) {
-    const double time = toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]);
-    if (isOld(time)) forgetDuel(id);
+    if (isOld(toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]))) forgetDuel(id);
   }
 }
 

@@ -333,11 +333,10 @@ void Sessions::answerPoll(const SessionPtr& session) {
 void Sessions::restartTimeout(const SessionPtr& session) {
   const auto onTimeout = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
-    const bool isRequestPending = !session->latestRequest.expired();
     if (session->poll) {
       answerPoll(session);
-    } else if (isRequestPending) {
-      restartTimeout(session);
+    } else if (!session->latestRequest.expired()) {
+      restartTimeout(session);  // a request of the client hasn't been handled yet
     } else {
       end(session);
     }
@@ -413,7 +412,7 @@ void Sessions::flush(bool isBusy) {
   freeMemory();
 }
 
-// Lets the next flush send news to one group after the other, spread over the interval.
+// Addresses the groups of players whose turn it is to get news. Each group has one turn in the interval.
 void Sessions::addressNextNews(double interval) {
   nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
   while (groupsToNotify_ > 0 && nextNewsTime_ <= timers_.now()) {
@@ -427,10 +426,8 @@ void Sessions::addressNextNews(double interval) {
 }
 
 void Sessions::sendToAddressed() {
-  const std::vector<SessionPtr> addressed = std::exchange(addressed_, {});
-  for (const SessionPtr& session : addressed) {
-    const bool hasEnded = !sessions_.contains(session->id);
-    if (hasEnded) continue;
+  for (const SessionPtr& session : std::exchange(addressed_, {})) {
+    if (!sessions_.contains(session->id)) continue;  // has ended
     if (session->pendingBytes > mostPending) {
       log_.write(session->player + " is disconnected: too much data waits for the next poll");
       end(session);

@@ -75,13 +75,11 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
   return cards;
 }
 
-// Returns the player who has paid. The payload of the purchase has four fields, of which the first two are
-// the parts of the player's id.
+// Returns the player who has paid. The payload begins with the two parts of the player's id.
 static Player& payerOf(Game& game, const Record& purchase) {
   const std::vector<std::string> payload = runtime::split(toText(member(purchase, "payload")), ";");
   demand(payload.size() == 4, "the payment names no player");
-  const std::string &platform = payload[0], &name = payload[1];
-  return game.player(platform + "@" + name);
+  return game.player(payload[0] + "@" + payload[1]);
 }
 
 // Subscriptions
@@ -215,8 +213,7 @@ void bookPayment(Game& game, const Record& payment) {
   static constexpr std::size_t longestId = 64;
   const std::string id = toText(member(payment, "id")), product = toText(member(payment, "product"));
   demand(!id.empty() && id.size() <= longestId, "a payment without an id");
-  const bool isRepeated = game.database.find(Database::Table::payments, id).has_value();
-  if (isRepeated) return;
+  if (game.database.find(Database::Table::payments, id)) return;  // the store repeats it
 
   const bool isVideo = product == watchedVideo;
   demand(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
@@ -345,8 +342,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   const Record payment = std::move(*found);
   payments.erase(found);
 
-  const bool isVideo = payment["product"] == watchedVideo;
-  if (!isVideo) countDonation(game.rules, player, payment);
+  if (payment["product"] != watchedVideo) countDonation(game.rules, player, payment);
   giveGoods(game, player, payment["goods"]);
 }
 

@@ -11,8 +11,7 @@ void WaitingLine::add(const Asker& asker, Request request) {
   const std::string& name = asker.account.empty() ? asker.address : asker.account;
   auto& requests = waiting_[name];
   requests.emplace_back(asker, std::move(request));
-  const bool isOnlyRequest = requests.size() == 1;  // otherwise the name is in the queue already
-  if (isOnlyRequest) enqueue(name);
+  if (requests.size() == 1) enqueue(name);  // otherwise the name is in the queue already
 }
 
 double WaitingLine::Cost::decayedUntil(double time) const {

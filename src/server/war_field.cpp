@@ -49,8 +49,7 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
   for (std::size_t i = 0; i < reached.size(); ++i) {
     const Cell from = reached[i];
     for (const Cell neighbour : around(from)) {
-      const bool isKnown = steps[indexOf(neighbour)] != unreachable;
-      if (isKnown) continue;
+      if (steps[indexOf(neighbour)] != unreachable) continue;  // already reached
       steps[indexOf(neighbour)] = steps[indexOf(from)] + 1;
       reached.push_back(neighbour);
     }
