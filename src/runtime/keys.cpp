@@ -12,8 +12,10 @@ namespace runtime {
 std::string keyName(int code) {
   if (code == keyBack) return "BACK";
   std::string name;
+  // SDL's names are written as one word, such as "PageDown".
   for (const char character : std::string_view(SDL_GetKeyName(code))) {
-    if (std::isupper(character) && !name.empty() && std::islower(name.back())) name += ' ';
+    const bool beginsWord = std::isupper(character) && !name.empty() && std::islower(name.back());
+    if (beginsWord) name += ' ';
     name += character;
   }
   return toUpper(name);

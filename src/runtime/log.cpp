@@ -15,25 +15,36 @@ void Log::write(const std::string& line) {
 }
 
 void Log::once(const std::string& line) {
-  if (seen_.insert(line).second) write(line);
+  const bool isNew = writtenOnce_.insert(line).second;
+  if (isNew) write(line);
+}
+
+static std::string messageOf(const std::exception_ptr& error) {
+  try {
+    std::rethrow_exception(error);
+  } catch (const std::exception& exception) {
+    return exception.what();
+  } catch (...) {
+    return "unknown error";
+  }
+}
+
+static bool isPowerOfTen(int number) {
+  while (number >= 10 && number % 10 == 0) number /= 10;
+  return number == 1;
 }
 
 void Errors::report(const std::exception_ptr& error) noexcept {
   try {
-    std::string message = "unknown error";
-    try {
-      std::rethrow_exception(error);
-    } catch (const std::exception& exception) {
-      message = exception.what();
-    } catch (...) {
-    }
+    const std::string message = messageOf(error);
     const int count = ++counts_[message];
-    if (count == 1) log_.write("Error: " + message);
-    // Repeats are only logged at 10, 100, 1000 and so on, since a listener may fail in every frame.
-    for (int mark = 10; mark <= count; mark *= 10) {
-      if (mark == count) log_.write("Error, " + std::to_string(count) + " times so far: " + message);
+    if (count == 1) {
+      log_.write("Error: " + message);
+    } else if (isPowerOfTen(count)) {  // not each time, since a listener may fail in every frame
+      log_.write("Error, " + std::to_string(count) + " times so far: " + message);
     }
-    if (const auto call = handler) call(message);
+    const auto callback = handler;  // a copy, because the call may replace the handler
+    if (callback) callback(message);
   } catch (...) {  // an error in the handler can't be reported to anybody
   }
 }

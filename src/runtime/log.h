@@ -18,7 +18,7 @@ class Log {
   std::function<void(const std::string&)> sink;  // if set, replaces standard error, for example in tests
 
  private:
-  std::set<std::string> seen_;
+  std::set<std::string> writtenOnce_;
 };
 
 // Catches errors in everything that the loop calls, so that one failing listener never stops the others.

@@ -15,22 +15,30 @@
 
 namespace runtime {
 
+static constexpr int samplesPerSecond = 44100, numSpeakers = 2;
+
 // The length in seconds from the file's header; 0 if it isn't a WAV file.
 static double lengthOfWav(std::string_view file) {
-  if (file.size() < 12 || !file.starts_with("RIFF") || file.substr(8, 4) != "WAVE") return 0;
-  ByteReader reader(file.substr(12));
+  const bool isWav = file.size() >= 12 && file.starts_with("RIFF") && file.substr(8, 4) == "WAVE";
+  if (!isWav) return 0;
+
   double bytesPerSecond = 0;
+  ByteReader reader(file.substr(12));
   while (reader.left() >= 8) {
     const std::string_view name = reader.take(4);
-    const std::size_t size = reader.read<std::uint32_t>(), rest = std::min(size, reader.left());
-    if (name == "data") return bytesPerSecond > 0 ? static_cast<double>(rest) / bytesPerSecond : 0;
-    const std::string_view chunk = reader.take(std::min(size + size % 2, reader.left()));
-    if (name == "fmt " && rest >= 16) bytesPerSecond = ByteReader(chunk.substr(8)).read<std::uint32_t>();
+    const std::size_t statedSize = reader.read<std::uint32_t>();
+    const std::size_t size = std::min(statedSize, reader.left());  // smaller if the file is truncated
+    if (name == "data") return bytesPerSecond > 0 ? static_cast<double>(size) / bytesPerSecond : 0;
+
+    const std::size_t paddedSize = statedSize + statedSize % 2;  // chunks begin at even positions
+    const std::string_view chunk = reader.take(std::min(paddedSize, reader.left()));
+    const bool isFormat = name == "fmt " && size >= 16;
+    if (isFormat) bytesPerSecond = ByteReader(chunk.substr(8)).read<std::uint32_t>();
   }
   return 0;
 }
 
-static SDL_RWops* open(const std::string& bytes) {
+static SDL_RWops* streamOf(const std::string& bytes) {
   return SDL_RWFromConstMem(bytes.data(), static_cast<int>(bytes.size()));
 }
 
@@ -42,24 +50,28 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
+static void openSilentDevice() {
+  SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
+  SDL_InitSubSystem(SDL_INIT_AUDIO);
+  // A mixer without a device may have initialised SDL with another driver, which this replaces.
+  SDL_AudioInit("dummy");
+  SDL_ResetHint(SDL_HINT_AUDIODRIVER);
+  constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
+  Mix_OpenAudio(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer);
+}
+
 // The length in seconds of a sound that isn't a WAV file. SDL_mixer can only measure it while a device is
 // open, so this opens a silent one if necessary.
-static double lengthOf(const std::string& bytes) {
+static double measuredLength(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
-  const bool silent = Mix_QuerySpec(nullptr, nullptr, nullptr) == 0;
-  if (silent) {
-    SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-    SDL_InitSubSystem(SDL_INIT_AUDIO);
-    // A mixer without a device may have initialised SDL with another driver, which this replaces.
-    SDL_AudioInit("dummy");
-    SDL_ResetHint(SDL_HINT_AUDIODRIVER);
-    constexpr int atOnce = 64;  // samples per buffer; few, because closing the device waits for them
-    Mix_OpenAudio(44100, AUDIO_S16SYS, 2, atOnce);
-  }
-  std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(open(bytes), 1), Mix_FreeMusic);
+  const bool isDeviceOpen = Mix_QuerySpec(nullptr, nullptr, nullptr) != 0;
+  if (!isDeviceOpen) openSilentDevice();
+
+  std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(streamOf(bytes), 1), Mix_FreeMusic);
   const double seconds = music ? Mix_MusicDuration(music.get()) : 0;
-  music.reset();
-  if (silent) {
+  music.reset();  // must be freed before the device is closed
+
+  if (!isDeviceOpen) {
     Mix_CloseAudio();
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
   }
@@ -73,149 +85,188 @@ SoundPtr Sound::decode(std::string bytes, const std::string& name) {
   sound->name_ = name;
   sound->bytes_ = std::move(bytes);
   sound->seconds_ = lengthOfWav(sound->bytes_);
-  if (sound->seconds_ <= 0) sound->seconds_ = lengthOf(sound->bytes_);
+  if (sound->seconds_ <= 0) sound->seconds_ = measuredLength(sound->bytes_);
   if (sound->seconds_ <= 0) throw std::runtime_error(name + ": not a readable sound");
   return sound;
 }
 
+void Sound::decodeSamples() const {
+  if (chunk_) return;
+  chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(streamOf(bytes_), 1), freeChunk);
+  if (chunk_) std::string().swap(bytes_);  // frees the memory
+}
+
 void SoundChannel::setVolume(double volume) {
   volume_ = volume;
-  apply();
+  applyVolume();
 }
 
 void SoundChannel::setPanning(double panning) {
   panning_ = std::clamp(panning, -1., 1.);
-  apply();
+  applyVolume();
 }
 
-void SoundChannel::apply() const {
-  if (!playing_ || device_ < 0) return;
-  const double gain = volume_ * mixer_->level_;
-  mixer_->gains_[device_].left = static_cast<float>(gain * std::min(1., 1 - panning_));
-  mixer_->gains_[device_].right = static_cast<float>(gain * std::min(1., 1 + panning_));
+void SoundChannel::applyVolume() const {
+  if (!playing_ || deviceChannel_ < 0) return;
+  const double volume = volume_ * mixer_->level_;
+  Mixer::Gain& gain = mixer_->gains_[deviceChannel_];
+  // Panning to one side makes only the other one quieter.
+  gain.left = static_cast<float>(volume * std::min(1., 1 - panning_));
+  gain.right = static_cast<float>(volume * std::min(1., 1 + panning_));
 }
 
 void SoundChannel::stop() {
   if (!playing_) return;
   playing_ = false;
-  if (device_ >= 0) Mix_HaltChannel(device_);
-  const auto self = std::find_if(mixer_->playing_.begin(), mixer_->playing_.end(),
-                                 [&](const auto& channel) { return channel.get() == this; });
-  if (self != mixer_->playing_.end()) mixer_->playing_.erase(self);  // may destroy this object
+  if (deviceChannel_ >= 0) Mix_HaltChannel(deviceChannel_);
+  auto& channels = mixer_->channels_;
+  const auto self =
+      std::ranges::find_if(channels, [this](const auto& channel) { return channel.get() == this; });
+  if (self != channels.end()) channels.erase(self);  // may destroy this object
 }
 
 Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
     : clock_(clock), errors_(errors), wantsDevice_(device) {
   if (!wantsDevice_) return;
   isOpen_ = openDevice();
-  triedAt_ = clock_.milliseconds();
+  lastAttemptAt_ = clock_.milliseconds();
 }
 
 Mixer::~Mixer() {
-  while (!playing_.empty()) SoundChannelPtr(playing_.back())->stop();
-  if (opening_.valid()) isOpen_ = opening_.get();
-  if (holdsDevice_) Mix_CloseAudio();
-  if (started_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  while (!channels_.empty()) {
+    const SoundChannelPtr channel = channels_.back();  // a copy, because `stop` removes it from the list
+    channel->stop();
+  }
+  if (openAttempt_.valid()) openAttempt_.wait();
+  if (mustCloseDevice_) Mix_CloseAudio();
+  if (isAudioStarted_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 // The device
 
+static int numListedDevices() {
+  constexpr int isForRecording = 0;
+  return SDL_GetNumAudioDevices(isForRecording);
+}
+
 bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
-  const bool isFirst = !started_;
-  if (std::exchange(holdsDevice_, false)) Mix_CloseAudio();
+  if (mustCloseDevice_) Mix_CloseAudio();
+  mustCloseDevice_ = false;
+
   // Restarts SDL's audio. It then chooses its driver again, since another one may have a device now.
-  if (!isFirst) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  const bool isRestart = isAudioStarted_;
+  if (isRestart) SDL_QuitSubSystem(SDL_INIT_AUDIO);
   // Stays initialised even without a device, because shutting down takes 0.1 s.
-  started_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  isAudioStarted_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+  if (!isAudioStarted_) return false;
+
   // After the first attempt, only opens a device if there is one, because failures make drivers log a lot.
-  if (!started_ || (!isFirst && SDL_GetNumAudioDevices(0) == 0)) return false;
-  if (Mix_OpenAudioDevice(44100, AUDIO_S16SYS, 2, 1024, nullptr, 0) != 0) return false;
-  Mix_AllocateChannels(channels);
-  isListed_ = SDL_GetNumAudioDevices(0) > 0;
-  return holdsDevice_ = true;
+  if (isRestart && numListedDevices() == 0) return false;
+  constexpr int samplesPerBuffer = 1024;
+  mustCloseDevice_ =
+      Mix_OpenAudioDevice(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer, nullptr, 0) == 0;
+  if (!mustCloseDevice_) return false;
+  Mix_AllocateChannels(maxChannels);
+  isListed_ = numListedDevices() > 0;
+  return true;
 }
 
 // Returns whether the open device was lost, for example unplugged. SDL 2 stops such a device. But newer
 // systems run SDL 2 on top of SDL 3, which only removes it from the list of devices.
-bool Mixer::lostDevice() const {
-  static constexpr SDL_AudioDeviceID first = 2;
-  return SDL_GetAudioDeviceStatus(first) == SDL_AUDIO_STOPPED ||
-         (isListed_ && SDL_GetNumAudioDevices(0) == 0);
+bool Mixer::isDeviceLost() const {
+  static constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL reserves 1 for an older interface
+  const bool isStopped = SDL_GetAudioDeviceStatus(firstDevice) == SDL_AUDIO_STOPPED;
+  return isStopped || (isListed_ && numListedDevices() == 0);
 }
 
 // Opens a device if it was lost or missing, for example because headphones were unplugged or the sound server
 // started after the game.
-void Mixer::keepDevice() {
+void Mixer::replaceLostDevice() {
+  if (openAttempt_.valid()) {
+    const bool isAttemptOver = openAttempt_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    if (!isAttemptOver) return;
+    isOpen_ = openAttempt_.get();
+    if (!isOpen_) return;
+    for (const auto& channel : channels_) resume(*channel);
+  }
+  if (isOpen_ && isDeviceLost()) {
+    isOpen_ = false;
+    for (const auto& channel : channels_) channel->deviceChannel_ = -1;
+  }
+
   static constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
-  if (opening_.valid()) {
-    if (opening_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-    isOpen_ = opening_.get();
-    if (!isOpen_) return;
-    for (const auto& channel : playing_) resume(*channel);
-  }
-  if (isOpen_ && lostDevice()) {
-    isOpen_ = false;
-    for (const auto& channel : playing_) channel->device_ = -1;
-  }
-  if (isOpen_ || now < triedAt_ + pause) return;
-  triedAt_ = now;
-  opening_ = std::async(std::launch::async, [this] { return openDevice(); });
+  if (isOpen_ || now < lastAttemptAt_ + pause) return;
+  lastAttemptAt_ = now;
+  openAttempt_ = std::async(std::launch::async, [this] { return openDevice(); });
 }
 
 // Applies volume and panning to the samples, because SDL_mixer can't play sounds louder than recorded.
 void Mixer::amplify(int, void* stream, int bytes, void* gain) {
   const auto& [left, right] = *static_cast<const Mixer::Gain*>(gain);
   const float factors[] = {left, right};
-  auto* samples = static_cast<std::int16_t*>(stream);
-  for (int i = 0; i < bytes / 2; ++i) {
-    samples[i] = static_cast<std::int16_t>(
-        std::clamp(static_cast<float>(samples[i]) * factors[i % 2], -32768.f, 32767.f));
+  auto* samples = static_cast<std::int16_t*>(stream);  // for the left and the right speaker in turn
+  const int numSamples = bytes / 2;
+  for (int i = 0; i < numSamples; ++i) {
+    const float amplified = static_cast<float>(samples[i]) * factors[i % 2];
+    samples[i] = static_cast<std::int16_t>(std::clamp(amplified, -32768.f, 32767.f));
   }
 }
 
 SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double start) {
-  if (!sound || playing_.size() >= channels) return nullptr;
+  if (!sound || channels_.size() >= maxChannels) return nullptr;
   auto channel = std::make_shared<SoundChannel>();
   channel->mixer_ = this;
   channel->volume_ = volume;
   channel->sound_ = std::move(sound);
   begin(*channel, start, std::max(0, repeats));
-  playing_.push_back(channel);
+  channels_.push_back(channel);
   return channel;
 }
 
 void Mixer::begin(SoundChannel& channel, double start, int repeats) {
+  const double length = std::max(0., channel.sound().seconds() - start) * 1000;
   channel.start_ = start;
   channel.repeats_ = repeats;
   channel.begunAt_ = clock_.milliseconds();
-  channel.endsAt_ =
-      channel.begunAt_ + std::max(0., channel.sound().seconds() - start) * 1000 * (1. + repeats);
+  channel.endsAt_ = channel.begunAt_ + length * (1. + repeats);
   if (isOpen_) playOnDevice(channel);
+}
+
+// The samples from `start` (seconds) on, in the same memory.
+static std::shared_ptr<Mix_Chunk> samplesFrom(const Mix_Chunk& chunk, double start) {
+  constexpr int bytesPerSample = 2 * numSpeakers;
+  const double numSkipped = std::min(start * samplesPerSecond, chunk.alen / double{bytesPerSample});
+  const auto skippedBytes = static_cast<Uint32>(numSkipped) * bytesPerSample;
+  return {Mix_QuickLoad_RAW(chunk.abuf + skippedBytes, chunk.alen - skippedBytes), freeChunk};
 }
 
 void Mixer::playOnDevice(SoundChannel& channel) {
   const Sound& sound = channel.sound();
-  if (!sound.chunk_) {
-    sound.chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(open(sound.bytes_), 1), freeChunk);
-    if (sound.chunk_) std::string().swap(sound.bytes_);
-  }
-  auto* chunk = static_cast<Mix_Chunk*>(sound.chunk_.get());
-  if (!chunk) return;
+  sound.decodeSamples();
+  auto* samples = static_cast<Mix_Chunk*>(sound.chunk_.get());
+  if (!samples) return;
   if (channel.start_ > 0) {
-    const auto skipped = static_cast<Uint32>(std::min(channel.start_ * 44100, chunk->alen / 4.)) * 4;
-    chunk = Mix_QuickLoad_RAW(chunk->abuf + skipped, chunk->alen - skipped);
-    channel.part_ = std::shared_ptr<Mix_Chunk>(chunk, freeChunk);
+    const auto samplesFromStart = samplesFrom(*samples, channel.start_);
+    samples = samplesFromStart.get();
+    channel.samplesFromStart_ = samplesFromStart;
   }
-  // Finds a free SDL channel. The channel of a finished sound isn't free before the sound's completion is
-  // called.
-  int free = 0;
-  while (std::ranges::any_of(playing_, [&](const auto& other) { return other->device_ == free; })) ++free;
-  channel.device_ = free;
-  channel.apply();
-  Mix_RegisterEffect(free, amplify, nullptr, &gains_[free]);
-  channel.device_ = Mix_PlayChannel(free, chunk, channel.repeats_);
+  const int number = freeDeviceChannel();
+  channel.deviceChannel_ = number;
+  channel.applyVolume();
+  Mix_RegisterEffect(number, amplify, nullptr, &gains_[number]);
+  channel.deviceChannel_ = Mix_PlayChannel(number, samples, channel.repeats_);  // -1 after an error
+}
+
+// The channel of a finished sound isn't free before the sound's completion is called.
+int Mixer::freeDeviceChannel() const {
+  const auto isTaken = [this](int number) {
+    return std::ranges::any_of(channels_, [&](const auto& other) { return other->deviceChannel_ == number; });
+  };
+  int number = 0;
+  while (isTaken(number)) ++number;
+  return number;
 }
 
 // Continues a sound on a new device. If repeats are left, the current repeat starts again from its beginning.
@@ -223,33 +274,38 @@ void Mixer::playOnDevice(SoundChannel& channel) {
 void Mixer::resume(SoundChannel& channel) {
   const double now = clock_.milliseconds();
   if (now >= channel.endsAt_) return;
-  const double length = channel.sound().seconds() - channel.start_, passed = (now - channel.begunAt_) / 1000,
-               rounds = std::floor(passed / length);
-  if (rounds < channel.repeats_) {
-    begin(channel, channel.start_, channel.repeats_ - static_cast<int>(rounds));
+  const double length = channel.sound().seconds() - channel.start_;
+  const double secondsPassed = (now - channel.begunAt_) / 1000;
+  const double repeatsPassed = std::floor(secondsPassed / length);
+  if (repeatsPassed < channel.repeats_) {
+    begin(channel, channel.start_, channel.repeats_ - static_cast<int>(repeatsPassed));
   } else {
-    begin(channel, channel.start_ + passed - rounds * length, 0);
+    begin(channel, channel.start_ + secondsPassed - repeatsPassed * length, 0);
   }
 }
 
 void Mixer::setLevel(double level) {
   level_ = level;
-  for (const auto& channel : playing_) channel->apply();
+  for (const auto& channel : channels_) channel->applyVolume();
+}
+
+bool Mixer::isFinished(const SoundChannel& channel) const {
+  if (channel.deviceChannel_ >= 0) return !Mix_Playing(channel.deviceChannel_);
+  return clock_.milliseconds() >= channel.endsAt_;
 }
 
 void Mixer::completeFinished() {
-  if (wantsDevice_) keepDevice();
-  for (std::size_t i = 0; i < playing_.size();) {
-    const SoundChannelPtr channel = playing_[i];
-    const bool plays =
-        channel->device_ >= 0 ? Mix_Playing(channel->device_) : clock_.milliseconds() < channel->endsAt_;
-    if (plays) {
+  if (wantsDevice_) replaceLostDevice();
+  for (std::size_t i = 0; i < channels_.size();) {
+    const SoundChannelPtr channel = channels_[i];
+    if (!isFinished(*channel)) {
       ++i;
       continue;
     }
-    playing_.erase(playing_.begin() + static_cast<std::ptrdiff_t>(i));
+    channels_.erase(channels_.begin() + static_cast<std::ptrdiff_t>(i));
     channel->playing_ = false;
-    if (const auto completion = channel->completion) errors_.guard(completion);
+    const auto completion = channel->completion;  // a copy, because the call may replace it
+    if (completion) errors_.guard(completion);
   }
 }
 

@@ -26,10 +26,12 @@ class Sound {
 
  private:
   friend class Mixer;
+  void decodeSamples() const;  // does nothing if that has been done
+
   std::string name_;
   mutable std::string bytes_;  // the file's content; freed once the sound has been decoded
   double seconds_ = 0;
-  mutable std::shared_ptr<void> chunk_;
+  mutable std::shared_ptr<void> chunk_;  // the decoded samples, a Mix_Chunk
 };
 using SoundPtr = std::shared_ptr<const Sound>;
 
@@ -49,17 +51,17 @@ class SoundChannel {
  private:
   friend class Mixer;
   class Mixer* mixer_ = nullptr;
-  void apply() const;
+  void applyVolume() const;
 
   SoundPtr sound_;
   // The sound's samples from `start_` on; null if it is played from its beginning.
-  std::shared_ptr<void> part_;
+  std::shared_ptr<void> samplesFromStart_;
   double volume_ = 1, panning_ = 0;
   // `start_` is the position in the sound where playing begins, in seconds. The other two are times of the
   // clock, in milliseconds.
   double start_ = 0, begunAt_ = 0, endsAt_ = 0;
   int repeats_ = 0;
-  int device_ = -1;
+  int deviceChannel_ = -1;  // number of its SDL channel; -1: without a device
   bool playing_ = true;
 };
 using SoundChannelPtr = std::shared_ptr<SoundChannel>;
@@ -78,37 +80,39 @@ class Mixer {
   void completeFinished();
   void setLevel(double level);  // volume of all sounds together
   double level() const { return level_; }
-  const std::vector<SoundChannelPtr>& playing() const { return playing_; }
+  const std::vector<SoundChannelPtr>& playing() const { return channels_; }
 
-  static constexpr int channels = 64;
+  static constexpr int maxChannels = 64;
 
  private:
   friend class SoundChannel;
   static void amplify(int channel, void* stream, int bytes, void* gain);
   void begin(SoundChannel& channel, double start, int repeats);
   void playOnDevice(SoundChannel& channel);
-  void resume(SoundChannel& channel);  // continues the sound on a new device
-  void keepDevice();
+  int freeDeviceChannel() const;
+  void resume(SoundChannel& channel);
+  bool isFinished(const SoundChannel& channel) const;
+  void replaceLostDevice();
   bool openDevice();
-  bool lostDevice() const;
+  bool isDeviceLost() const;
 
   const Clock& clock_;
   Errors& errors_;
   const bool wantsDevice_;
   // Whether SDL's audio has started, whether a device has to be closed, and whether that device still works.
   // A lost device is only closed when the next attempt to open one begins.
-  bool started_ = false, holdsDevice_ = false, isOpen_ = false;
+  bool isAudioStarted_ = false, mustCloseDevice_ = false, isOpen_ = false;
   // Whether SDL listed the device when it was opened. With some drivers the list is always empty.
   bool isListed_ = false;
   // The attempt to open a device, in a separate thread because it may take half a second.
-  std::future<bool> opening_;
-  double triedAt_ = 0;
+  std::future<bool> openAttempt_;
+  double lastAttemptAt_ = 0;  // milliseconds of the clock
   double level_ = 1;
-  std::vector<SoundChannelPtr> playing_;
+  std::vector<SoundChannelPtr> channels_;  // those that are playing
   struct Gain {
     std::atomic<float> left, right;
   };
-  std::array<Gain, channels> gains_{};  // read by the audio thread
+  std::array<Gain, maxChannels> gains_{};  // by SDL channel; read by the audio thread
 };
 
 }  // namespace runtime

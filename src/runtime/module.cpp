@@ -9,9 +9,8 @@
 namespace runtime {
 
 Module::Module(Application& application, const std::string& name) : application_(application) {
-  if (name.empty() || name.find('/') != name.npos) {
-    throw std::runtime_error("module \"" + name + "\": not a plain name");
-  }
+  const bool isPlainName = !name.empty() && name.find('/') == name.npos;
+  if (!isPlainName) throw std::runtime_error("module \"" + name + "\": not a plain name");
   library_ = dlopen(application.file("lib" + name + ".so").c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library_) throw std::runtime_error("module \"" + name + "\": " + dlerror());
 }

@@ -19,22 +19,22 @@ class Network {
   void wake();                     // ends the current wait, or the next one; can be called by any thread
   void serve();                    // advances the requests, and reports those that have finished
 
-  // Adds a socket that ends `wait` as soon as it can be read or, if `writing` is set, written.
-  void watch(int socket, bool writing) { sockets_[socket] = writing; }
-  void forget(int socket) { sockets_.erase(socket); }
+  // Adds a socket that ends `wait` as soon as it can be read or, if `wantsToWrite` is set, written.
+  void watch(int socket, bool wantsToWrite) { watchedSockets_[socket] = wantsToWrite; }
+  void forget(int socket) { watchedSockets_.erase(socket); }
 
-  // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `ended`. `ended` is called
+  // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `onEnd`. `onEnd` is called
   // with libcurl's result code.
-  void start(void* easy, std::function<void(int result)> ended);
-  void cancel(void* easy);
+  void start(void* easy, std::function<void(int result)> onEnd);
+  void cancel(void* easy);  // `onEnd` isn't called
   // Waits until all requests have finished or the time is over. Their callbacks aren't called.
   void finish(double milliseconds);
 
  private:
   Errors& errors_;
-  std::shared_ptr<void> multi_;
-  std::map<int, bool> sockets_;
-  std::map<void*, std::function<void(int result)>> requests_;
+  std::shared_ptr<void> multi_;         // libcurl's handle for all requests together
+  std::map<int, bool> watchedSockets_;  // with whether `wait` also ends when they can be written
+  std::map<void*, std::function<void(int result)>> requests_;  // the `onEnd` of each handle
 };
 
 }  // namespace runtime

@@ -79,7 +79,7 @@ TEST_F(MixerTest, SoundsEndAfterTheirUsualTimeWithoutADevice) {
   EXPECT_THAT(notes, ElementsAre("first", "second"));
 
   EXPECT_EQ(mixer.play(nullptr), nullptr);
-  for (int i = 0; i < Mixer::channels; ++i) EXPECT_NE(mixer.play(sound), nullptr);
+  for (int i = 0; i < Mixer::maxChannels; ++i) EXPECT_NE(mixer.play(sound), nullptr);
   EXPECT_EQ(mixer.play(sound), nullptr);
 }
 
