@@ -84,12 +84,11 @@ static Record runWithQuestProgress(const OperationRow& operation, const Request&
   return answer;
 }
 
-// Rejects the request if the player has paid another price than the client expected.
-static void expectShownPrice(const Request& request) {
-  const Record& shownPrice = request["__price"];
-  if (!shownPrice.is_object()) return;
+static void rejectOtherPrice(const Request& request) {
+  const Record& expectedPrice = request["__price"];
+  if (!expectedPrice.is_object()) return;
   for (const auto& [resource, paid] : request.player().paid) {
-    expect(paid == toUnsigned(member(shownPrice, resource)), "other_price");
+    expect(paid == toUnsigned(member(expectedPrice, resource)), "other_price");
   }
 }
 
@@ -117,7 +116,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   }
 
   Record answer = runWithQuestProgress(operation, request);
-  expectShownPrice(request);
+  rejectOtherPrice(request);
   cacheAnswer(request.player(), {number, operation.name, answer});
   return answer;
 }

@@ -91,15 +91,11 @@ void Arena::offer(Seeker seeker) {
   handleChangedOffers();
 }
 
-std::vector<Arena::Place>::iterator Arena::findOfferOf(const std::string& player) {
-  return std::ranges::find_if(places_,
-                              [&](const Place& place) { return place && place->seeker.player == player; });
-}
-
 bool Arena::hasHiddenOffers() const { return std::ssize(places_) > visiblePlaces; }
 
 void Arena::leave(const std::string& player) {
-  const auto place = findOfferOf(player);
+  const auto place = std::ranges::find_if(
+      places_, [&](const Place& place) { return place && place->seeker.player == player; });
   if (place == places_.end()) return;
   place->reset();
   const bool wasHidden = place - places_.begin() >= visiblePlaces;

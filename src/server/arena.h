@@ -36,7 +36,6 @@ class Arena {
   std::string faultOf(const Seeker& seeker) const;
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
-  std::vector<Place>::iterator findOfferOf(const std::string& player);
   bool hasHiddenOffers() const;
   void swapWithFirstHidden(Place& place);
   void rotateOffers();

@@ -20,17 +20,17 @@ namespace server {
 static constexpr double week = 7 * core::MS_IN_DAY;
 static constexpr double firstMonday = 4 * core::MS_IN_DAY;  // in Unix time
 
-static void requireEventRule(bool isValid, const std::string& path, const char* fault) {
+static void require(bool isValid, const std::string& path, const char* fault) {
   if (!isValid) throw std::runtime_error("server.json: rules.events." + path + " " + fault);
 }
 
 Calendar::Calendar(const Rules& rules) : rules_(rules) {
   const Record& order = rules.value("rules.events.order");
-  requireEventRule(order.is_array() && !order.empty(), "order", "names no event");
+  require(order.is_array() && !order.empty(), "order", "names no event");
   for (const Record& type : order) {
     const bool isPause = type == "PAUSE",
                isEvent = type == lobby::WeeklyEventType::GOBLINS || type == lobby::WeeklyEventType::WARLOCK;
-    requireEventRule(isPause || isEvent, "order." + std::to_string(order_.size()), "is no event");
+    require(isPause || isEvent, "order." + std::to_string(order_.size()), "is no event");
     order_.push_back(isPause ? "" : toText(type));
   }
 
@@ -38,9 +38,9 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
     return toNumber(rules.value(std::string("rules.events.") + path));
   };
   eventLength_ = number("days") * 24 * core::MS_IN_HOUR;
-  requireEventRule(eventLength_ > attemptTime, "days", "must be more than a minute");
-  requireEventRule(number("wait") * 1000 > attemptTime, "wait", "must be more than 60 seconds");
-  requireEventRule(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
+  require(eventLength_ > attemptTime, "days", "must be more than a minute");
+  require(number("wait") * 1000 > attemptTime, "wait", "must be more than 60 seconds");
+  require(number("secret_chest.wait") >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
 Calendar::Event Calendar::at(double unixTime) const {

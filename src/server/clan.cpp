@@ -52,13 +52,11 @@ Record Clan::newRecord(const std::string& tag, const std::string& leader, double
 const char* Clan::faultOf(std::string_view tag) {
   static constexpr std::size_t shortest = 5, longest = 15;
   if (runtime::length(tag) < shortest || runtime::length(tag) > longest) return "invalid_tag_length";
-  const auto isLetterOrDigit = [](unsigned char character) {
-    return character < 128 && std::isalnum(character);
-  };
+  const auto isPlain = [](unsigned char letter) { return letter < 128 && std::isalnum(letter); };
   for (std::size_t i = 0; i < tag.size(); ++i) {
     const bool isFirst = i == 0, isLast = i + 1 == tag.size();
     const bool isSingleSpace = tag[i] == ' ' && !isFirst && !isLast && tag[i - 1] != ' ';
-    if (!isLetterOrDigit(static_cast<unsigned char>(tag[i])) && !isSingleSpace) return "invalid_tag_chars";
+    if (!isPlain(static_cast<unsigned char>(tag[i])) && !isSingleSpace) return "invalid_tag_chars";
   }
   // A clan with this tag would share its chat channel with the news.
   return keyOf(tag) == "EVENTS" ? "tag_exists" : "";
@@ -153,11 +151,7 @@ static constexpr char activeWars[] = "active_wars";  // ids joined by semicolons
 
 void Clan::beginWar(const std::string& id) {
   Record& wars = change()["realtime"][activeWars];
-  if (wars.is_null()) {
-    wars = id;
-  } else {
-    wars = id + ";" + toText(wars);
-  }
+  wars = wars.is_null() ? id : id + ";" + toText(wars);
 }
 
 void Clan::endWar(const std::string& id) {

@@ -73,7 +73,6 @@ Record ClanWar::record() const {
 }
 
 Record ClanWar::describe(std::optional<std::uint32_t> team) const {
-  const bool isForSpectators = !team;
   std::vector<Fighter> visibleFighters = fighters_;
   for (Fighter& fighter : visibleFighters) {
     const bool isFriend = fighter.team == team;
@@ -82,8 +81,8 @@ Record ClanWar::describe(std::optional<std::uint32_t> team) const {
       fighter.ny = fighter.y;
       fighter.buff = fighter.act = fighter.mrk = 0;
     }
-    // The debuff of a friend is an enemy's plan.
-    if (isFriend || isForSpectators) fighter.debuff = 0;
+    // The debuff of a friend is an enemy's plan. Spectators see no plans.
+    if (isFriend || !team) fighter.debuff = 0;
   }
   Record snapshot = this->snapshot();
   snapshot["players_state"] = statesOf(visibleFighters, fieldsForClients);
@@ -99,8 +98,7 @@ std::uint32_t ClanWar::turn() const { return toUnsigned(member(snapshot(), "turn
 
 double ClanWar::turnBegan() const {
   const double warBegan = toNumber(member(snapshot(), "reg_date"));
-  const std::uint32_t finishedTurns = turn() - 1;
-  return warBegan + finishedTurns * toNumber(member(snapshot(), "turn_duration_ms"));
+  return warBegan + (turn() - 1) * toNumber(member(snapshot(), "turn_duration_ms"));
 }
 
 void ClanWar::restartTurn(double unixTime) {

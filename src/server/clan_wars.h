@@ -61,7 +61,7 @@ class ClanWars {
   void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
   std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixTime) const;
   void settle(ClanWar& war);
-  void restartTurnAfterClockChange(ClanWar& war);
+  void correctTurnStart(ClanWar& war);
   void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
   void rewardClans(const ClanWar& war);
   void mailResults(const ClanWar& war);

@@ -34,20 +34,10 @@ class Statement {
 
   Statement(Prepared& prepared, sqlite3* connection, const std::string& file, const std::string& command,
             const std::vector<std::string>& values)
-      : connection_(connection), file_(file) {
-    static constexpr std::size_t most = 200;  // limits the cache, since some commands contain varying numbers
-    if (prepared.size() > most) prepared.clear();
-    std::shared_ptr<sqlite3_stmt>& kept = prepared[command];
-    if (!kept || sqlite3_stmt_busy(kept.get())) {
-      sqlite3_stmt* made = nullptr;
-      const int result =
-          sqlite3_prepare_v3(connection, command.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
-      kept = {made, sqlite3_finalize};
-      check(result);
-    }
-    statement_ = kept;
+      : connection_(connection), file_(file), statement_(prepare(command, prepared)) {
     for (std::size_t i = 0; i < values.size(); ++i) {
-      check(sqlite3_bind_text(kept.get(), static_cast<int>(i) + 1, values[i].data(),
+      const int parameter = static_cast<int>(i) + 1;
+      check(sqlite3_bind_text(statement_.get(), parameter, values[i].data(),
                               static_cast<int>(values[i].size()), SQLITE_TRANSIENT));
     }
   }
@@ -69,6 +59,21 @@ class Statement {
   }
 
  private:
+  // Returns the cached statement for this command, unless that is still running.
+  std::shared_ptr<sqlite3_stmt> prepare(const std::string& command, Prepared& cache) const {
+    static constexpr std::size_t mostCached = 200;  // some commands contain varying numbers
+    if (cache.size() > mostCached) cache.clear();
+    std::shared_ptr<sqlite3_stmt>& cached = cache[command];
+    if (cached && !sqlite3_stmt_busy(cached.get())) return cached;
+
+    sqlite3_stmt* statement = nullptr;
+    const int result =
+        sqlite3_prepare_v3(connection_, command.c_str(), -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+    cached = {statement, sqlite3_finalize};
+    check(result);
+    return cached;
+  }
+
   void check(int result) const {
     if (result == SQLITE_OK) return;
     const std::string fault = file_ + ": " + sqlite3_errmsg(connection_);
@@ -93,64 +98,84 @@ static constexpr int schemaVersion = 2;
 
 Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
     : file_(file) {
-  static constexpr std::uintmax_t large = 100 << 20;  // bytes; checking a larger file takes a second or more
-  std::error_code none;
-  if (const std::uintmax_t size = std::filesystem::file_size(file, none); !none && size > large) {
-    say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
-  }
-  if (file != ":memory:" && !std::filesystem::exists(file, none)) say(file + " begins a new database");
-  sqlite3* connection = nullptr;
-  const int result = sqlite3_open(file.c_str(), &connection);
-  connection_ = {connection, sqlite3_close};
-  if (result != SQLITE_OK) throw std::runtime_error(file + ": " + sqlite3_errmsg(connection));
-  setBusyTimeout(2000);
-  if (const std::string fault = run("PRAGMA quick_check"); fault != "ok") {
-    throw std::runtime_error(file + ": " + fault);
-  }
-  const int form = std::stoi(run("PRAGMA user_version"));
-  if (form > schemaVersion) {
-    throw std::runtime_error(file + " was written by a newer game server: its tables have version " +
-                             std::to_string(form) + ", this server supports version " +
-                             std::to_string(schemaVersion));
-  }
+  static constexpr std::uintmax_t largeSize = 100 << 20;  // bytes; checking more takes a second or longer
+  static constexpr int busyTimeout = 2000;                // milliseconds
+  std::error_code error;
+  const std::uintmax_t size = std::filesystem::file_size(file, error);
+  if (!error && size > largeSize) say("Checks " + file + ", " + std::to_string(size >> 20) + " MB");
+  if (file != ":memory:" && !std::filesystem::exists(file, error)) say(file + " begins a new database");
+
+  open();
+  setBusyTimeout(busyTimeout);
+  const std::string fault = run("PRAGMA quick_check");
+  if (fault != "ok") throw std::runtime_error(file + ": " + fault);
+
+  const int version = requireSupportedVersion();
   run("PRAGMA journal_mode = WAL");
   run("PRAGMA synchronous = NORMAL");
   // When the write-ahead log has this many pages, they are written to the database, and requests have to
   // wait. 4,000 pages take 40 ms. With fewer than 1,000 at a time, the total time grows.
   run("PRAGMA wal_autocheckpoint = 1000");
+  createTables();
+  createIndexes();
+  if (version < schemaVersion) change([&] { migrate(version); });
+}
+
+void Database::open() {
+  sqlite3* connection = nullptr;
+  const int result = sqlite3_open(file_.c_str(), &connection);
+  connection_ = {connection, sqlite3_close};
+  if (result != SQLITE_OK) throw std::runtime_error(file_ + ": " + sqlite3_errmsg(connection));
+}
+
+int Database::requireSupportedVersion() {
+  const int version = std::stoi(run("PRAGMA user_version"));
+  if (version > schemaVersion) {
+    throw std::runtime_error(file_ + " was written by a newer game server: its tables have version " +
+                             std::to_string(version) + ", this server supports version " +
+                             std::to_string(schemaVersion));
+  }
+  return version;
+}
+
+void Database::createTables() {
   for (const Table table : {Table::players, Table::duels, Table::payments, Table::mailboxes, Table::chats,
                             Table::state, Table::wars, Table::runningDuels}) {
-    run(std::string("CREATE TABLE IF NOT EXISTS ") + nameOf(table) + " (id TEXT PRIMARY KEY, record TEXT)");
-    if (run("SELECT count(*) FROM pragma_table_info('" + std::string(nameOf(table)) +
-            "') WHERE name IN ('id', 'record')") != "2") {
-      throw std::runtime_error(file + " isn't a database of a game server: its table \"" + nameOf(table) +
+    const std::string name = nameOf(table);
+    run("CREATE TABLE IF NOT EXISTS " + name + " (id TEXT PRIMARY KEY, record TEXT)");
+    const std::string expectedColumns =
+        run("SELECT count(*) FROM pragma_table_info('" + name + "') WHERE name IN ('id', 'record')");
+    if (expectedColumns != "2") {
+      throw std::runtime_error(file_ + " isn't a database of a game server: its table \"" + name +
                                "\" has other columns");
     }
   }
-  // An index of the wars that aren't over, which are few
-  run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
-      "WHERE json_extract(record, '$.lasts') IS NOT NULL");
-  // An index of running duels between players. They are loaded when the server starts, since these players
-  // have only a minute to reconnect. Duels against bots are loaded when their players return.
-  run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
-      "WHERE json_extract(record, '$.rival') IS NOT NULL");
-  // An index of finished duels against bots. These are deleted first to make room for new ones.
-  run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
-      "WHERE json_extract(record, '$.player2') = 'ai'");
-  // The index finds clans with free places quickly among thousands.
   run("CREATE TABLE IF NOT EXISTS clans (id TEXT PRIMARY KEY, record TEXT, "
       "room INTEGER AS (json_extract(record, '$.room')))");
-  run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
   run("CREATE TABLE IF NOT EXISTS scores "
       "(list TEXT, id TEXT, name TEXT, value INTEGER, PRIMARY KEY (list, id)) WITHOUT ROWID");
+}
+
+void Database::createIndexes() {
+  // Wars that aren't over, which are few
+  run("CREATE INDEX IF NOT EXISTS lasting_wars ON wars (json_extract(record, '$.lasts')) "
+      "WHERE json_extract(record, '$.lasts') IS NOT NULL");
+  // Running duels between players. They are loaded when the server starts, since these players have only a
+  // minute to reconnect. Duels against bots are loaded when their players return.
+  run("CREATE INDEX IF NOT EXISTS duels_between_players ON running_duels (json_extract(record, '$.rival')) "
+      "WHERE json_extract(record, '$.rival') IS NOT NULL");
+  // Finished duels against bots. These are deleted first to make room for new ones.
+  run("CREATE INDEX IF NOT EXISTS duels_against_computer ON duels (json_extract(record, '$.creation')) "
+      "WHERE json_extract(record, '$.player2') = 'ai'");
+  // Finds clans with free places quickly among thousands.
+  run("CREATE INDEX IF NOT EXISTS clans_by_room ON clans (room, id)");
   run("CREATE INDEX IF NOT EXISTS scores_by_value ON scores (list, value)");
-  if (form < schemaVersion) change([&] { migrate(form); });
 }
 
 void Database::setBusyTimeout(int milliseconds) { sqlite3_busy_timeout(connection_.get(), milliseconds); }
 
-void Database::migrate(int form) {
-  if (form < 2) {  // version 1 had no table of ratings
+void Database::migrate(int version) {
+  if (version < 2) {  // version 1 had no table of ratings
     run("CREATE TABLE ratings (id TEXT PRIMARY KEY, rating INTEGER)");
     run("INSERT INTO ratings (id, rating) SELECT id, "
         "ifnull(CASE WHEN json_valid(record) THEN json_extract(record, '$.user.rating') END, 0) FROM players");
@@ -173,81 +198,98 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 
 // The cache
 
-// Makes one record equal to another by copying only the values that differ. Returns false if there are none.
-static bool renew(Record& old, const Record& now) {
+// Makes `target` equal to `source` by copying only the values that differ. Returns false if there are none.
+static bool copyDifferences(const Record& source, Record& target) {
   using Object = Record::object_t;
-  const auto nameOf = &Object::value_type::first;
-  if (!old.is_object() || !now.is_object() ||
-      !std::ranges::equal(old.get_ref<Object&>(), now.get_ref<const Object&>(), {}, nameOf, nameOf)) {
-    const bool differs = old != now;
-    if (differs) old = now;
+  const auto name = &Object::value_type::first;
+  const bool haveSameNames =
+      source.is_object() && target.is_object() &&
+      std::ranges::equal(source.get_ref<const Object&>(), target.get_ref<const Object&>(), {}, name, name);
+  if (!haveSameNames) {
+    const bool differs = target != source;
+    if (differs) target = source;
     return differs;
   }
+
   bool differs = false;
-  auto from = now.begin();
-  for (Record& member : old) differs |= renew(member, *from++);
+  auto sourceValue = source.begin();
+  for (Record& targetValue : target) {
+    differs |= copyDifferences(*sourceValue, targetValue);
+    ++sourceValue;
+  }
   return differs;
 }
 
-Database::Known* Database::recall(const Key& key) {
-  const auto place = places_.find(key);
-  if (place == places_.end()) return nullptr;
-  known_.splice(known_.begin(), known_, place->second);
-  return &*place->second;
+Database::Cached* Database::findCached(const Key& key) {
+  const auto found = cacheIndex_.find(key);
+  if (found == cacheIndex_.end()) return nullptr;
+  const auto cached = found->second;
+  cache_.splice(cache_.begin(), cache_, cached);  // the most recently used record comes first
+  return &*cached;
 }
 
-void Database::remember(const Key& key, const Record& record, std::size_t bytes) {
-  known_.push_front({key, record, 0});
-  places_[key] = known_.begin();
-  resize(known_.front(), bytes);
+void Database::addToCache(const Key& key, const Record& record, std::size_t bytes) {
+  cache_.push_front({key, record, /*bytes=*/0});
+  cacheIndex_[key] = cache_.begin();
+  resizeCached(cache_.front(), bytes);
 }
 
-void Database::resize(Known& known, std::size_t bytes) {
-  knownBytes_ += bytes - std::exchange(known.bytes, bytes);
-  while (knownBytes_ > cacheSize) forget(Key(known_.back().key));
+// Updates the size of a record. If the cache is too large then, removes the records that were not used for
+// longest.
+void Database::resizeCached(Cached& cached, std::size_t bytes) {
+  cachedBytes_ -= cached.bytes;
+  cachedBytes_ += bytes;
+  cached.bytes = bytes;
+  while (cachedBytes_ > cacheSize) {
+    const Key leastRecentlyUsed = cache_.back().key;
+    removeFromCache(leastRecentlyUsed);
+  }
 }
 
-void Database::forget(const Key& key) {
-  const auto place = places_.find(key);
-  if (place == places_.end()) return;
-  knownBytes_ -= place->second->bytes;
-  known_.erase(place->second);
-  places_.erase(place);
+void Database::removeFromCache(const Key& key) {
+  const auto found = cacheIndex_.find(key);
+  if (found == cacheIndex_.end()) return;
+  const auto cached = found->second;
+  cachedBytes_ -= cached->bytes;
+  cache_.erase(cached);
+  cacheIndex_.erase(found);
 }
 
-void Database::forgetAll() {
-  places_.clear();
-  known_.clear();
-  knownBytes_ = 0;
+void Database::clearCache() {
+  cacheIndex_.clear();
+  cache_.clear();
+  cachedBytes_ = 0;
 }
 
 // Records
 
 std::optional<runtime::Record> Database::find(Table table, const std::string& id) {
-  if (const Known* known = recall({table, id})) return std::make_optional(known->record);
+  if (const Cached* cached = findCached({table, id})) return std::make_optional(cached->record);
   const std::string text = run(std::string("SELECT record FROM ") + nameOf(table) + " WHERE id = ?", {id});
   if (text.empty()) return std::nullopt;
   Record record = runtime::parse(text);
-  remember({table, id}, record, text.size());
+  addToCache({table, id}, record, text.size());
   return record;
 }
 
-Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
-  if (const Known* known = recall({table, id})) {
-    Record values = Record::array();
-    for (const char* path : paths) {
-      const Record* value = &known->record;
-      for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
-      values.push_back(*value);
-    }
-    return values;
-  }
-  std::string command = "SELECT json_array(";
+Record valuesAt(std::span<const char* const> paths, const Record& record) {
+  Record values = Record::array();
   for (const char* path : paths) {
-    command += (path == paths.front() ? "" : ", ") + ("record -> '$." + std::string(path)) + "'";
+    const Record* value = &record;
+    for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
+    values.push_back(*value);
   }
-  const std::string values = run(command + ") FROM " + nameOf(table) + " WHERE id = ?", {id});
-  return values.empty() ? Record(paths.size(), nullptr) : runtime::parse(values);
+  return values;
+}
+
+Record Database::values(Table table, const std::string& id, std::span<const char* const> paths) {
+  if (const Cached* cached = findCached({table, id})) return valuesAt(paths, cached->record);
+  std::vector<std::string> columns;
+  for (const char* path : paths) columns.push_back("record -> '$." + std::string(path) + "'");
+  const std::string json =
+      run("SELECT json_array(" + runtime::join(columns, ", ") + ") FROM " + nameOf(table) + " WHERE id = ?",
+          {id});
+  return json.empty() ? Record(paths.size(), nullptr) : runtime::parse(json);
 }
 
 std::vector<std::string> Database::idsWithValue(Table table, const std::string& path) {
@@ -255,7 +297,7 @@ std::vector<std::string> Database::idsWithValue(Table table, const std::string& 
               "') IS NOT NULL ORDER BY id");
 }
 
-std::vector<std::string> Database::next(Table table, const std::string& id, std::size_t amount) {
+std::vector<std::string> Database::idsAfter(Table table, const std::string& id, std::size_t amount) {
   return list(std::string("SELECT id FROM ") + nameOf(table) + " WHERE id > ? ORDER BY id LIMIT " +
                   std::to_string(amount),
               {id});
@@ -283,12 +325,12 @@ std::uint64_t Database::size(Table table, const std::string& id) {
 }
 
 std::vector<std::string> Database::oldestDuels(std::size_t amount) {
-  const std::string most = " LIMIT " + std::to_string(amount);
+  const std::string limit = " LIMIT " + std::to_string(amount);
   const std::vector<std::string> againstBot = list(
       "SELECT id FROM duels WHERE json_extract(record, '$.player2') = 'ai' "
       "ORDER BY json_extract(record, '$.creation')" +
-      most);
-  return againstBot.empty() ? list("SELECT id FROM duels ORDER BY rowid" + most) : againstBot;
+      limit);
+  return againstBot.empty() ? list("SELECT id FROM duels ORDER BY rowid" + limit) : againstBot;
 }
 
 // Tries some random players first. If too few of them have such a rating, it is rare, and all players are
@@ -297,9 +339,10 @@ std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32
   const std::vector<std::string> values{std::to_string(least), std::to_string(most), std::to_string(amount)};
   std::vector<std::string> found = list(
       "WITH RECURSIVE"
-      " players(number) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
-      " lots(place) AS (SELECT 0 UNION ALL SELECT 1 + abs(random() % number) FROM lots, players LIMIT 80) "
-      "SELECT DISTINCT id FROM lots JOIN ratings ON ratings.rowid = place "
+      " highest(last_row) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
+      " drawn(random_row) AS"
+      "  (SELECT 0 UNION ALL SELECT 1 + abs(random() % last_row) FROM drawn, highest LIMIT 80) "
+      "SELECT DISTINCT id FROM drawn JOIN ratings ON ratings.rowid = random_row "
       "WHERE rating BETWEEN ? AND ? LIMIT ?",
       values);
   if (found.size() == amount) return found;
@@ -312,38 +355,48 @@ std::vector<std::string> Database::clansWithRoom(std::size_t amount) {
 
 void Database::save(Table table, const std::string& id, const runtime::Record& record) {
   const Key key{table, id};
-  Known* known = recall(key);
-  const std::uint32_t formerRating = known ? ratingOf(known->record) : 0;
-  if (known && !renew(known->record, record)) return;
-  written_.push_back(key);
+  Cached* cached = findCached(key);
+  std::optional<std::uint32_t> formerRating;  // not set if it is unknown
+  if (cached) {
+    formerRating = ratingOf(cached->record);
+    const bool hasChanged = copyDifferences(record, cached->record);
+    if (!hasChanged) return;
+  }
+
+  changedRecords_.push_back(key);
   try {
     const std::string text = runtime::toJson(record);
     run(std::string("INSERT INTO ") + nameOf(table) +
             " (id, record) VALUES (?, ?) ON CONFLICT DO UPDATE SET record = excluded.record",
         {id, text});
-    if (table == Table::players && (!known || ratingOf(record) != formerRating)) {
+    if (table == Table::players && ratingOf(record) != formerRating) {
       run("INSERT INTO ratings (id, rating) VALUES (?, ?) ON CONFLICT DO UPDATE SET rating = excluded.rating",
           {id, std::to_string(ratingOf(record))});
     }
-    known ? resize(*known, text.size()) : remember(key, record, text.size());
+    if (cached) {
+      resizeCached(*cached, text.size());
+    } else {
+      addToCache(key, record, text.size());
+    }
   } catch (...) {
-    forget(key);
+    removeFromCache(key);  // it may already contain the new values
     throw;
   }
 }
 
 void Database::remove(Table table, const std::string& id) {
-  forget({table, id});
+  removeFromCache({table, id});
   run(std::string("DELETE FROM ") + nameOf(table) + " WHERE id = ?", {id});
   if (table == Table::players) run("DELETE FROM ratings WHERE id = ?", {id});
 }
 
 // Scores
 
-void Database::saveScore(const std::string& list, const Score& score, const char* value) {
+// `newValue` is an SQL expression for the new value of a score that exists already.
+void Database::saveScore(const std::string& list, const Score& score, const std::string& newValue) {
   run("INSERT INTO scores (list, id, name, value) VALUES (?, ?, ?, CAST(? AS INTEGER)) "
       "ON CONFLICT DO UPDATE SET name = excluded.name, value = " +
-          std::string(value) + " WHERE name != excluded.name OR value != " + value,
+          newValue + " WHERE name != excluded.name OR value != " + newValue,
       {list, score.id, score.name, std::to_string(score.value)});
 }
 
@@ -375,21 +428,25 @@ void Database::change(const std::function<void()>& changes) {
   // Requests the write lock at once, because SQLite doesn't wait for a lock that it needs later in a
   // transaction.
   run("BEGIN IMMEDIATE");
-  written_.clear();
+  changedRecords_.clear();
   try {
-    if (std::string version = run("PRAGMA data_version");
-        version != version_) {  // another program has written to the file
-      forgetAll();
-      version_ = std::move(version);
-    }
+    clearCacheIfFileWasChanged();
     changes();
     run("COMMIT");
   } catch (...) {
-    for (const Key& key : written_) forget(key);
+    for (const Key& key : changedRecords_) removeFromCache(key);
     // If the disk is full, SQLite has already undone the transaction.
-    if (!sqlite3_get_autocommit(connection_.get())) run("ROLLBACK");
+    const bool isInTransaction = !sqlite3_get_autocommit(connection_.get());
+    if (isInTransaction) run("ROLLBACK");
     throw;
   }
+}
+
+void Database::clearCacheIfFileWasChanged() {
+  const std::string version = run("PRAGMA data_version");
+  if (version == dataVersion_) return;
+  clearCache();
+  dataVersion_ = version;
 }
 
 void Database::durably(const std::function<void()>& change) {

@@ -22,6 +22,9 @@ struct sqlite3_stmt;
 
 namespace server {
 
+// Returns a list of the values at these paths of a record, such as `user.rating`; null where it has no value.
+runtime::Record valuesAt(std::span<const char* const> paths, const runtime::Record& record);
+
 class Database {
  public:
   // The file ":memory:" stands for a database in memory, which lasts as long as this object. Throws
@@ -43,13 +46,12 @@ class Database {
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
   std::optional<runtime::Record> find(Table table, const std::string& id);
-  // Returns only the values at these paths of a record, such as `user.rating`; null where the record has no
-  // value. This is much faster than loading the whole record.
+  // Like `valuesAt`, but much faster than loading the whole record. Returns only nulls if there is no record.
   runtime::Record values(Table table, const std::string& id, std::span<const char* const> paths);
   // Returns the ids of all records that have a value at this path.
   std::vector<std::string> idsWithValue(Table table, const std::string& path);
   // The next ids after this one, in alphabetical order; "" begins with the first
-  std::vector<std::string> next(Table table, const std::string& id, std::size_t amount);
+  std::vector<std::string> idsAfter(Table table, const std::string& id, std::size_t amount);
   // Whether the word is anywhere in the text of the record
   bool mentions(Table table, const std::string& id, const std::string& word);
   // Returns the indexes of those ids in the list that exist in the table.
@@ -83,30 +85,35 @@ class Database {
   std::string run(const std::string& command,
                   const std::vector<std::string>& values = {});  // returns the result's first value
   std::vector<std::string> list(const std::string& command, const std::vector<std::string>& values = {});
-  void migrate(int form);
-  void saveScore(const std::string& list, const Score& score, const char* value);
+  void open();
+  int requireSupportedVersion();
+  void createTables();
+  void createIndexes();
+  void migrate(int version);
+  void clearCacheIfFileWasChanged();
+  void saveScore(const std::string& list, const Score& score, const std::string& newValue);
 
   // A cache of parsed records, since parsing costs more than everything else
   using Key = std::pair<Table, std::string>;
-  struct Known {
+  struct Cached {
     Key key;
     runtime::Record record;
-    std::size_t bytes;
+    std::size_t bytes;  // of its JSON text
   };
-  Known* recall(const Key& key);
-  void remember(const Key& key, const runtime::Record& record, std::size_t bytes);
-  void resize(Known& known, std::size_t bytes);
-  void forget(const Key& key);
-  void forgetAll();
+  Cached* findCached(const Key& key);
+  void addToCache(const Key& key, const runtime::Record& record, std::size_t bytes);
+  void resizeCached(Cached& cached, std::size_t bytes);
+  void removeFromCache(const Key& key);
+  void clearCache();
 
   const std::string file_;
   std::shared_ptr<sqlite3> connection_;
   std::map<std::string, std::shared_ptr<sqlite3_stmt>> prepared_;  // by their SQL
-  std::list<Known> known_;                                         // the most recently used first
-  std::map<Key, std::list<Known>::iterator> places_;
-  std::size_t knownBytes_ = 0;
-  std::vector<Key> written_;  // records saved in the current transaction
-  std::string version_;       // changes when another program writes to the file
+  std::list<Cached> cache_;                                        // the most recently used first
+  std::map<Key, std::list<Cached>::iterator> cacheIndex_;
+  std::size_t cachedBytes_ = 0;
+  std::vector<Key> changedRecords_;  // saved in the current transaction
+  std::string dataVersion_;          // changes when another program writes to the file
 };
 
 }  // namespace server

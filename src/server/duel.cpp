@@ -15,8 +15,10 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 namespace server {
 
-static constexpr double gathering = 10000, loading = 60000, retryDelay = 1000;  // milliseconds
-static constexpr double comingBack = 60000;  // milliseconds to reconnect after a restart of the server
+// Milliseconds: for both players to be ready, to load the battle, to reconnect after a restart of the server,
+// and until the end of a duel is saved again
+static constexpr double readyTimeout = 10000, loadingTimeout = 60000, reconnectTimeout = 60000,
+                        retryDelay = 1000;
 // Milliseconds that the server waits after a turn's time is up, before it skips the turn. The last move may
 // take 22 s on the board, and then the device may be unreachable for 30 s.
 static constexpr double overtime = 60000;
@@ -46,11 +48,11 @@ Duel::Duel(Game& game, Setup given, EndCallback ended)
       players{toText((*setup.battle)["players"][0]), toText((*setup.battle)["players"][1])},
       game_(game),
       endCallback_(std::move(ended)),
-      begun_(game.clock.milliseconds()),
+      beganAt_(game.clock.milliseconds()),
       mover_(toInteger(member(*setup.battle, "first_turn_player_index"))),
       cards_(game.rules.items, *setup.battle) {
   if (setup.againstBot) return;
-  due_ = game_.after(gathering, [this] {
+  timeout_ = game_.after(readyTimeout, [this] {
     wasMissed = {!ready[0], !ready[1]};
     end("");
   });
@@ -61,101 +63,118 @@ Duel::Duel(Game& game, Setup given, EndCallback ended)
 Record Duel::state() const {
   Record ends = Record::array();
   for (const Board& board : boards_) {
-    ends.push_back(board.end ? Record{board.end->mine, board.end->theirs} : Record());
+    ends.push_back(board.end ? Record{board.end->own, board.end->opponents} : Record());
   }
-  return {{"seconds", seconds()}, {"turn", turn},        {"mover", mover_},
-          {"log", log_},          {"moves", lastMoves_}, {"ends", std::move(ends)}};
+  return {{"seconds", seconds()},         {"turn", turn},           {"mover", mover_}, {"log", log_},
+          {"moves", lastMoveSignatures_}, {"ends", std::move(ends)}};
 }
 
 Duel::Duel(Game& game, Setup given, EndCallback ended, const Record& state)
     : Duel(game, std::move(given), std::move(ended)) {
-  begun_ -= toNumber(state.at("seconds")) * 1000;
+  beganAt_ -= toNumber(state.at("seconds")) * 1000;
   turn = toInteger(state.at("turn"));
   mover_ = toInteger(state.at("mover"));
   log_ = toText(state.at("log"));
   for (const auto& [side, event] : readMoves(log_, mover_)) {
     ++sentMoves_[1 - side];
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);
-    const bool plays = move && !move->card_id.empty();
-    if (!move) ++skips_[side];
-    if (plays) cards[side].push_back(move->card_id);
-    if (!move || setup.againstBot) continue;
-    plays ? cards_.play(side, move->card_id, move->fetched_card_id)
-          : cards_.pass(side, move->pass_card_id, move->fetched_card_id);
+    if (!move) {
+      ++skippedTurns_[side];
+    } else if (move->card_id.empty()) {
+      if (!setup.againstBot) cards_.pass(side, move->pass_card_id, move->fetched_card_id);
+    } else {
+      cards[side].push_back(move->card_id);
+      if (!setup.againstBot) cards_.play(side, move->card_id, move->fetched_card_id);
+    }
   }
   for (const std::size_t side : {0, 1}) {
-    lastMoves_[side] = toText(state.at("moves").at(side));
+    lastMoveSignatures_[side] = toText(state.at("moves").at(side));
     const Record& end = state.at("ends").at(side);
     if (!end.is_null()) boards_[side].end = {toUnsigned(end.at(0)), toUnsigned(end.at(1))};
   }
   if (setup.againstBot) return;
+
   ready = loaded_ = isAway_ = {true, true};
-  // If neither player reconnects in time, the duel ends without a result: the server was probably down for so
-  // long that nobody expects one any more.
-  due_ = game_.after(comingBack, [this] { isAway_[0] && isAway_[1] ? end("NOT_STARTED") : callOff(); });
+  timeout_ = game_.after(reconnectTimeout, [this] {
+    const bool isNobodyBack = isAway_[0] && isAway_[1];
+    if (isNobodyBack) {
+      // The server was probably down for so long that nobody expects a result any more.
+      end("NOT_STARTED");
+    } else {
+      callOff();
+    }
+  });
 }
 
 // The server may have stopped before it sent the opponent's last moves, so clients report how many they have
 // received. If a client has received more moves than the log contains, the server has lost some, because the
 // disk was full or the power failed.
-void Duel::reconnect(int side, const Record& heard) {
+void Duel::reconnect(int side, const Record& receivedMoves) {
   isAway_[side] = false;
-  if (heard.is_number()) {
-    lacksMoves_ |= toUnsigned(heard) > sentMoves_[side];
-    sentMoves_[side] = std::min<std::size_t>(sentMoves_[side], toUnsigned(heard));
+  if (receivedMoves.is_number()) {
+    const std::size_t received = toUnsigned(receivedMoves);
+    if (received > sentMoves_[side]) lacksMoves_ = true;
+    sentMoves_[side] = std::min(sentMoves_[side], received);
   }
   sendEvent(side, "opponent_bootstrapped", {});
   sendMoves(side);
   restartDeadline();
 }
 
-Record Duel::command(int side, const Record& request) {
-  std::string command = toText(member(request, "command"));
-  const bool isMove = command == "turn";
-  if (isMove && request.contains("pass_card_id")) command = "pass";
-  if (const auto fields = signedFields.find(command); fields != signedFields.end()) {
-    std::vector<Record> values{uuid};
-    for (const char* name : fields->second) values.push_back(member(request, name));
-    values.push_back(setup.salt);
-    demand(member(request, "signature") == core::calcSignature(values), "wrong signature");
-  }
+// Throws a Refusal if the signature of a signed command is wrong.
+static void checkSignature(const std::string& command, const Record& request, const std::string& uuid,
+                           const std::string& salt) {
+  const auto fields = signedFields.find(command);
+  if (fields == signedFields.end()) return;
+  std::vector<Record> values{uuid};
+  for (const char* name : fields->second) values.push_back(member(request, name));
+  values.push_back(salt);
+  demand(member(request, "signature") == core::calcSignature(values), "wrong signature");
+}
 
-  const bool hasSeenEnd = command == "fetch_results";
-  if (isAway_[side] && !hasSeenEnd) reconnect(side, member(request, "heard"));
+Record Duel::command(int side, const Record& request) {
+  const std::string command = toText(member(request, "command"));
+  const bool isMove = command == "turn", passes = isMove && request.contains("pass_card_id"),
+             fetchesResults = command == "fetch_results";
+  checkSignature(passes ? "pass" : command, request, uuid, setup.salt);
+  if (isAway_[side] && !fetchesResults) reconnect(side, member(request, "heard"));
+
   Record answer = Record::object();
   if (verdict_) {
-    end(*verdict_);
+    end(*verdict_);  // which couldn't be saved before
   } else if (command == "able_to_bootstrap") {
     getReady(side);
   } else if (command == "bootstrap_finished") {
     answer["opponent_bootstrapped"] = finishLoading(side);
   } else if (isMove) {
-    const std::string move = toText(member(request, "signature"));
-    // A move with the same signature as the last one is a repeated request.
-    if (move != lastMoves_[side]) this->move(side, request);
-    lastMoves_[side] = move;
+    moveOnce(side, request);
   } else if (command == "skip_turn") {
-    const Record& number = member(request, "skips");
-    if (number.is_null() || toInteger(number) > skips_[side]) skip(side);
+    const Record& skips = member(request, "skips");  // including this one
+    const bool isRepeated = !skips.is_null() && toInteger(skips) <= skippedTurns_[side];
+    if (!isRepeated) skip(side);
   } else if (command == "chat") {
-    if (++boards_[side].emotes <= mostEmotes) {
-      sendEvent(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
-    }
+    sendEmote(side, request);
   } else if (command == "endgame_check") {
     checkEnd(side, request);
+  } else if (command == "retreat" && playing()) {
+    giveUp(side, "RETREAT");
   } else if (command == "retreat") {
-    if (playing()) {
-      giveUp(side, "RETREAT");
-    } else {
-      leave(side);
-    }
-  } else if (hasSeenEnd) {
-    setup.againstBot ? endAgainstBot(toText(member(member(request, "extra"), "result"))) : leave(side);
+    leave(side);
+  } else if (fetchesResults && setup.againstBot) {
+    endAgainstBot(toText(member(member(request, "extra"), "result")));
+  } else if (fetchesResults) {
+    leave(side);
   } else {
     demand(command == "anim_done", "no such command");
     if (!boards_[side].end) boards_[side].goesOn = true;
   }
   return answer;
+}
+
+void Duel::sendEmote(int side, const Record& request) {
+  ++boards_[side].emotes;
+  if (boards_[side].emotes > mostEmotes) return;
+  sendEvent(1 - side, "chat", {{"smile_id", toInteger(member(request, "smile_id"))}});
 }
 
 // Before the first move
@@ -164,50 +183,65 @@ void Duel::getReady(int side) {
   if (ready[0] && ready[1]) return;
   ready[side] = true;
   if (!ready[1 - side]) return;
-  begun_ = game_.clock.milliseconds();
+  beganAt_ = game_.clock.milliseconds();
   for (const std::string& player : players) game_.push(player, {{"__cmd", "matchmaker.able_to_bootstrap"}});
-  due_ = game_.after(loading, [this] {
+  timeout_ = game_.after(loadingTimeout, [this] {
     wasMissed = {!loaded_[0], !loaded_[1]};
     end("NOT_STARTED");
   });
 }
 
 bool Duel::finishLoading(int side) {
-  const bool first = !loaded_[side];
+  const bool isRepeated = loaded_[side], hasOpponentLoaded = loaded_[1 - side];
   loaded_[side] = true;
-  if (first && loaded_[1 - side]) {
+  if (!isRepeated && hasOpponentLoaded) {
     sendEvent(1 - side, "opponent_bootstrapped", {});
-    begun_ = game_.clock.milliseconds();
+    beganAt_ = game_.clock.milliseconds();
     restartDeadline();
   }
-  return loaded_[1 - side];
+  return hasOpponentLoaded;
 }
 
 void Duel::leave(int side, bool isAnnounced) {
   if (setup.againstBot) {
-    // Without a move the duel hasn't begun: the player may not even have seen the battle.
-    if (log_.empty()) return end("NOT_STARTED");
-    if (skips_[side] >= mostSkips) return endBy(side, "AFK");
-    if (!endByBoard()) end(brokenOff);
-    return;
+    leaveBot(side);
+  } else if (playing()) {
+    leaveRunning(side, isAnnounced);
+  } else {
+    leaveBeforeStart(side, isAnnounced);
   }
+}
+
+void Duel::leaveBot(int side) {
+  // Without a move the duel hasn't begun: the player may not even have seen the battle.
+  if (log_.empty()) return end("NOT_STARTED");
+  if (skippedTurns_[side] >= mostSkips) return endBy(side, "AFK");
+  if (!endByBoard()) end(brokenOff);
+}
+
+void Duel::leaveRunning(int side, bool isAnnounced) {
   // A player who hasn't reconnected since a restart of the server may still do so, unless the client reports
   // that the player leaves.
-  if (playing() && isAway_[side]) {
-    if (isAnnounced) callOff();
-    return;
-  }
-  // Leaving isn't a defeat if the opponent hasn't reconnected. Nor is it one if the server may have lost
-  // moves, since the player may have won with them.
-  if (playing() && isAnnounced && (isAway_[1 - side] || lacksMoves_)) return callOff();
-  if (playing()) return giveUp(side, "GONE");
-  const bool hadGathered = ready[0] && ready[1];
+  if (isAway_[side] && !isAnnounced) return;
+  // Leaving isn't a defeat if a player hasn't reconnected. Nor is it one if the server may have lost moves,
+  // since the player may have won with them.
+  const bool mayLeave = isAway_[0] || isAway_[1] || lacksMoves_;
+  if (isAnnounced && mayLeave) return callOff();
+  giveUp(side, "GONE");
+}
+
+void Duel::leaveBeforeStart(int side, bool isAnnounced) {
+  const bool wereBothReady = ready[0] && ready[1];
   // If the player has waited long enough for an opponent who is still loading, the opponent counts as the one
   // who left.
-  const bool waitsInVain = hadGathered && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;
-  hasLeft[waitsInVain ? 1 - side : side] = isAnnounced;
-  wasMissed[side] = !isAnnounced && !(hadGathered ? loaded_ : ready)[side];
-  if (hadGathered) return end("NOT_STARTED");
+  const bool waitsInVain = wereBothReady && loaded_[side] && !loaded_[1 - side] && seconds() >= patience;
+  const int leaver = waitsInVain ? 1 - side : side;
+  hasLeft[leaver] = isAnnounced;
+  const bool hasResponded = wereBothReady ? loaded_[side] : ready[side];
+  wasMissed[side] = !isAnnounced && !hasResponded;
+  if (wereBothReady) return end("NOT_STARTED");
+
+  // The opponent counts as ready, and so gets another duel.
   ready[side] = false;
   ready[1 - side] = true;
   end("");
@@ -215,37 +249,50 @@ void Duel::leave(int side, bool isAnnounced) {
 
 // Moves
 
+void Duel::moveOnce(int side, const Record& request) {
+  const std::string signature = toText(member(request, "signature"));
+  if (signature != lastMoveSignatures_[side]) move(side, request);
+  lastMoveSignatures_[side] = signature;
+}
+
+// Returns the id of the card in this field of a request; "" if there is none.
+std::string Duel::requireCard(const Record& request, const char* field) const {
+  std::string id = toText(member(request, field));
+  demand(id.empty() || game_.rules.items.find(id), "no such card");
+  return id;
+}
+
 void Duel::move(int side, const Record& request) {
   if (lacksMoves_) return callOff();
-  const bool passes = request.contains("pass_card_id"), isOver = member(request, "my_turn_is_over") == true;
-  const auto card = [&](const char* name) {
-    std::string id = toText(member(request, name));
-    demand(id.empty() || game_.rules.items.find(id), "no such card");
-    return id;
-  };
-  const std::string placed = card(passes ? "pass_card_id" : "card_id"), drawn = card("fetched_card_id");
-  const int slot = toInteger(member(request, "card_index")), cell = toInteger(member(request, "cell_id"));
+  const bool passes = request.contains("pass_card_id"), endsTurn = member(request, "my_turn_is_over") == true;
+  const std::string card = requireCard(request, passes ? "pass_card_id" : "card_id"),
+                    drawn = requireCard(request, "fetched_card_id");
+  const int indexInHand = toInteger(member(request, "card_index")),
+            cell = toInteger(member(request, "cell_id"));
+  const int turnAfterMove = toInteger(member(request, "turn"));
   if (setup.againstBot) {  // the client sends both sides' moves
     side = mover_;
-    turn = toInteger(member(request, "turn")) - isOver;
+    turn = turnAfterMove - endsTurn;
   }
   demand(playing() && side == mover_, "it's not your turn");
-  demand(toInteger(member(request, "turn")) == turn + isOver, "not a move for the current turn");
+  demand(turnAfterMove == turn + endsTurn, "not a move for the current turn");
   if (hasEndedFor(1 - side)) return letRefereeDecide();
 
   if (passes) {
-    demand(isOver, "a player who passes ends the turn");
-    if (!setup.againstBot) cards_.pass(side, placed, drawn);
-    write(side, {"pass", placed, std::to_string(slot), drawn});
+    demand(endsTurn, "a player who passes ends the turn");
+    if (!setup.againstBot) cards_.pass(side, card, drawn);
+    addToLog(side, {"pass", card, std::to_string(indexInHand), drawn});
   } else {
-    demand(cell >= 0 && cell < game_.rules.maps.at(toText(member(*setup.battle, "snapshot_id"))),
-           "no such cell");
-    if (!setup.againstBot) cards_.play(side, placed, drawn);
-    write(side, {"turn", placed, std::to_string(slot), std::to_string(cell), drawn});
-    cards[side].push_back(placed);
+    const int cellCount = game_.rules.maps.at(toText(member(*setup.battle, "snapshot_id")));
+    demand(cell >= 0 && cell < cellCount, "no such cell");
+    if (!setup.againstBot) cards_.play(side, card, drawn);
+    addToLog(side, {"turn", card, std::to_string(indexInHand), std::to_string(cell), drawn});
+    cards[side].push_back(card);
   }
-  turn += isOver;
-  if (isOver) mover_ = 1 - mover_;
+  if (endsTurn) {
+    ++turn;
+    mover_ = 1 - mover_;
+  }
   boards_ = {};
   // Clients report that the board isn't over only after a card was played, so it is set here after a pass.
   boards_[side].goesOn = passes;
@@ -257,57 +304,65 @@ void Duel::move(int side, const Record& request) {
 // plays the same moves as a referee's would.
 void Duel::sendMoves(int side) {
   if (setup.againstBot || isAway_[side]) return;
-  const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
-  int turnsOver = 0;
+  int finishedTurns = 0;
   std::size_t opponentsMoves = 0;
   for (const auto& [mover, event] : readMoves(log_, mover_)) {
-    const auto* move = std::get_if<bridge::EnemyTurn>(&event);
-    if (!move || move->enemy_turn_is_over) ++turnsOver;
+    const auto* move = std::get_if<bridge::EnemyTurn>(&event);  // null if the turn was skipped
+    if (!move || move->enemy_turn_is_over) ++finishedTurns;
     if (mover == side) continue;
     ++opponentsMoves;
     if (opponentsMoves <= sentMoves_[side]) continue;
     ++sentMoves_[side];
-    if (!move) {
-      sendEvent(side, "enemy_skip", {{"turn", turnsOver}});
-      continue;
+    if (move) {
+      sendMove(side, *move, finishedTurns);
+    } else {
+      sendEvent(side, "enemy_skip", {{"turn", finishedTurns}});
     }
-    const bool passes = move->card_id.empty();
-    sendEvent(side, "enemy_turn",
-              {{"turn", turnsOver},
-               {"turn_is_over", move->enemy_turn_is_over},
-               {passes ? "pass_card_id" : "card_id", orNull(passes ? move->pass_card_id : move->card_id)},
-               {"card_index", passes ? move->pass_card_index : move->card_index},
-               {"cell_id", move->cell_id},
-               {"fetched_card_id", orNull(move->fetched_card_id)}});
   }
+}
+
+void Duel::sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns) {
+  const auto orNull = [](const std::string& id) { return id.empty() ? Record() : Record(id); };
+  const bool passes = move.card_id.empty();
+  sendEvent(side, "enemy_turn",
+            {{"turn", finishedTurns},
+             {"turn_is_over", move.enemy_turn_is_over},
+             {passes ? "pass_card_id" : "card_id", orNull(passes ? move.pass_card_id : move.card_id)},
+             {"card_index", passes ? move.pass_card_index : move.card_index},
+             {"cell_id", move.cell_id},
+             {"fetched_card_id", orNull(move.fetched_card_id)}});
 }
 
 void Duel::skip(int side) {
   if (lacksMoves_) return callOff();
-  if (setup.againstBot) side = mover_ = 0;
+  if (setup.againstBot) {  // only the player can skip a turn
+    mover_ = 0;
+    side = 0;
+  }
   demand(playing() && side == mover_, "it's not your turn");
   if (hasEndedFor(1 - side)) return letRefereeDecide();
-  write(side, {"skip"});
+  addToLog(side, {"skip"});
   mover_ = 1 - mover_;
   ++turn;
   boards_ = {};
   boards_[side].goesOn = true;
-  if (++skips_[side] == mostSkips && !setup.againstBot) return giveUp(side, "AFK");
+  ++skippedTurns_[side];
+  if (skippedTurns_[side] == mostSkips && !setup.againstBot) return giveUp(side, "AFK");
   sendMoves(1 - side);
   restartDeadline();
 }
 
 // Skips an overdue turn if the player's client hasn't done so. That client is notified, too, so that it shows
 // the skipped turn if it is reachable again.
-void Duel::skipLate() {
+void Duel::skipOverdueTurn() {
   const int side = mover_;
   if (endByBoard()) return;
   game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " took too long and was skipped");
   skip(side);
-  if (!verdict_) sendEvent(side, "enemy_skip", {{"turn", turn}, {"skips", skips_[side]}});
+  if (!verdict_) sendEvent(side, "enemy_skip", {{"turn", turn}, {"skips", skippedTurns_[side]}});
 }
 
-void Duel::write(int side, std::vector<std::string> event) {
+void Duel::addToLog(int side, std::vector<std::string> event) {
   demand(log_.size() < longestLog, "the duel has too many moves");
   log_ += std::to_string(turn) + "," + std::to_string(side) + "," + runtime::join(event, ",") + ";";
 }
@@ -318,19 +373,22 @@ void Duel::checkEnd(int side, const Record& request) {
   demand(playing(), "the duel hasn't begun");
   // Clients report the end of duels against bots by `fetch_results`.
   if (setup.againstBot) return;
-  const Values values{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};
-  const std::optional<Values>& theirs = boards_[1 - side].end;
-  boards_[side].end = values;
-  if (values.mine < values.theirs) {
-    endBy(1 - side, "VICTORY");
-  } else if (theirs ? *theirs != Values{values.theirs, values.mine} : values.theirs > 1) {
-    // The clients' reports differ, or this one claims that both sides have more than 1 health left, which
-    // means that the client couldn't play the last move.
-    letRefereeDecide();
-  } else if (theirs) {
-    values.mine > values.theirs ? endBy(side, "VICTORY") : end("DRAW");
+  const Health health{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};
+  boards_[side].end = health;
+  if (health.own < health.opponents) return endBy(1 - side, "VICTORY");
+
+  const std::optional<Health>& opponentsReport = boards_[1 - side].end;
+  if (!opponentsReport) {
+    // If both sides have more than 1 health left, the client couldn't play the last move.
+    if (health.opponents > 1) return letRefereeDecide();
+    return game_.duels.markChanged(uuid);
+  }
+  const bool reportsAgree = *opponentsReport == Health{health.opponents, health.own};
+  if (!reportsAgree) return letRefereeDecide();
+  if (health.own > health.opponents) {
+    endBy(side, "VICTORY");
   } else {
-    game_.duels.markChanged(uuid);
+    end("DRAW");
   }
 }
 
@@ -346,11 +404,18 @@ Ruling Duel::askReferee() const {
 // board, and only one client has reported an end, that client has cheated and loses.
 void Duel::letRefereeDecide() {
   Ruling ruling = askReferee();
-  const bool bothClaim = boards_[0].end && boards_[1].end;
-  if (ruling.goesOn && !bothClaim) ruling.winner = boards_[0].end ? 1 : 0;
+  const bool haveBothReportedEnd = boards_[0].end && boards_[1].end;
+  if (ruling.goesOn && !haveBothReportedEnd) {
+    const int cheater = boards_[0].end ? 0 : 1;
+    ruling.winner = 1 - cheater;
+  }
   game_.log.write("Duel " + uuid + ": the two players' boards differ in turn " + std::to_string(turn) + "; " +
                   ruling.reason);
-  ruling.winner ? endBy(*ruling.winner, "VICTORY") : end("DRAW");
+  if (ruling.winner) {
+    endBy(*ruling.winner, "VICTORY");
+  } else {
+    end("DRAW");
+  }
 }
 
 // Ends the duel if the referee finds a winner or a draw, and returns whether it did. Otherwise a bad loser
@@ -378,9 +443,15 @@ void Duel::callOff() {
 void Duel::restartDeadline() {
   game_.duels.markChanged(uuid);
   if (setup.againstBot || isAway_[0] || isAway_[1]) return;
-  const double timeout = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0 + overtime;
-  due_ = game_.after(timeout,
-                     [this] { boards_[0].end || boards_[1].end ? settleUnconfirmedEnd() : skipLate(); });
+  const double turnTime = toUnsigned(member(*setup.battle, "turn_timeout")) * 1000.0;
+  timeout_ = game_.after(turnTime + overtime, [this] {
+    const bool isEndReported = boards_[0].end || boards_[1].end;
+    if (isEndReported) {
+      settleUnconfirmedEnd();
+    } else {
+      skipOverdueTurn();
+    }
+  });
 }
 
 // Called if only one client has reported that its board has ended, and the other hasn't confirmed it in time.
@@ -388,8 +459,9 @@ void Duel::restartDeadline() {
 // the board goes on, the silent client is gone, and its player loses. Otherwise the referee decides, since a
 // report that the board goes on proves nothing: clients also send it when they reconnect.
 void Duel::settleUnconfirmedEnd() {
-  const int claimant = boards_[0].end ? 0 : 1;
-  if (!boards_[0].goesOn && !boards_[1].goesOn) return giveUp(1 - claimant, "GONE");
+  const int reporter = boards_[0].end ? 0 : 1;
+  const bool isOtherClientGone = !boards_[0].goesOn && !boards_[1].goesOn;
+  if (isOtherClientGone) return giveUp(1 - reporter, "GONE");
   letRefereeDecide();
 }
 
@@ -401,19 +473,21 @@ void Duel::endAgainstBot(const std::string& result) {
   std::string code = known == codes.end() ? "P2_VICTORY" : known->second;
   // This result means that either the player or the bot has skipped too many turns.
   if (result == "skip_turn_limit") {
-    code = skips_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY";
+    code = skippedTurns_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY";
   }
-  const bool brings = code == "P1_VICTORY" || code == "DRAW" || code == "P2_RETREAT";
-  end(brings && !fought(0) ? "NOT_STARTED" : code);
+  const bool isDefeat = code != "P1_VICTORY" && code != "DRAW" && code != "P2_RETREAT";
+  end(isDefeat || fought(0) ? code : "NOT_STARTED");
 }
 
 void Duel::end(const std::string& code) {
   if (!verdict_) verdict_ = code;
   // This retry only happens if the end can't be saved, since the duel is destroyed otherwise.
-  due_ = game_.after(retryDelay, [this] { end(*verdict_); });
+  timeout_ = game_.after(retryDelay, [this] { end(*verdict_); });
   for (const int side : {0, 1}) sendEvent(side, "endgame", {{"type", *verdict_}});
-  const EndCallback call = endCallback_;
-  call(std::string(*verdict_));  // may destroy this duel
+  // Copied, since the call may destroy this duel.
+  const EndCallback endCallback = endCallback_;
+  const std::string verdict = *verdict_;
+  endCallback(verdict);
 }
 
 // Sends an event of the battle, except to a client that is still loading the battle module, which couldn't
@@ -430,7 +504,7 @@ void Duel::sendEvent(int side, const char* event, Record data) {
 
 bool Duel::fought(int side) const { return !cards[side].empty() && seconds() >= shortestBattle; }
 
-double Duel::seconds() const { return (game_.clock.milliseconds() - begun_) * 0.001; }
+double Duel::seconds() const { return (game_.clock.milliseconds() - beganAt_) * 0.001; }
 
 Record Duel::record(const std::string& code) const {
   const Record& battle = *setup.battle;
@@ -443,17 +517,18 @@ Record Duel::record(const std::string& code) const {
                    {"log", log_}};
   for (const int side : {0, 1}) {
     const Record& player = battle[players[side]];
-    const std::string prefix = "p" + std::to_string(side + 1) + "_init_";
-    record["player" + std::to_string(side + 1)] = players[side];
+    const std::string number = std::to_string(side + 1), prefix = "p" + number + "_init_";
+    record["player" + number] = players[side];
     for (const auto& [short_name, name] : {std::pair("nm", "name"), std::pair("hp", "hp"),
                                            std::pair("r", "rating"), std::pair("av", "avatar")}) {
       record["gamestart"][short_name].push_back(player[name]);
     }
     record[prefix + "hand"] = runtime::join(player["hand"].get<std::vector<std::string>>(), ",");
     record[prefix + "skills"] = runtime::join(player["skilled_units"].get<std::vector<std::string>>(), ";");
-    std::vector<std::string> levels;
-    for (const auto& [card, level] : player["grinds"].items()) levels.push_back(card + ":" + toText(level));
-    record[prefix + "grinds"] = runtime::join(levels, ";");
+    std::vector<std::string> cardLevels;
+    for (const auto& [card, level] : player["grinds"].items())
+      cardLevels.push_back(card + ":" + toText(level));
+    record[prefix + "grinds"] = runtime::join(cardLevels, ";");
   }
   return record;
 }

@@ -14,6 +14,10 @@
 #include "runtime/timer.h"
 #include "server/duel_cards.h"
 
+namespace bridge {
+struct EnemyTurn;
+}
+
 namespace server {
 
 class Game;
@@ -62,23 +66,30 @@ class Duel {
   runtime::Record record(const std::string& code) const;  // for replays
 
  private:
-  struct Values {
-    std::uint32_t mine, theirs;
-    bool operator==(const Values&) const = default;
+  struct Health {  // of both sides, as one client sees it
+    std::uint32_t own, opponents;
+    bool operator==(const Health&) const = default;
   };
 
   void getReady(int side);
   bool finishLoading(int side);  // returns whether the opponent has finished, too
+  void moveOnce(int side, const runtime::Record& request);
   void move(int side, const runtime::Record& request);
+  std::string requireCard(const runtime::Record& request, const char* field) const;
+  void sendEmote(int side, const runtime::Record& request);
   void skip(int side);
-  void skipLate();
+  void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
   bool hasEndedFor(int side) const { return boards_[side].end && !boards_[side].goesOn; }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
-  void write(int side, std::vector<std::string> event);
+  void addToLog(int side, std::vector<std::string> event);
   void sendMoves(int side);
-  void reconnect(int side, const runtime::Record& heard);
+  void sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns);
+  void reconnect(int side, const runtime::Record& receivedMoves);
+  void leaveBot(int side);
+  void leaveRunning(int side, bool isAnnounced);
+  void leaveBeforeStart(int side, bool isAnnounced);
   void restartDeadline();
   void settleUnconfirmedEnd();
   Ruling askReferee() const;
@@ -94,23 +105,23 @@ class Duel {
   Game& game_;
   const EndCallback endCallback_;
   std::optional<std::string> verdict_;
-  runtime::DelayedCall due_;
-  double begun_;
+  runtime::DelayedCall timeout_;
+  double beganAt_;  // milliseconds
   std::array<bool, 2> loaded_{};
   std::array<bool, 2> isAway_{};            // players who haven't reconnected since the server's restart
   std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each client has received
   bool lacksMoves_ = false;                 // the server has lost moves; only the clients know the board
-  std::array<int, 2> skips_{};
+  std::array<int, 2> skippedTurns_{};
   struct Board {  // what a client has reported since the last move
     bool goesOn = false;
-    std::optional<Values> end;  // the final health; not set if the board goes on
+    std::optional<Health> end;  // the final health; not set if the board goes on
     int emotes = 0;
   };
   std::array<Board, 2> boards_;
-  int mover_;
+  int mover_;  // the side whose move is next
   DuelCards cards_;
   // Signatures of each side's last move, to recognise repeated requests
-  std::array<std::string, 2> lastMoves_;
+  std::array<std::string, 2> lastMoveSignatures_;
   std::string log_;
 };
 

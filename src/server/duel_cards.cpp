@@ -11,7 +11,8 @@ using runtime::Record;
 
 namespace server {
 
-static bool takeOne(std::multiset<std::string>& cards, const std::string& card) {
+// Returns false if there is no such card.
+static bool removeOne(std::multiset<std::string>& cards, const std::string& card) {
   const auto found = cards.find(card);
   if (found == cards.end()) return false;
   cards.erase(found);
@@ -29,7 +30,7 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
     }
     for (const Record& card : player["hand"]) {
       side.hand.insert(runtime::toText(card));
-      takeOne(side.deck, runtime::toText(card));
+      removeOne(side.deck, runtime::toText(card));
     }
   }
 }
@@ -38,7 +39,7 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
 // the hand of either side, and if that hand is full, its newest card goes back to the deck. Skills may also
 // create spells that weren't in any hand before.
 bool DuelCards::canComeBack(const std::string& card) const {
-  return laid_.contains(card) || (!laid_.empty() && runtime::holds(items_.spell_cards, card));
+  return played_.contains(card) || (!played_.empty() && runtime::holds(items_.spell_cards, card));
 }
 
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
@@ -46,14 +47,15 @@ void DuelCards::pass(int side, const std::string& card, const std::string& drawn
   demand(card.empty() || hand.contains(card) || canComeBack(card), "the card isn't in the player's hand");
   demand(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
          "the card isn't in the player's deck");
-  takeOne(hand, card);
-  if (takeOne(deck, drawn)) hand.insert(drawn);
+  removeOne(hand, card);
+  const bool wasInDeck = removeOne(deck, drawn);  // otherwise it has come back from the board
+  if (wasInDeck) hand.insert(drawn);
 }
 
 void DuelCards::play(int side, const std::string& card, const std::string& drawn) {
   demand(!card.empty(), "no card");
-  pass(side, card, drawn);
-  laid_.insert(card);
+  pass(side, card, drawn);  // replaces it in the hand
+  played_.insert(card);
 }
 
 }  // namespace server

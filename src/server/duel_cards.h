@@ -32,7 +32,7 @@ class DuelCards {
 
   const lobby::AllItemsDatabase& items_;
   std::array<Side, 2> sides_;
-  std::set<std::string> laid_;  // cards that have been on the board
+  std::set<std::string> played_;  // cards that have been on the board
 };
 
 }  // namespace server

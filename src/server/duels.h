@@ -55,7 +55,7 @@ class Duels {
 
   // Current duels are saved in the database, to survive a restart of the server.
   void resume();
-  void markChanged(const std::string& uuid) { changed_.insert(uuid); }
+  void markChanged(const std::string& uuid) { changedDuels_.insert(uuid); }
   void saveChanged();  // call it after the transaction that changed them
 
   // For the arena. Throws a Refusal if the player can't fight.
@@ -69,28 +69,37 @@ class Duels {
     std::vector<Seeker> seekers;  // only one if the other side is a bot
   };
 
+  void meetBot(const Seeker& seeker);
+  void meetPlayer(Seeker seeker);
   void pairUp();
   void endAbandonedDuels();
-  void keep(const Running& running);
-  Running forget(const std::string& uuid);        // removes it only from memory
-  Running release(const std::string& uuid);       // removes it from memory and from the database
+  void addToMemory(const Running& running);
+  Running removeFromMemory(const std::string& uuid);
+  Running removeFromMemoryAndDatabase(const std::string& uuid);
   Running* runningOf(const std::string& player);  // null without a duel; loads a suspended one
   void loadSuspended(const std::string& player);  // the player's duel, if there is one
   void save(const Running& running);
   void loadSaved(const std::string& player);
   Duel::EndCallback endCallback(const Duel::Setup& setup);
+  runtime::Record createBattle(const std::vector<Seeker>& seekers, const std::string& map,
+                               const std::string& salt);
   runtime::Record describe(const Player& player);
   runtime::Record drawBot(Player& player);  // the opponent if no player was found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
+  runtime::Record fetchResults(const std::string& player, const std::string& uuid);
+  void sendEndOfUnknownDuel(const std::string& player, const std::string& uuid);
   void finishDuel(const std::string& uuid, const std::string& code);
+  void endWithoutMeeting(const Running& running);
+  void rewardDuel(const Running& running, const std::string& code);
+  void shunPlayersWhoLeft(const Duel& duel);
   void shun(Player& player);
 
   Game& game_;
-  std::vector<Seeker> seekers_;                  // longest waiting first
-  std::map<std::string, Running> duels_;         // by their ids
-  std::map<std::string, std::string> fighters_;  // the duel of each player
-  std::set<std::string> changed_;                // ids of duels that must be saved
-  std::string lastChecked_;                      // the last player whom endAbandonedDuels has checked
+  std::vector<Seeker> queue_;                   // longest waiting first
+  std::map<std::string, Running> duels_;        // by their ids
+  std::map<std::string, std::string> duelIds_;  // by player
+  std::set<std::string> changedDuels_;          // ids of duels that must be saved
+  std::string lastChecked_;                     // the last player whom endAbandonedDuels has checked
 };
 
 }  // namespace server

@@ -26,38 +26,44 @@ bool isBot(const std::string& player) { return player.starts_with(noLogin); }
 // The file names a clan's members, the leader first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}}
 
 static Record clanOfFile(const Record& file, const std::string& tag) {
-  const Record& given = member(member(file, "clans"), tag);
+  const Record& clanInFile = member(member(file, "clans"), tag);
   Record clan = Clan::newRecord(tag, "", 0), members = Record::object();
-  for (const auto& [name, of] : member(given, "members").items()) {
-    members[std::string(noLogin) + name] = {{"deposit", toUnsigned(member(of, "deposit"))}};
+  for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
+    members[std::string(noLogin) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }
-  for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(given, part));
+  for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
   clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
   clan["members"] = std::move(members);
   return clan;
 }
 
+static std::uint32_t leagueOf(std::uint32_t rating, const Record& file) {
+  const std::string thresholds = toText(member(member(file, "session"), "league_thresholds"));  // "500,1000"
+  std::uint32_t league = 0;
+  for (const std::string& threshold : runtime::split(thresholds, ",")) {
+    if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(threshold)))) ++league;
+  }
+  return league;
+}
+
 static Record memberOfFile(const Record& file, const std::string& tag, const std::string& id,
                            double unixTime) {
   const std::string name = id.substr(noLogin.size());
-  const Record& of = member(member(member(member(file, "clans"), tag), "members"), name);
+  const Record& memberInFile = member(member(member(member(file, "clans"), tag), "members"), name);
   Record player = modelWithoutClan(file, "member");
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
-  for (const char* ofLogins : {"age_days", "mail"}) player.erase(ofLogins);
+  // These fields only matter at a login, and bots don't log in.
+  for (const char* field : {"age_days", "mail"}) player.erase(field);
+
   Record& user = player["user"];
+  const std::uint32_t rating = toUnsigned(member(memberInFile, "rating"));
   user[UserKey::REG_DATE] = unixTime - age;
   user[UserKey::LAST_LOGIN_MS] = age;
   user[UserKey::CLAN_TAG] = tag;
-  const std::uint32_t rating = toUnsigned(member(of, "rating"));
   user[UserKey::RATING] = rating;
-  user[UserKey::RATING_ELO] = toUnsigned(member(of, "rating_elo"));
-  std::uint32_t league = 0;
-  for (const std::string& least :
-       runtime::split(toText(member(member(file, "session"), "league_thresholds")), ",")) {
-    if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(least)))) ++league;
-  }
-  user[UserKey::LEAGUE] = league;
-  if (const std::uint32_t rank = toUnsigned(member(of, "rank"))) {
+  user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
+  user[UserKey::LEAGUE] = leagueOf(rating, file);
+  if (const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"))) {
     user[UserKey::INV_ITEMS]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{ItemKey::AMOUNT, rank}};
   }
   player["session"][UserKey::PERSONAL_DATA].update(
@@ -65,54 +71,53 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   return player;
 }
 
-static constexpr char lastMet[] = "last_met";
+static constexpr char latestOpponents[] = "last_met";
 
 void rememberOpponent(Player& player, const std::string& opponent) {
-  static constexpr std::size_t most = 3;
-  Record& met = player.record[lastMet];
-  if (!met.is_array()) met = Record::array();
-  met.push_back(opponent);
-  if (met.size() > most) met.erase(0);
+  static constexpr std::size_t mostRemembered = 3;
+  Record& opponents = player.record[latestOpponents];
+  if (!opponents.is_array()) opponents = Record::array();
+  opponents.push_back(opponent);
+  if (opponents.size() > mostRemembered) opponents.erase(0);
 }
 
 bool looksLike(const Player& player, const std::string& id) {
   using platform::StaticConfig::GenerateDefaultAvatarUrl;
-  const std::string chosen = toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"));
-  return GenerateDefaultAvatarUrl(id) == (chosen.size() > 1 ? chosen : GenerateDefaultAvatarUrl(player.id));
+  const std::string chosenPicture =
+      toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"));
+  const bool hasChosenPicture = chosenPicture.size() > 1;
+  const std::string picture = hasChosenPicture ? chosenPicture : GenerateDefaultAvatarUrl(player.id);
+  return picture == GenerateDefaultAvatarUrl(id);
 }
 
 std::string drawClanBot(Game& game, Player& player) {
-  static constexpr std::size_t most = 10;
+  static constexpr std::size_t mostCandidates = 10;
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
-  std::vector<std::pair<std::uint32_t, std::string>> others;  // by difference of ratings, the smallest first
+  std::vector<std::pair<std::uint32_t, std::string>> bots;  // by difference of ratings, the smallest first
   for (const auto& [tag, clan] : member(*game.rules.file, "clans").items()) {
-    for (const auto& [name, of] : member(clan, "members").items()) {
-      const std::uint32_t his = toUnsigned(member(of, "rating"));
-      others.emplace_back(std::max(his, rating) - std::min(his, rating), std::string(noLogin) + name);
+    for (const auto& [name, bot] : member(clan, "members").items()) {
+      const std::uint32_t botsRating = toUnsigned(member(bot, "rating"));
+      const std::uint32_t difference = std::max(botsRating, rating) - std::min(botsRating, rating);
+      bots.emplace_back(difference, std::string(noLogin) + name);
     }
   }
-  std::ranges::sort(others);
-  others.resize(std::min(others.size(), most));
-  const Record& met = member(player.record, lastMet);
-  std::erase_if(others, [&](const auto& other) {
-    const std::string& id = other.second;
-    return std::ranges::find(met, Record(id)) != met.end() || looksLike(player, id) ||
-           !game.database.find(Database::Table::players, id);
+  std::ranges::sort(bots);
+  bots.resize(std::min(bots.size(), mostCandidates));
+
+  const Record& opponents = member(player.record, latestOpponents);
+  std::erase_if(bots, [&](const auto& bot) {
+    const std::string& id = bot.second;
+    const bool wasMetLately = std::ranges::find(opponents, Record(id)) != opponents.end();
+    return wasMetLately || looksLike(player, id) || !game.database.find(Database::Table::players, id);
   });
-  if (others.empty()) return "";
-  const std::string chosen = others[game.pick(others.size())].second;
+  if (bots.empty()) return "";
+  const std::string chosen = bots[game.pick(bots.size())].second;
   rememberOpponent(player, chosen);
   return chosen;
 }
 
 static PublicProfile profileOf(const Record& player) {
-  Record values = Record::array();
-  for (const char* path : PublicProfile::paths) {
-    const Record* value = &player;
-    for (const std::string& name : runtime::split(path, ".")) value = &member(*value, name);
-    values.push_back(*value);
-  }
-  return PublicProfile(values);
+  return PublicProfile(valuesAt(PublicProfile::paths, player));
 }
 
 Record clanOfModel(const Record& file, const Record& player, const std::string& qvuid) {
@@ -121,18 +126,18 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
   Record clan = clanOfFile(file, tag);
   clan["snapshot"]["leader_qvuid"] = qvuid;
   clan["members"][qvuid] = {{"deposit", toUnsigned(member(player, "deposit"))}};
-  Record login = describeClan(
-      clan,
-      [&](const std::string& id) { return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, 0)); },
-      ClanDetail::withMembers);
-  login["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
-  return login;
+  const auto findProfile = [&](const std::string& id) {
+    return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, /*unixTime=*/0));
+  };
+  Record clanAtLogin = describeClan(clan, findProfile, ClanDetail::withMembers);
+  clanAtLogin["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
+  return clanAtLogin;
 }
 
 void joinClanOfModel(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
   const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
-  player.record.erase("deposit");
+  player.record.erase("deposit");  // the clan's record will contain it
   if (tag.empty()) return;
   Clan* clan = game.clan(tag);
   if (!clan || clan->freePlaces() == 0) {
@@ -143,27 +148,33 @@ void joinClanOfModel(Game& game, Player& player) {
   if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
 }
 
-// Converts old databases, in which each player's record has its own copy of the clan. Data about other
-// members is dropped, since it was never correct in these copies.
+// Fills a new clan's record with the copy that a member's record contained. Data about other members is
+// dropped, since it was never correct in these copies.
+static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMember,
+                        const std::vector<std::string>& players, double unixTime) {
+  setDates(oldClan, unixTime);
+  for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(oldClan, part));
+  for (const char* field : {"leader_name", "members_count", "member_qvuids", "member_names", "member_avatars",
+                            "member_flags", "member_deposits"}) {
+    clan["snapshot"].erase(field);
+  }
+  const std::string leader = toText(member(member(oldClan, "snapshot"), "leader_qvuid"));
+  clan["snapshot"]["leader_qvuid"] = runtime::holds(players, leader) ? leader : firstMember;
+}
+
+// Converts old databases, in which each player's record has its own copy of the clan. The first member's copy
+// is used.
 static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
   const std::vector<std::string> players = database.idsWithValue(Database::Table::players, "user.clan_tag");
   for (const std::string& id : players) {
     Record player = database.find(Database::Table::players, id).value();
-    Record old = member(player["session"], "clan");
+    const Record oldClan = member(player["session"], "clan");
     player["session"].erase("clan");
     const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
     Record& clan = clans[Clan::keyOf(tag)];
     if (clan.is_null()) clan = Clan::newRecord(tag, id, unixTime);
-    if (clan["members"].empty() && old.is_object()) {
-      setDates(old, unixTime);
-      const std::string leader = toText(member(member(old, "snapshot"), "leader_qvuid"));
-      for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(old, part));
-      for (const char* stale : {"leader_name", "members_count", "member_qvuids", "member_names",
-                                "member_avatars", "member_flags", "member_deposits"}) {
-        clan["snapshot"].erase(stale);
-      }
-      clan["snapshot"]["leader_qvuid"] = runtime::holds(players, leader) ? leader : id;
-    }
+    const bool isFirstMember = clan["members"].empty();
+    if (isFirstMember && oldClan.is_object()) copyOldClan(oldClan, clan, id, players, unixTime);
     clan["members"][id] = {{"deposit", 0}};
     database.save(Database::Table::players, id, player);
   }
@@ -173,18 +184,20 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
   if (!database.isEmpty(Database::Table::clans)) return;
   const Record& file = *rules.file;
   std::map<std::string, Record> clans;
+  const auto addClanOfFile = [&](const std::string& tag) {
+    Record clan = clanOfFile(file, tag);
+    setDates(clan, unixTime);
+    for (const auto& [id, entry] : clan["members"].items()) {
+      const Record player = memberOfFile(file, tag, id, unixTime);
+      database.save(Database::Table::players, id, player);
+      updateRatings(database, id, player);
+    }
+    clans[Clan::keyOf(tag)] = std::move(clan);
+  };
   database.change([&] {
     shareOldClans(database, clans, unixTime);
     for (const auto& [tag, given] : member(file, "clans").items()) {
-      if (clans.contains(Clan::keyOf(tag))) continue;
-      Record clan = clanOfFile(file, tag);
-      setDates(clan, unixTime);
-      for (const auto& [id, entry] : clan["members"].items()) {
-        const Record player = memberOfFile(file, tag, id, unixTime);
-        database.save(Database::Table::players, id, player);
-        updateRatings(database, id, player);
-      }
-      clans[Clan::keyOf(tag)] = std::move(clan);
+      if (!clans.contains(Clan::keyOf(tag))) addClanOfFile(tag);
     }
     for (auto& [key, clan] : clans) {
       clan["room"] = Clan(rules.variables, clan).freePlaces();

@@ -27,9 +27,9 @@ namespace server {
 class Game {
  public:
   // Sends to one player, or to all subscribers of a channel
-  using Say = std::function<void(const std::string& to, runtime::Record data)>;
+  using Send = std::function<void(const std::string& receiver, runtime::Record data)>;
   Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
-       runtime::Log& log, Say push, Say publish);
+       runtime::Log& log, Send push, Send publish);
 
   // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If it
   // throws, nothing has changed.
@@ -72,19 +72,20 @@ class Game {
 
  private:
   void save();
+  void unsubscribeFromFormerClans();
 
   runtime::Timers& timers_;
-  std::vector<std::uint32_t> lots_;
-  const Say push_, publish_;
+  std::vector<std::uint32_t> randomNumbers_;  // not used yet
+  const Send push_, publish_;
   std::map<std::string, Player> players_;  // of the current transaction
   std::map<std::string, Clan> clans_;
   std::vector<std::function<void()>> onRollback_;
-  struct Said {
-    const Say* say;
-    std::string to;
+  struct Message {
+    const Send* send;
+    std::string receiver;
     runtime::Record data;
   };
-  std::vector<Said> outbox_;  // sent after the transaction
+  std::vector<Message> outbox_;  // sent after the transaction
 };
 
 }  // namespace server

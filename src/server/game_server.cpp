@@ -51,17 +51,19 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           rules, database, clock, timers_, log_,
           [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
-      line_(clock),
+      waitingLine_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
   (void)rules.value("players." + options_.like);  // throws if there is no such model player
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress +
                              ": games only connect to a public address that begins with https://");
   }
+
   http_.onTooManyConnections = [this](const std::string& origin) {
     clientLog_.serve(origin,
                      [&] { log_.write("Rejected a connection from " + origin + ": too many connections"); });
   };
+
   database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
   game_.logAlways = [&log](const std::string& line) { log.write(line); };
   game_.pictures.server = address();
@@ -69,6 +71,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
     sessions.unsubscribe(player, channel);
   };
   beginClans(rules, database, clock.unixTime());
+
   game_.online = [this](const std::string& player) { return sessions.online(player); };
   game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
   game_.wars.resume();
@@ -82,26 +85,30 @@ std::string GameServer::address() const {
 }
 
 void GameServer::turn(int milliseconds) {
-  http_.turn(line_.isEmpty() ? milliseconds : 0);
-  line_.serve();
+  http_.turn(waitingLine_.isEmpty() ? milliseconds : 0);
+  waitingLine_.serve();
   timers_.turn();
   game_.wars.turn();
-  sessions.flush(!line_.isEmpty());
+  sessions.flush(!waitingLine_.isEmpty());
   clientLog_.turn();
 }
 
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
-  const auto request = sessions.makeRequest(exchange);
   static constexpr std::size_t longestLogin = 4 << 10;  // bytes
-  const std::string &player = request->player, &origin = request->origin;
-  const bool isKnown = !player.empty() && known_[player].hasFought,
-             isLogin = exchange->body.size() <= longestLogin;
+  const auto request = sessions.makeRequest(exchange);
+  const bool isLoggedIn = !request->player.empty();
+
+  WaitingLine::Asker asker{.account = request->player, .address = request->origin};
   // Long requests without a session have a queue of their own, so that they can't delay logins.
-  const std::string account = player.empty() && !isLogin ? "strangers from " + origin : player;
-  line_.add({account, isKnown ? "" : origin}, [this, request] {
-    bool goesOn = false;
-    clientLog_.serve(request->asker, [&] { errors_.guard([&] { goesOn = serve(*request); }); });
-    return goesOn;
+  if (!isLoggedIn && exchange->body.size() > longestLogin)
+    asker.account = "strangers from " + request->origin;
+  // Regular players don't pay for others at the same address.
+  if (isLoggedIn && knownPlayers_[request->player].isRegular) asker.address = "";
+
+  waitingLine_.add(asker, [this, request] {
+    bool isUnfinished = false;
+    clientLog_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
+    return isUnfinished;
   });
 }
 
@@ -112,20 +119,22 @@ bool GameServer::serve(Sessions::Request& request) {
     log_.write("Rejected a request from " + request.asker + ": it is too long");
     exchange->answer("", 413);
   } else if (exchange->path.ends_with("/selector/")) {
-    const std::string call = exchange->parameter("callback");
-    const bool isNumber = std::ranges::all_of(call, [](char digit) { return digit >= '0' && digit <= '9'; });
-    exchange->answer((isNumber ? call : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
+    // The answer is a script that calls a function of the client. Only numbers are accepted as its name.
+    const std::string callback = exchange->parameter("callback");
+    const bool isNumber =
+        std::ranges::all_of(callback, [](char digit) { return digit >= '0' && digit <= '9'; });
+    exchange->answer((isNumber ? callback : "") + "(" + Record({{"node_url", address()}}).dump() + ")");
   } else if (exchange->path.find("/bayeux") != std::string::npos) {
     return sessions.handleNext(request);
   } else if (options_.testStore && exchange->path == "/store/prices") {
     exchange->answer(storePrices(rules_).dump());
   } else if (options_.testStore && exchange->path == "/store/payments") {
-    book(exchange, [this](const Record& payment) {
+    serveStore(exchange, [this](const Record& payment) {
       bookPayment(game_, payment);
       return std::string("booked");
     });
   } else if (options_.testStore && exchange->path == "/store/subscriptions") {
-    book(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
+    serveStore(exchange, [this](const Record& change) { return changeSubscription(game_, change); });
   } else if (!options_.testStore || !serveTestServices(*exchange)) {
     exchange->answer("", 404);
   }
@@ -140,10 +149,11 @@ bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
     const bool paid = isPaid(game_, exchange.parameter("transid"), exchange.parameter("orderid"));
     exchange.answer(paid ? "true" : "false");
   } else if (path == "/images/upload.php" && exchange.method == "POST") {
-    exchange.answer("", images_.upload(exchange.parameter("filename"), exchange.body) ? 200 : 400);
+    const bool isAccepted = images_.upload(exchange.parameter("filename"), exchange.body);
+    exchange.answer("", isAccepted ? 200 : 400);
   } else if (path.starts_with(images) && path.ends_with(jpeg)) {
-    const std::string* picture =
-        images_.find(path.substr(images.size(), path.size() - images.size() - jpeg.size()));
+    const std::string name = path.substr(images.size(), path.size() - images.size() - jpeg.size());
+    const std::string* picture = images_.find(name);
     if (!picture) return false;
     exchange.headers["Content-Type"] = "image/jpeg";
     exchange.answer(*picture);
@@ -153,21 +163,25 @@ bool GameServer::serveTestServices(HttpServer::Exchange& exchange) {
   return true;
 }
 
-// Saves a payment, and confirms it only then: the store repeats payments that aren't confirmed.
-void GameServer::book(const HttpServer::ExchangePtr& exchange,
-                      const std::function<std::string(const Record& told)>& change) {
-  const auto read = [&] {
-    try {
-      return exchange->json();
-    } catch (const std::exception& error) {
-      throw Refusal(faultOf(error));
-    }
-  };
+static Record jsonObjectOf(const HttpServer::Exchange& exchange) {
+  Record json;
   try {
-    const Record told = read();
-    demand(told.is_object(), "a payment has to be a JSON object");
+    json = exchange.json();
+  } catch (const std::exception& error) {
+    throw Refusal(faultOf(error));
+  }
+  demand(json.is_object(), "a payment has to be a JSON object");
+  return json;
+}
+
+// Saves a store's report of a payment or a subscription, and confirms it only then: the store repeats reports
+// that aren't confirmed. `saveReport` returns the answer.
+void GameServer::serveStore(const HttpServer::ExchangePtr& exchange,
+                            const std::function<std::string(const Record& report)>& saveReport) {
+  try {
+    const Record report = jsonObjectOf(*exchange);
     std::string answer;
-    database.durably([&] { game_.change([&] { answer = change(told); }); });
+    database.durably([&] { game_.change([&] { answer = saveReport(report); }); });
     exchange->answer(std::move(answer));
   } catch (const Refusal& refusal) {
     log_.write(std::string("Rejected a payment: ") + refusal.what());
@@ -181,31 +195,30 @@ void GameServer::book(const HttpServer::ExchangePtr& exchange,
 // Logins
 
 // Ids become part of lists and texts for other players, so they can't have special characters.
-static bool isPlain(const std::string& id) {
+static bool isPlainId(const std::string& id) {
   static constexpr std::size_t longest = 64;
-  return !id.empty() && id.size() <= longest && std::ranges::all_of(id, [](unsigned char character) {
+  const auto isPlain = [](unsigned char character) {
     return std::isalnum(character) || character == '_' || character == '-' || character == '.';
-  });
-}
-
-// Versions are three numbers, joined by dots.
-static bool isOlder(const std::string& version, const std::string& other) {
-  const auto numbers = [](const std::string& text) {
-    std::array<int, 3> numbers{};
-    const auto pieces = runtime::split(text, ".");
-    for (std::size_t i = 0; i < std::min(pieces.size(), numbers.size()); ++i) {
-      numbers[i] = runtime::toInteger(std::string_view(pieces[i]));
-    }
-    return numbers;
   };
-  return !version.empty() && numbers(version) < numbers(other);
+  return !id.empty() && id.size() <= longest && std::ranges::all_of(id, isPlain);
 }
 
-static Record newPlayer(const Record& model, double unixTime) {
-  Record player = model;
-  player["user"][UserKey::REG_DATE] = unixTime - toNumber(member(model, "age_days")) * core::MS_IN_DAY;
+// Versions are three numbers, joined by dots. Missing ones are 0.
+static std::array<int, 3> versionNumbers(const std::string& version) {
+  std::array<int, 3> numbers{};
+  const std::vector<std::string> parts = runtime::split(version, ".");
+  for (std::size_t i = 0; i < std::min(parts.size(), numbers.size()); ++i) {
+    numbers[i] = runtime::toInteger(std::string_view(parts[i]));
+  }
+  return numbers;
+}
+
+Record GameServer::recordOfNewPlayer() const {
+  const double now = clock_.unixTime();
+  Record player = modelPlayer(*rules_.file, options_.like);
+  player["user"][UserKey::REG_DATE] = now - toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
-  player["registered"] = unixTime;
+  player["registered"] = now;
   player["session"].erase("clan");  // clans have records of their own
   return player;
 }
@@ -226,121 +239,164 @@ bool GameServer::isSigned(const std::string& player, const Record& proof) {
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
 
-// Limits how many players can be created from the same origin in a minute. Called in the transaction that
-// creates a player.
-void GameServer::admitNewcomer(const std::string& origin) {
+// Throws a Refusal if too many players were created from the same origin in the last minute. Called in the
+// transaction that creates a player.
+void GameServer::limitNewcomers(const std::string& origin) {
   if (origin.empty()) return;
   const double now = clock_.milliseconds();
-  for (auto& [place, times] : newcomers_)
+  for (auto& [otherOrigin, times] : registrations_) {
     std::erase_if(times, [&](double time) { return time <= now - core::MS_IN_MINUTE; });
-  std::erase_if(newcomers_, [](const auto& entry) { return entry.second.empty(); });
-  std::vector<double>& times = newcomers_[origin];
+  }
+  std::erase_if(registrations_, [](const auto& entry) { return entry.second.empty(); });
+
+  std::vector<double>& times = registrations_[origin];
   if (times.size() >= rules_.number("rules.newcomers_a_minute")) {
     throw Refusal("too many new players from " + origin);
   }
   times.push_back(now);
 }
 
+void GameServer::createPlayer(const std::string& player, const std::string& origin) {
+  limitNewcomers(origin);
+  database.save(Database::Table::players, player, recordOfNewPlayer());
+  joinClanOfModel(game_, game_.player(player));
+}
+
+// A registration in the future means that the system clock was ahead when the player registered, or is behind
+// now. The registration is moved to the present, because the player's game clock would stand still until that
+// date.
+static void moveRegistrationToPresent(Record& player, double unixTime) {
+  // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to stay
+  // the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is right again.
+  const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;
+  // Only adjusts the end of VIP if VIP hadn't expired at the last login. The time of that login is negative
+  // if a running client has fetched its data since the clock was set back.
+  const double lastLogin = std::max(0.0, toNumber(member(player["user"], UserKey::LAST_LOGIN_MS)));
+  const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));
+  if (vipEnds > lastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
+  if (Record& subscription = player["subscription"]; subscription.is_object()) {
+    subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + shift;
+  }
+  player["user"][UserKey::REG_DATE] = unixTime;
+}
+
+// The first key that a client sends for a player is required from then on. A superuser's first key must come
+// from this machine, since otherwise anybody could claim the name.
+static bool isKeyAccepted(Player& player, const Record& keyDigest, bool isOfThisMachine) {
+  const Record& requiredDigest = player.record["key"];
+  if (!requiredDigest.is_null()) return keyDigest == requiredDigest;
+  const bool isSuperuser = !member(player.session(), LoginKey::SUPERUSER).is_null();
+  return isOfThisMachine || !isSuperuser;
+}
+
 // Distinguishes regular players from accounts that were just created.
-static bool hasFought(const Player& player) {
-  static constexpr std::uint32_t enough = 10;
-  return player.counted(StatisticKey::DUELS_PLAYED) >= enough;
+static bool isRegularPlayer(const Player& player) {
+  static constexpr std::uint32_t enoughDuels = 10;
+  return player.counted(StatisticKey::DUELS_PLAYED) >= enoughDuels;
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
-  static constexpr std::size_t longestLanguage = 10;
+  const auto rejected = [](const char* reason) { return Sessions::Login{.player = "", .refusal = reason}; };
   const std::string platform = toText(member(authentication, "pid")),
                     uid = toText(member(authentication, "uid"));
-  if (!isPlain(platform) || !isPlain(uid)) return {.player = "", .refusal = "invalid_player"};
-  if (isOlder(toText(member(authentication, "app_version")), toText(rules_.value("rules.oldest_version")))) {
-    return {.player = "", .refusal = "update_required"};
-  }
+  if (!isPlainId(platform) || !isPlainId(uid)) return rejected("invalid_player");
+  const std::string version = toText(member(authentication, "app_version")),
+                    oldestVersion = toText(rules_.value("rules.oldest_version"));
+  const bool isOutdated = !version.empty() && versionNumbers(version) < versionNumbers(oldestVersion);
+  if (isOutdated) return rejected("update_required");
+
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
   const Record& proof = member(authentication, "auth");
   const bool isNetwork = isOfNetwork(platform);
   if (isNetwork && !isSigned(login.player, proof)) {
     log_.write(login.player + " can't log in: the id isn't signed by the player's network");
-    return {.player = "", .refusal = "wrong_key"};
+    return rejected("wrong_key");
   }
+
   // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
   static constexpr double earliest = 1.7e12;
   game_.change([&] {
-    const auto beginner = [&] {
-      return newPlayer(modelPlayer(*rules_.file, options_.like), clock_.unixTime());
-    };
+    const double now = clock_.unixTime();
     std::optional<Record> saved = database.find(Database::Table::players, login.player);
     if (!saved) {
-      admitNewcomer(asker.origin());
-      database.save(Database::Table::players, login.player, beginner());
-      joinClanOfModel(game_, game_.player(login.player));
-    } else if (Record& registered = (*saved)["user"][UserKey::REG_DATE];
-               toNumber(registered) > clock_.unixTime() && clock_.unixTime() >= earliest) {
-      // A registration in the future means that the system clock was ahead when the player registered, or is
-      // behind now. The registration is moved to the present, because the player's game clock would stand
-      // still until that date.
-      // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to
-      // stay the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is
-      // right again.
-      const double moved = toNumber(registered) - clock_.unixTime(),
-                   vipEnds = toNumber(member((*saved)["session"], UserKey::VIP_ENDS_MS));
-      // Only adjusts the end of VIP if VIP hadn't expired at the last login. The time of that login is
-      // negative if a running client has fetched its data since the clock was set back.
-      if (vipEnds > std::max(0.0, toNumber(member((*saved)["user"], UserKey::LAST_LOGIN_MS)))) {
-        (*saved)["session"][UserKey::VIP_ENDS_MS] = vipEnds + moved;
-      }
-      if (Record& subscription = (*saved)["subscription"]; subscription.is_object()) {
-        subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + moved;
-      }
-      registered = clock_.unixTime();
+      createPlayer(login.player, asker.origin());
+    } else if (toNumber(member(member(*saved, "user"), UserKey::REG_DATE)) > now && now >= earliest) {
+      moveRegistrationToPresent(*saved, now);
       database.save(Database::Table::players, login.player, *saved);
     }
-    applyReplacement(game_, login.player, beginner);
+    applyReplacement(game_, login.player, [this] { return recordOfNewPlayer(); });
+
     Player& player = game_.player(login.player);
-    // The first key that a client sends for a player is required from then on. A superuser's first key must
-    // come from this machine, since otherwise anybody could claim the name.
     const Record& key = member(proof, "key");
-    const Record digest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
-    Record& known = player.record["key"];
-    const bool fits = known.is_null()
-                          ? asker.isOfThisMachine() || member(player.session(), LoginKey::SUPERUSER).is_null()
-                          : known == digest;
-    if (!isNetwork && !fits) {
+    const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
+    if (!isNetwork && !isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
       login.refusal = "wrong_key";
       return;
     }
-    known = digest;
-    player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
-    player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
-    // Only records of new players contain mail, which is moved to the mailbox at their first login.
-    if (const Record letters = member(player.record, "mail"); !letters.is_null()) {
-      player.record.erase("mail");
-      fillMailbox(game_, login.player, letters);
-    }
-    player.session()[LoginKey::HAS_MAIL_TO_FETCH] = hasNewMail(game_, player);
-    player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
-    player.session()[LoginKey::BAN] = banOf(player);
-    player.user()[UserKey::LAST_LOGIN_MS] = player.now;
-    game_.calendar.updateEvents(player);
-    game_.wars.notifyAfterLogin(player);
-    known_[login.player] = {clock_.unixTime() - player.now, hasFought(player)};
+    player.record["key"] = keyDigest;
+    prepareSession(player, authentication);
   });
   if (!login.refusal.empty()) log_.write(login.player + " can't log in: " + login.refusal);
   return login;
 }
 
+// Updates the record that the player gets after the login.
+void GameServer::prepareSession(Player& player, const Record& authentication) {
+  static constexpr std::size_t longestLanguage = 10;
+  player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
+  player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
+  // Only records of new players contain mail, which is moved to the mailbox at their first login.
+  if (const Record letters = member(player.record, "mail"); !letters.is_null()) {
+    player.record.erase("mail");
+    fillMailbox(game_, player.id, letters);
+  }
+  player.session()[LoginKey::HAS_MAIL_TO_FETCH] = hasNewMail(game_, player);
+  player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
+  player.session()[LoginKey::BAN] = banOf(player);
+  player.user()[UserKey::LAST_LOGIN_MS] = player.now;
+  game_.calendar.updateEvents(player);
+  game_.wars.notifyAfterLogin(player);
+  knownPlayers_[player.id] = {.registered = clock_.unixTime() - player.now,
+                              .isRegular = isRegularPlayer(player)};
+}
+
 // Requests
 
-void GameServer::handleRequest(const std::string& player, const Record& data) {
-  static constexpr std::string_view family = ".commands";
-  std::string name = toText(member(data, "__cmd"));
-  if (name.ends_with(family)) {
-    name.replace(name.size() - family.size(), family.size(), ": " + toText(member(data, "command")));
+// The name of "misc.commands" includes its command: "misc: practice_reward".
+static std::string operationNameOf(const Record& request) {
+  static constexpr std::string_view suffix = ".commands";
+  std::string name = toText(member(request, "__cmd"));
+  if (name.ends_with(suffix)) {
+    name.replace(name.size() - suffix.size(), suffix.size(), ": " + toText(member(request, "command")));
   }
+  return name;
+}
+
+// Clients only get the texts of refusals, since those of other errors may contain file names. After "busy",
+// clients retry.
+static std::string errorForClients(const std::exception& error) {
+  if (dynamic_cast<const Refusal*>(&error)) return error.what();
+  if (dynamic_cast<const Database::Busy*>(&error)) return "busy";
+  return "failed";
+}
+
+// Adds what clients show all the time to each answer.
+static void addStatus(Game& game, const Player& player, Record& answer) {
+  answer["__a"] = runtime::toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
+  answer["__m"] = hasNewMail(game, player);
+  if (const Clan* clan = player.clan()) {
+    answer["__ct"] = clan->treasury();
+    answer["__ph"] = runtime::toUnsigned(member(player.user(), UserKey::PENDING_HONOR_X100));
+  }
+}
+
+void GameServer::handleRequest(const std::string& player, const Record& data) {
+  const std::string name = operationNameOf(data);
   const auto reply = [&](Record answer) {
-    const Record& id = member(data, "__cbid");
-    if (id.is_null()) return;
-    answer["__cbid"] = id;
-    answer["__g_time"] = clock_.unixTime() - known_[player].registered;
+    const Record& requestId = member(data, "__cbid");
+    if (requestId.is_null()) return;
+    answer["__cbid"] = requestId;
+    answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].registered;
     sessions.answer(player, std::move(answer));
   };
   const OperationRow* operation = findOperation(name);
@@ -348,55 +404,46 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
     log_.write(player + " sent an unknown request: " + quote(name));
     return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
   }
+
+  Record answer;
+  const auto runOperation = [&] {
+    // Banned players can still fetch their data, which contains the ban.
+    demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
+    answer = answerOnce(*operation, {game_, player, data});
+    const Player& asker = game_.player(player);
+    knownPlayers_[player].isRegular = isRegularPlayer(asker);
+    addStatus(game_, asker, answer);
+  };
   try {
-    Record answer;
-    game_.change(
-        [&] {
-          demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
-          answer = answerOnce(*operation, {game_, player, data});
-          const Player& asker = game_.player(player);
-          known_[player].hasFought = hasFought(asker);
-          answer["__a"] = runtime::toUnsigned(member(asker.user(), UserKey::ACHIEVEMENTS));
-          answer["__m"] = hasNewMail(game_, asker);
-          if (const Clan* clan = asker.clan()) {
-            answer["__ct"] = clan->treasury();
-            answer["__ph"] = runtime::toUnsigned(member(asker.user(), UserKey::PENDING_HONOR_X100));
-          }
-        },
-        [&] { reply(std::move(answer)); });
+    game_.change(runOperation, [&] { reply(std::move(answer)); });
   } catch (const CodedRefusal& refusal) {
     reply({{"error", refusal.what()}});
   } catch (const std::exception& error) {
     log_.write(player + ", " + quote(name) + ": " + faultOf(error));
-    // Clients only get the texts of refusals, since those of other errors may contain file names. After
-    // "busy", clients retry.
-    const char* const told = dynamic_cast<const Refusal*>(&error)          ? error.what()
-                             : dynamic_cast<const Database::Busy*>(&error) ? "busy"
-                                                                           : "failed";
-    reply({{"__error", told}, {"__noncritical", true}});
+    reply({{"__error", errorForClients(error)}, {"__noncritical", true}});
   }
 }
 
 bool GameServer::mayRead(const std::string& player, const std::string& channel) {
-  if (!channel.starts_with(Chat::channels)) return true;
-  bool may = false;
-  game_.change([&] { may = game_.chat.mayRead(game_.player(player), channel); });
-  return may;
+  const bool isChat = channel.starts_with(Chat::channels);
+  if (!isChat) return true;
+  bool isAllowed = false;
+  game_.change([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
+  return isAllowed;
 }
 
 // Messages on a channel of the game are answered on the same channel.
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
-  const bool talks = channel.starts_with(Chat::channels);
+  const bool isChat = channel.starts_with(Chat::channels);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
-  demand(talks || operation, "unknown channel");
+  demand(isChat || operation, "unknown channel");
   Record answer;
-  game_.change(
-      [&] {
-        demand(banOf(game_.player(player)).is_null(), "banned");
-        answer = talks ? game_.chat.handleMessage(game_.player(player), channel, data)
-                       : operation->run({game_, player, data});
-      },
-      [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
+  const auto handle = [&] {
+    demand(banOf(game_.player(player)).is_null(), "banned");
+    answer = isChat ? game_.chat.handleMessage(game_.player(player), channel, data)
+                    : operation->run({game_, player, data});
+  };
+  game_.change(handle, [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }
 
 }  // namespace server

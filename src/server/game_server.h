@@ -44,11 +44,14 @@ class GameServer {
   void enqueue(const HttpServer::ExchangePtr& exchange);
   bool serve(Sessions::Request& request);
   bool serveTestServices(HttpServer::Exchange& exchange);
-  void book(const HttpServer::ExchangePtr& exchange,
-            const std::function<std::string(const runtime::Record& told)>& change);
+  void serveStore(const HttpServer::ExchangePtr& exchange,
+                  const std::function<std::string(const runtime::Record& report)>& saveReport);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
-  void admitNewcomer(const std::string& origin);
+  void createPlayer(const std::string& player, const std::string& origin);
+  runtime::Record recordOfNewPlayer() const;
+  void limitNewcomers(const std::string& origin);
+  void prepareSession(Player& player, const runtime::Record& authentication);
   void handleRequest(const std::string& player, const runtime::Record& data);
   bool mayRead(const std::string& player, const std::string& channel);
   void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
@@ -58,14 +61,14 @@ class GameServer {
   const Rules& rules_;
   const runtime::Clock& clock_;
   Game game_;
-  struct Known {
+  struct KnownPlayer {
     double registered = 0;  // when the player's game clock began
-    bool hasFought = false;
+    bool isRegular = false;
   };
-  std::map<std::string, Known> known_;  // players who have logged in
+  std::map<std::string, KnownPlayer> knownPlayers_;  // who have logged in
   // Times of registrations in the last minute, by origin
-  std::map<std::string, std::vector<double>> newcomers_;
-  WaitingLine line_;
+  std::map<std::string, std::vector<double>> registrations_;
+  WaitingLine waitingLine_;
   HttpServer http_;
 };
 

@@ -48,7 +48,7 @@ class HttpServer {
     bool handedOver_ = false, suspended_ = false, answered_ = false;
     std::string answer_;
     int status_ = 0;
-    std::size_t leaving_ = 0;  // size of the whole answer in bytes; 0 until sending begins
+    std::size_t sentBytes_ = 0;  // size of the whole answer; 0 until sending begins
   };
   using ExchangePtr = std::shared_ptr<Exchange>;
 
@@ -66,22 +66,26 @@ class HttpServer {
   std::function<void(const std::string& origin)> onTooManyConnections = [](const auto&) {};
 
  private:
-  bool receive(const ExchangePtr& exchange, const char* part, std::size_t* size);
+  ExchangePtr createExchange(MHD_Connection* connection, const char* method, const char* path) const;
+  void receivePart(Exchange& exchange, const char* part, std::size_t size);
+  void continueExchange(const ExchangePtr& exchange);
+  void sendAnswer(const ExchangePtr& exchange);
+  void endExchange(const ExchangePtr& exchange);
   bool addConnection(const std::string& origin);  // returns false if the origin has too many
   void removeConnection(const std::string& origin);
   void startTimeout(MHD_Connection* connection);
-  void closeSlow();
-  void closeFullest();
-  void forget(const ExchangePtr& exchange);
+  void closeSlowConnections();
+  void limitSentBytes();
+  void removeFromSent(const ExchangePtr& exchange);
 
   std::function<void(ExchangePtr)> onRequest_;
   const std::shared_ptr<const runtime::Clock> clock_;
-  std::map<MHD_Connection*, double> awaited_;        // connections without a complete request, and since when
-  double looked_ = 0;                                // when slow connections were last looked for
-  unsigned newcomers_ = 0;                           // connections accepted in the last run
-  std::map<std::string, unsigned> connections_;      // per origin; forwarded requests count as connections
-  std::set<ExchangePtr> suspended_, leaving_;        // requests without an answer, and those being answered
-  std::size_t leavingBytes_ = 0, arrivedBytes_ = 0;  // of answers being sent, and of current requests
+  std::map<MHD_Connection*, double> waitingSince_;  // connections without a complete request, and since when
+  double lastSlowCheck_ = 0;     // when slow connections were last looked for, in milliseconds
+  unsigned newConnections_ = 0;  // accepted in the last run
+  std::map<std::string, unsigned> connectionCounts_;  // by origin; forwarded requests count as connections
+  std::set<ExchangePtr> suspended_, sent_;            // requests without an answer, and those being answered
+  std::size_t sentBytes_ = 0, receivedBytes_ = 0;     // of answers being sent, and of current requests
   MHD_Daemon* daemon_;
 };
 

@@ -6,13 +6,17 @@
 namespace server {
 
 bool ImageCache::upload(const std::string& name, std::string picture) {
-  static constexpr std::size_t largest = 64 << 10, most = 200, longestName = 32;
-  const bool isPlain = !name.empty() && name.size() <= longestName &&
-                       std::ranges::all_of(name, [](unsigned char letter) { return std::isalnum(letter); });
-  if (!isPlain || picture.size() > largest || !picture.starts_with("\xFF\xD8\xFF")) return false;
-  if (!pictures_.try_emplace(name, std::move(picture)).second) return true;
+  static constexpr std::size_t largest = 64 << 10, mostPictures = 200, longestName = 32;
+  const bool isValidName =
+      !name.empty() && name.size() <= longestName &&
+      std::ranges::all_of(name, [](unsigned char character) { return std::isalnum(character); });
+  const bool isJpeg = picture.starts_with("\xFF\xD8\xFF");
+  if (!isValidName || !isJpeg || picture.size() > largest) return false;
+
+  const bool isNew = pictures_.try_emplace(name, std::move(picture)).second;
+  if (!isNew) return true;
   names_.push_back(name);
-  if (names_.size() > most) {
+  if (names_.size() > mostPictures) {
     pictures_.erase(names_.front());
     names_.pop_front();
   }

@@ -45,9 +45,9 @@ static Record configOf(const Record& file) {
   Record config = member(file, "config");
   addBuildings(config, member(file, "buildings"));
   for (Record& value : config) {
-    if (value.is_array() && std::ranges::all_of(value, [](const Record& line) { return line.is_string(); })) {
-      value = runtime::join(value.get<std::vector<std::string>>(), "\n");
-    }
+    const bool isTable =
+        value.is_array() && std::ranges::all_of(value, [](const Record& line) { return line.is_string(); });
+    if (isTable) value = runtime::join(value.get<std::vector<std::string>>(), "\n");
   }
   return config;
 }
@@ -68,19 +68,20 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
   session[LoginKey::G_TIME_MS] = gameTime;
   setDates(session, unixTime);
 
-  const auto text = [&](const Record& record) { return packedConfig.empty() ? record.dump() : pack(record); };
+  const bool isPacked = !packedConfig.empty();
+  const auto text = [&](const Record& record) { return isPacked ? pack(record) : record.dump(); };
   return {{"first_session", gameTime == 0},
           {"user", text(user)},
-          {"config", packedConfig.empty() ? configOf(file).dump() : packedConfig},
+          {"config", isPacked ? packedConfig : configOf(file).dump()},
           {"session", text(session)},
           {"qvuid", qvuid}};
 }
 
 Record modelWithoutClan(const Record& file, const std::string& name) {
   const Record& player = member(member(file, "players"), name);
-  const Record& like = member(player, "like");
-  if (like.is_null()) return player;
-  Record model = modelWithoutClan(file, runtime::toText(like));
+  const Record& baseModel = member(player, "like");
+  if (baseModel.is_null()) return player;
+  Record model = modelWithoutClan(file, runtime::toText(baseModel));
   model.merge_patch(player);
   model.erase("like");
   return model;

@@ -13,23 +13,22 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 namespace server {
 
 // Cards for this prize that the player doesn't own
-
 static std::vector<std::string> cardsFor(const Player& player, const std::string& prize) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   std::vector<std::string> cards;
-  const auto addFused = [&](std::uint32_t firstTier, std::uint32_t lastTier) {
-    for (std::uint32_t tier = firstTier; tier <= lastTier; ++tier) {
-      for (const std::string& card : items.cards_by_tier.at(tier).units) {
-        const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
-        const bool isSimple = kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
-        if (kind->fused && isSimple && !player.ownsCard(card)) cards.push_back(card);
-      }
+  const auto addFusedUnits = [&](std::uint32_t tier) {
+    for (const std::string& card : items.cards_by_tier.at(tier).units) {
+      const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+      const bool isFusedOnce = kind->fused && kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
+      if (isFusedOnce && !player.ownsCard(card)) cards.push_back(card);
     }
   };
-  if (prize == "fused_unit_reachable") addFused(1, player.league() + 1);
-  if (prize == "fused_unit_top") addFused(lobby::CardTierType::TIER5, lobby::CardTierType::TIER5);
+  if (prize == "fused_unit_reachable") {
+    for (std::uint32_t tier = 1; tier <= player.league() + 1; ++tier) addFusedUnits(tier);
+  }
+  if (prize == "fused_unit_top") addFusedUnits(lobby::CardTierType::TIER5);
   if (prize == "conquest_card") {
-    for (const std::string& card : items.cards_by_tier[0].units) {
+    for (const std::string& card : items.cards_by_tier[0].units) {  // those without a tier
       if (!player.ownsCard(card)) cards.push_back(card);
     }
   }
@@ -41,91 +40,111 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   return cards;
 }
 
+using LotterySlots = std::vector<std::pair<std::string, Record>>;  // names and values of prizes
+
 // Draws the prizes, one of which the next spin wins.
 static Record drawSlots(Game& game, Player& player) {
-  const Record& prizes = game.rules.value("rules.lottery.prizes");
-  std::vector<std::pair<std::string, Record>> cards, others;
-  for (const auto& [prize, entry] : prizes.items()) {
-    if (const Record& amount = member(entry, "amount"); !amount.is_null()) {
-      others.emplace_back(prize, amount);
-      continue;
-    }
-    std::vector<std::string> choice = cardsFor(player, prize);
-    std::erase_if(choice, [&](const std::string& card) {  // no card is offered twice
-      return std::ranges::any_of(cards, [&](const auto& slot) { return slot.second == card; });
-    });
-    if (!choice.empty()) cards.emplace_back(prize, choice[game.pick(choice.size())]);
-  }
-  const auto shuffle = [&](auto& slots) {
+  const auto shuffle = [&](LotterySlots& slots) {
     for (std::size_t i = slots.size(); i > 1; --i) std::swap(slots[i - 1], slots[game.pick(i)]);
   };
-  shuffle(others);
-  // This only shortens the list, because Rules checks that there are enough prizes without cards.
-  others.resize(lotterySlotCount - std::min(lotterySlotCount, cards.size()));
-  cards.insert(cards.end(), others.begin(), others.end());
-  shuffle(cards);
-  Record slots = Record::object();
-  for (const auto& [prize, value] : cards) slots[prize] = value;
-  player.record["lottery_slots"] = slots;
-  return slots;
+  LotterySlots cardSlots, amountSlots;
+  for (const auto& [prize, entry] : game.rules.value("rules.lottery.prizes").items()) {
+    if (const Record& amount = member(entry, "amount"); !amount.is_null()) {
+      amountSlots.emplace_back(prize, amount);
+      continue;
+    }
+    std::vector<std::string> cards = cardsFor(player, prize);
+    const auto isOffered = [&](const std::string& card) {
+      return std::ranges::any_of(cardSlots, [&](const auto& slot) { return slot.second == card; });
+    };
+    std::erase_if(cards, isOffered);
+    if (!cards.empty()) cardSlots.emplace_back(prize, cards[game.pick(cards.size())]);
+  }
+
+  // Random other prizes fill the remaining slots. Rules checks that there are enough of them.
+  shuffle(amountSlots);
+  amountSlots.resize(lotterySlotCount - std::min(lotterySlotCount, cardSlots.size()));
+
+  LotterySlots slots = std::move(cardSlots);
+  slots.insert(slots.end(), amountSlots.begin(), amountSlots.end());
+  shuffle(slots);
+  Record record = Record::object();
+  for (const auto& [prize, value] : slots) record[prize] = value;
+  player.record["lottery_slots"] = record;
+  return record;
 }
 
-static bool owns(const Player& player, const std::string& prize, const std::string& card) {
-  return prize == "black_card" ? player.hasBlack(card) : player.ownsCard(card);
+static bool ownsPrize(const Player& player, const std::string& prize, const Record& value) {
+  if (!value.is_string()) return false;  // not a card
+  return prize == "black_card" ? player.hasBlack(toText(value)) : player.ownsCard(toText(value));
 }
 
 // Prizes stay the same until the next spin. Otherwise players could request new ones until they like them.
 // Only cards that the player has got in the meantime are replaced.
 Record prepareLotterySlots(Game& game, Player& player) {
   const Record& prizes = game.rules.value("rules.lottery.prizes");
-  Record slots = member(player.record, "lottery_slots");
+  const Record slots = member(player.record, "lottery_slots");
   if (slots.size() != lotterySlotCount) return drawSlots(game, player);
-  const auto isTaken = [&](const Record& value) {
-    return std::ranges::any_of(slots, [&](const Record& other) { return other == value; });
+  const auto isOffered = [&](const std::string& card) {
+    return std::ranges::any_of(slots, [&](const Record& value) { return value == card; });
   };
-  Record kept = Record::object();
+  Record updatedSlots = Record::object();
   for (const auto& [prize, value] : slots.items()) {
     if (!prizes.contains(prize)) return drawSlots(game, player);  // the rules have changed
-    if (!value.is_string() || !owns(player, prize, toText(value))) {
-      kept[prize] = value;
+    if (!ownsPrize(player, prize, value)) {
+      updatedSlots[prize] = value;
       continue;
     }
-    std::vector<std::string> others = cardsFor(player, prize);
-    std::erase_if(others, isTaken);
-    if (others.empty()) return drawSlots(game, player);
-    kept[prize] = others[game.pick(others.size())];
+    std::vector<std::string> otherCards = cardsFor(player, prize);
+    std::erase_if(otherCards, isOffered);
+    if (otherCards.empty()) return drawSlots(game, player);
+    updatedSlots[prize] = otherCards[game.pick(otherCards.size())];
   }
-  player.record["lottery_slots"] = kept;
-  return kept;
+  player.record["lottery_slots"] = updatedSlots;
+  return updatedSlots;
 }
 
-// Adds the prize to the player's record: a card, a resource, or another value.
-static void givePrize(Game& game, Player& player, const std::string& prize, const Record& value,
-                      Record& answer) {
-  if (value.is_string()) {
-    const std::string card = toText(value);
-    if (prize == "black_card") {
-      player.blacken(card, answer);
-    } else if (player.ownsCard(card)) {
-      return;  // the player has got it since the prizes were drawn
-    } else {
-      player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
-    }
-    game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {value});
-    return;
+static void giveCardPrize(Game& game, Player& player, const std::string& prize, const std::string& card,
+                          Record& answer) {
+  if (prize == "black_card") {
+    player.blacken(card, answer);
+  } else if (player.ownsCard(card)) {
+    return;  // the player has got it since the prizes were drawn
+  } else {
+    player.user()[UserKey::INV_ITEMS]["items"][card] = {{ItemKey::AMOUNT, 1}, {ItemKey::SKILL, 1}};
   }
+  game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
+}
+
+static void giveAmountPrize(Player& player, const std::string& prize, std::uint32_t amount) {
   // A prize begins with the name of its resource, which may be singular: "coins_big" or "rune".
+  const std::string resourcePrefix = prize.substr(0, prize.find('_'));
   for (const lobby::Resource& resource : lobby::resources) {
-    if (resource.name.starts_with(prize.substr(0, prize.find('_')))) {
-      player.gain(resource.name, toUnsigned(value));
-    }
+    if (resource.name.starts_with(resourcePrefix)) player.gain(resource.name, amount);
   }
+  // These aren't resources, but have fields of their own.
   static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", UserKey::LOTTERY_TICKETS},
                                                                         {"expts", UserKey::EXPTS_EXTRA}};
   for (const auto& [name, field] : fields) {
     Record& number = player.user()[field];
-    if (prize.starts_with(name)) increase(number, toUnsigned(value));
+    if (prize.starts_with(name)) increase(number, amount);
   }
+}
+
+// Draws a prize. The rules set the chance of each as a weight.
+static std::string drawPrize(Game& game, const Record& slots) {
+  const auto weightOf = [&](const std::string& prize) {
+    return game.rules.number("rules.lottery.prizes." + prize + ".chance");
+  };
+  std::uint32_t totalWeight = 0;
+  for (const auto& [prize, value] : slots.items()) totalWeight += weightOf(prize);
+  std::uint32_t roll = game.pick(totalWeight);
+  auto slot = slots.items().begin();
+  while (roll >= weightOf(slot.key())) {
+    roll -= weightOf(slot.key());
+    ++slot;
+  }
+  return slot.key();
 }
 
 Record spinLottery(Game& game, Player& player) {
@@ -137,22 +156,20 @@ Record spinLottery(Game& game, Player& player) {
   tickets = toUnsigned(tickets) - price;
   player.paid[lobby::ResourceType::LOTTERYTICKETS] += price;
 
-  const auto chanceOf = [&](const std::string& prize) {
-    return game.rules.number("rules.lottery.prizes." + prize + ".chance");
-  };
-  std::uint32_t all = 0;
-  for (const auto& [prize, value] : slots.items()) all += chanceOf(prize);
-  std::uint32_t roll = game.pick(all);
-  auto won = slots.items().begin();
-  for (; roll >= chanceOf(won.key()); ++won) roll -= chanceOf(won.key());
-  Record answer{{"prize_type", won.key()},
-                {"prize_value", won.value()},
-                {"gain", won.value().is_string() ? 1u : toUnsigned(won.value())}};
-  givePrize(game, player, won.key(), won.value(), answer);
+  const std::string prize = drawPrize(game, slots);
+  const Record& value = slots[prize];
+  const bool isCard = value.is_string();
+  Record answer{{"prize_type", prize}, {"prize_value", value}, {"gain", isCard ? 1u : toUnsigned(value)}};
+  if (isCard) {
+    giveCardPrize(game, player, prize, toText(value), answer);
+  } else {
+    giveAmountPrize(player, prize, toUnsigned(value));
+  }
   answer["tickets"] = player.user()[UserKey::LOTTERY_TICKETS];
   answer["slots"] = drawSlots(game, player);
-  for (const lobby::Resource& resource : lobby::resources)
+  for (const lobby::Resource& resource : lobby::resources) {
     answer[resource.total_key] = player.total(resource.name);
+  }
   return answer;
 }
 

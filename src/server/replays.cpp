@@ -55,7 +55,7 @@ void Replays::forgetDuel(const std::string& uuid) {
 
 void Replays::forgetOldDuels() {
   static constexpr const char* pathOfTime[] = {"creation"};
-  const std::vector<std::string> ids = game_.database.next(Table::duels, lastCheckedDuel_, checkedAtOnce);
+  const std::vector<std::string> ids = game_.database.idsAfter(Table::duels, lastCheckedDuel_, checkedAtOnce);
   lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
   for (const std::string& id : ids) {
     if (isOld(toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]))) forgetDuel(id);
@@ -63,7 +63,7 @@ void Replays::forgetOldDuels() {
 }
 
 void Replays::forgetOldWars() {
-  const std::vector<std::string> ids = game_.database.next(Table::wars, lastCheckedWar_, checkedAtOnce);
+  const std::vector<std::string> ids = game_.database.idsAfter(Table::wars, lastCheckedWar_, checkedAtOnce);
   lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));

@@ -505,7 +505,7 @@ TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   LobbyFixture::wait(100);
   play(8000);
-  const std::string first = server->database.next(Table::runningDuels, "", 1).at(0);
+  const std::string first = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
   const Record known = server->database.find(Table::runningDuels, first).value();
   play(10000);
   server.reset();

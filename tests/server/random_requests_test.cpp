@@ -213,7 +213,7 @@ struct RandomRequests : GameFixture {
   }
 
   std::string anyIn(server::Database::Table table) {
-    const std::vector<std::string> ids = server->database.next(table, "", 20);
+    const std::vector<std::string> ids = server->database.idsAfter(table, "", 20);
     return ids.empty() ? "" : any(ids);
   }
   std::string anyKey(const auto& map) {

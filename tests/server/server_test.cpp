@@ -646,9 +646,9 @@ TEST_F(ServerTest, SizeOfSavedDuelsIsLimited) {
   keep("d3", "ai");
   keep("d2", "ai");
   keep("d4", "se@otto");
-  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("d1", "d2", "d4"));
+  EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("d1", "d2", "d4"));
   for (const char* id : {"d5", "d6"}) keep(id, "se@otto");
-  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("d4", "d5", "d6"));
+  EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("d4", "d5", "d6"));
 }
 
 TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
@@ -661,7 +661,7 @@ TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   }
   server->database.save(Table::duels, "new", {{"creation", now - 3 * week}});
   for (int i = 0; i < 4; ++i) server->game().change([&] { server->game().replays.forgetOldDuels(); });
-  EXPECT_THAT(server->database.next(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
+  EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 
 // Clients that never complete their requests could otherwise use up the limit of connections.
